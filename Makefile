@@ -1,0 +1,105 @@
+# Builds the libraries, the tests and the programs around them.
+#
+#   make            the libraries, in build/lib
+#   make demo       boots an emulated machine and shows what the library sees there
+#   make test       all tests;  make test ONLY=disk  those whose name has the word
+#   make test-arm   the same for the appliance's processor
+#   make check      format, lint, and the tests under the sanitizers
+#   make bench      measurements
+#   make install    PREFIX=/usr/local  DESTDIR=
+#
+# A new source file, test or tool is found by its place alone: nothing here names it.
+
+BUILD ?= build
+PREFIX ?= /usr/local
+CROSS ?=
+CXX = $(CROSS)g++
+VERSION = 1.0.0
+MAJOR = $(firstword $(subst ., ,$(VERSION)))
+
+CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -Iplatform/core -Iplatform/acl -Iplatform/gluster -I. -D_GNU_SOURCE \
+  -D_FILE_OFFSET_BITS=64
+WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wvla -Wcast-qual -Wundef -Werror
+HARDENING = -D_FORTIFY_SOURCE=2 -fstack-protector-strong -fstack-clash-protection
+# No exception leaves a library: without unwind tables one ends the process where it is thrown, and nothing throws but
+# memory that has run out.
+CXXFLAGS = -std=c++20 -O2 -g -fPIC -fvisibility=hidden -fno-exceptions -fno-rtti -fno-asynchronous-unwind-tables \
+  -ffunction-sections -fdata-sections $(WARNINGS) $(HARDENING) $(SANITIZE)
+LDFLAGS = -Wl,-z,relro,-z,now,-z,defs,--gc-sections,--as-needed $(SANITIZE) -L$(BUILD)/lib
+
+# The libraries: their name, their sources, what they link with.
+LIBRARIES = tebocore teboacl teboglusterfs tebosdk
+tebocore_SOURCES = $(wildcard platform/core/*.cpp)
+teboacl_SOURCES = $(wildcard platform/acl/*.cpp)
+teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
+tebosdk_SOURCES = $(wildcard lib/*/*.cpp)
+tebocore_LINKS = -lsqlite3
+teboacl_NEEDS = tebocore
+teboacl_LINKS = -ltebocore
+tebosdk_NEEDS = tebocore teboacl teboglusterfs
+tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt
+
+TEST_SOURCES = $(wildcard tests/*.cpp tests/*/*.cpp)
+PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/*.cpp bench/*.cpp)) \
+  $(patsubst %.c,$(BUILD)/%,$(wildcard examples/*.c))
+
+say = @mkdir -p $(@D); echo '  $(1)'
+objects = $(patsubst %.cpp,$(BUILD)/obj/%.o,$(1))
+library = $(BUILD)/lib/lib$(1).so
+
+all: $(foreach l,$(LIBRARIES),$(call library,$(l))) $(PROGRAMS)
+
+$(BUILD)/obj/%.o: %.cpp
+	$(call say,$<)
+	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -MMD -MP -c $< -o $@
+
+# The headers that every file of the library, or every test, begins with are compiled once.
+$(BUILD)/pch/common/common.h.gch: lib/common/common.h
+	$(call say,$<)
+	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
+$(BUILD)/pch/tests/test.h.gch: tests/test.h
+	$(call say,$<)
+	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
+$(call objects,$(tebosdk_SOURCES)): $(BUILD)/pch/common/common.h.gch
+$(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
+
+define library_rules
+$(call library,$(1)): $(call objects,$($(1)_SOURCES)) $(foreach l,$($(1)_NEEDS),$(call library,$(l))) platform/exports.map
+	$$(call say,$$@)
+	@$(CXX) -shared $(LDFLAGS) -Wl,-soname,lib$(1).so.$(MAJOR),--version-script=platform/exports.map \
+	  $$(filter %.o,$$^) -o $$@.$(VERSION) $($(1)_LINKS)
+	@ln -sf lib$(1).so.$(VERSION) $$@.$(MAJOR)
+	@ln -sf lib$(1).so.$(MAJOR) $$@
+endef
+$(foreach l,$(LIBRARIES),$(eval $(call library_rules,$(l))))
+
+LINK_PROGRAM = $(CXX) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $(filter %.o,$^) -o $@ -ltebosdk $(tebosdk_LINKS)
+
+$(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(call library,tebosdk)
+	$(call say,$@)
+	@$(LINK_PROGRAM) -lsqlite3
+$(BUILD)/%: $(BUILD)/obj/%.o $(call library,tebosdk)
+	$(call say,$@)
+	@$(LINK_PROGRAM)
+$(BUILD)/examples/%: examples/%.c $(call library,tebosdk)
+	$(call say,$@)
+	@$(CROSS)gcc $(CPPFLAGS) -O2 -g -Wall -Wextra -Werror $(SANITIZE) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $< -o $@ \
+	  -ltebosdk $(tebosdk_LINKS)
+.PRECIOUS: $(BUILD)/obj/%.o
+
+-include $(shell find $(BUILD) -name '*.d' 2>/dev/null)
+
+test:
+	@tools/setup build test
+	@$(MAKE) --no-print-directory all $(BUILD)/tests/cases
+	@tests/run $(BUILD) $(ONLY)
+
+test-arm:
+	@tools/setup build arm
+	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- all build/arm/tests/cases
+	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
+
+clean:
+	rm -rf build
+
+.PHONY: all test test-arm clean

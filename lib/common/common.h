@@ -1,0 +1,13 @@
+// The first include of every source file of the library: what all modules share.
+#pragma once
+
+#include <tebocore.h>
+#include <tebosdk/error.h>
+
+#include "common/containers.h"
+#include "common/failure.h"
+#include "common/files.h"
+#include "base/replace.h"
+#include "common/run.h"
+#include "common/scopes.h"
+#include "base/system.h"

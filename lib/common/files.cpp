@@ -1,0 +1,37 @@
+#include "common/common.h"
+
+#include <glob.h>
+
+std::optional<std::string> ReadFirstLine(const std::string &path) {
+  auto text = ReadFile(path);
+  if (!text || text->empty()) return std::nullopt;
+  text->resize(std::min(text->find('\n'), text->size()));
+  return text;
+}
+
+bool WriteInto(const std::string &path, std::string_view text) {
+  const Fd fd = Open(path.c_str(), O_WRONLY);
+  return fd && WriteAll(fd.Get(), text);
+}
+
+std::optional<std::string> KeyValue(const char *path, const char *key) {
+  const KeepRecord keep;
+  const int length = TLIBCFileGetKeyValue(path, key, nullptr, 0, 0);
+  if (length <= 0) return std::nullopt;
+  std::string value(static_cast<size_t>(length) + 1, '\0');
+  const int read = TLIBCFileGetKeyValue(path, key, value.data(), length + 1, 0);
+  if (read <= 0) return std::nullopt;
+  value.resize(static_cast<size_t>(std::min(read, length)));
+  return value;
+}
+
+std::vector<std::string> Glob(const std::string &pattern) {
+  glob_t found{};
+  errno = 0;
+  std::vector<std::string> paths;
+  if (glob(pattern.c_str(), 0, nullptr, &found) == 0) paths.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  const int saved = errno;
+  globfree(&found);
+  errno = saved;
+  return paths;
+}

@@ -1,0 +1,22 @@
+// Small files of /etc, /proc and /sys.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The first line without its line end; nothing when the file can't be read or is empty.
+std::optional<std::string> ReadFirstLine(const std::string &path);
+
+// Writes into a file that exists, as those of /proc and /sys do.
+bool WriteInto(const std::string &path, std::string_view text);
+
+// The value of a key file's key; nothing when it is absent or empty. The error record stays as it was.
+std::optional<std::string> KeyValue(const char *path, const char *key);
+
+// The paths that match a pattern, sorted; none on a failure, with errno.
+std::vector<std::string> Glob(const std::string &pattern);
+
+inline constexpr char kSettings[] = "/etc/teboinfo.conf";
+inline constexpr char kDefaults[] = "/etc.defaults/teboinfo.conf";

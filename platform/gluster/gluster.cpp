@@ -1,0 +1,4 @@
+// A machine outside any cluster.
+#include "teboglusterfs.h"
+
+int TEBOGlusterFsIsStorageNode() { return 0; }
