@@ -51,7 +51,8 @@ std::string Shell(const std::string &command) {
   const auto output = ReadAll(fileno(pipe));
   const int status = pclose(pipe);
   if (status != 0)
-    TestFailed(__FILE__, __LINE__, Format("status 0x%x of: %s\n%s", status, command.c_str(), output ? output->c_str() : ""));
+    TestFailed(__FILE__, __LINE__,
+               Format("status 0x%x of: %s\n%s", status, command.c_str(), output ? output->c_str() : ""));
   return *output;
 }
 

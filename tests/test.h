@@ -21,9 +21,9 @@ struct TestCase {
 
 #define TEST_JOIN2(a, b) a##b
 #define TEST_JOIN(a, b) TEST_JOIN2(a, b)
-#define TEST_CASE(name, kernel)                                                                               \
-  static void TEST_JOIN(Test, __LINE__)();                                                                    \
-  static TestCase TEST_JOIN(testCase, __LINE__)(name, __FILE__, kernel, TEST_JOIN(Test, __LINE__));           \
+#define TEST_CASE(name, kernel)                                                                     \
+  static void TEST_JOIN(Test, __LINE__)();                                                          \
+  static TestCase TEST_JOIN(testCase, __LINE__)(name, __FILE__, kernel, TEST_JOIN(Test, __LINE__)); \
   static void TEST_JOIN(Test, __LINE__)()
 #define TEST(name) TEST_CASE(name, false)
 #define KERNEL_TEST(name) TEST_CASE(name, true)
@@ -56,11 +56,11 @@ bool TestEqual(const A &a, const B &b) {
 
 #define CHECK(condition) \
   if (!(condition)) TestFailed(__FILE__, __LINE__, #condition)
-#define EQUAL(expression, expected)                                                                        \
-  do {                                                                                                     \
-    const auto &testGot = (expression);                                                                    \
-    const auto &testWanted = (expected);                                                                   \
-    if (!TestEqual(testGot, testWanted))                                                                   \
+#define EQUAL(expression, expected)                                                                             \
+  do {                                                                                                          \
+    const auto &testGot = (expression);                                                                         \
+    const auto &testWanted = (expected);                                                                        \
+    if (!TestEqual(testGot, testWanted))                                                                        \
       TestFailed(__FILE__, __LINE__, #expression " is " + TestText(testGot) + ", not " + TestText(testWanted)); \
   } while (0)
 

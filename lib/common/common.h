@@ -4,10 +4,10 @@
 #include <tebocore.h>
 #include <tebosdk/error.h>
 
+#include "base/replace.h"
+#include "base/system.h"
 #include "common/containers.h"
 #include "common/failure.h"
 #include "common/files.h"
-#include "base/replace.h"
 #include "common/run.h"
 #include "common/scopes.h"
-#include "base/system.h"

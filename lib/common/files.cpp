@@ -25,13 +25,18 @@ std::optional<std::string> KeyValue(const char *path, const char *key) {
   return value;
 }
 
-std::vector<std::string> Glob(const std::string &pattern) {
+std::optional<std::vector<std::string>> Glob(const std::string &pattern) {
   glob_t found{};
-  errno = 0;
-  std::vector<std::string> paths;
-  if (glob(pattern.c_str(), 0, nullptr, &found) == 0) paths.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
-  const int saved = errno;
+  const int result = glob(pattern.c_str(), 0, nullptr, &found);
+  std::optional<std::vector<std::string>> paths;
+  if (result == 0)
+    paths.emplace(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  else if (result == GLOB_NOMATCH)
+    paths.emplace();
+  else if (result == GLOB_NOSPACE)
+    FAIL(kErrNoMemory, "out of memory to alloc glob function when looking for:%s", pattern.c_str());
+  else
+    FAIL(kErrRead, "read error :%s", pattern.c_str());
   globfree(&found);
-  errno = saved;
   return paths;
 }

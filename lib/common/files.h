@@ -1,6 +1,8 @@
 // Small files of /etc, /proc and /sys.
 #pragma once
 
+#include <string.h>
+
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,8 +17,15 @@ bool WriteInto(const std::string &path, std::string_view text);
 // The value of a key file's key; nothing when it is absent or empty. The error record stays as it was.
 std::optional<std::string> KeyValue(const char *path, const char *key);
 
-// The paths that match a pattern, sorted; none on a failure, with errno.
-std::vector<std::string> Glob(const std::string &pattern);
+// The paths that match a pattern, sorted, or none; nothing on a failure, which is logged and recorded.
+std::optional<std::vector<std::string>> Glob(const std::string &pattern);
+
+// What follows the last slash. It points into the path.
+inline const char *BaseName(const char *path) {
+  const char *slash = strrchr(path, '/');
+  return slash ? slash + 1 : path;
+}
+inline const char *BaseName(const std::string &path) { return BaseName(path.c_str()); }
 
 inline constexpr char kSettings[] = "/etc/teboinfo.conf";
 inline constexpr char kDefaults[] = "/etc.defaults/teboinfo.conf";

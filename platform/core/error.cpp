@@ -8,9 +8,7 @@ struct {
 } record;
 }  // namespace
 
-void TLIBCErrSetEx(int code, const char *file, int line) {
-  record = {code, code && file ? file : "", code ? line : 0};
-}
+void TLIBCErrSetEx(int code, const char *file, int line) { record = {code, code && file ? file : "", code ? line : 0}; }
 
 int TLIBCErrGet() { return record.code; }
 const char *TLIBCErrorGetFile() { return record.file; }

@@ -55,14 +55,14 @@ typedef struct TLIBSZLIST {
 PTLIBSZLIST TLIBCSzListAlloc(int capacity); /* the capacity is a hint; NULL on failure */
 void TLIBCSzListFree(PTLIBSZLIST list);     /* NULL is allowed */
 int TLIBCSzListPush(PTLIBSZLIST *list, const char *item);
-char *TLIBCSzListGet(PTLIBSZLIST list, int index);            /* writable in place; NULL past the end */
-int TLIBCSzListFind(PTLIBSZLIST list, const char *item);      /* index, or negative when absent */
-int TLIBCSzListCaseFind(PTLIBSZLIST list, const char *item);  /* the same, ignoring case */
+char *TLIBCSzListGet(PTLIBSZLIST list, int index);           /* writable in place; NULL past the end */
+int TLIBCSzListFind(PTLIBSZLIST list, const char *item);     /* index, or negative when absent */
+int TLIBCSzListCaseFind(PTLIBSZLIST list, const char *item); /* the same, ignoring case */
 int TLIBCSzListSet(PTLIBSZLIST *list, int index, const char *item);
 int TLIBCSzListInsert(PTLIBSZLIST *list, int index, const char *item);
 int TLIBCSzListRemove(PTLIBSZLIST list, int index);
 int TLIBCSzListRemoveAll(PTLIBSZLIST list);
-int TLIBCSzListPop(PTLIBSZLIST list); /* takes off the first item */
+int TLIBCSzListPop(PTLIBSZLIST list);                 /* takes off the first item */
 int TLIBCSzListSortItems(PTLIBSZLIST list, int mode); /* ascending by byte, whatever the mode */
 /* Joins into *text, a heap buffer of *size bytes that may grow (NULL and 0 at first). */
 int TLIBCSzListJoin(PTLIBSZLIST list, const char *separator, char **text, int *size);
@@ -99,14 +99,16 @@ int TLIBCDListForEach(PTLIBCDLIST list, int (*visit)(void *record, void *argumen
  *      a line reads key="value". Writers keep every other line, the mode and the owner, and replace the file as a whole,
  *      so a reader sees the old content or the new one ---- */
 
-/* Length of the value, cut to size - 1 in the buffer; 0 when absent (recorded as 0x2000) or empty; negative on failure. */
+/* The value's length, cut to size - 1 in the buffer; 0 when absent (recorded as 0x2000) or empty; negative on failure */
 int TLIBCFileGetKeyValue(const char *path, const char *key, char *value, int size, int unused);
-int TLIBCFileCheckKeyValue(const char *path, const char *key, const char *value, int unused); /* 1 equal ignoring case, else 0 */
+/* 1 when equal ignoring case, else 0 */
+int TLIBCFileCheckKeyValue(const char *path, const char *key, const char *value, int unused);
 int TLIBCFileSetKeyValue(const char *path, const char *key, const char *value, const char *format); /* 1 on success */
 int TLIBCFileRemoveKey(const char *path, const char *key); /* 1 removed, 0 absent */
 /* Adds the pairs of the wanted keys (NULL: of all) to the hash; their number. */
 int TLIBCFileGetKeys(const char *path, PTLIBSZLIST keys, PTLIBSZHASH *pairs, const char *separator);
-int TLIBCFileSetKeys(const char *path, PTLIBSZHASH set, PTLIBSZHASH remove, const char *format); /* either may be NULL */
+/* Sets and removes several keys at once; either hash may be NULL. */
+int TLIBCFileSetKeys(const char *path, PTLIBSZHASH set, PTLIBSZHASH remove, const char *format);
 int TLIBCFileSetPair(const char *path, PTLIBSZHASH pairs, int unused); /* writes a new key file of these pairs */
 
 /* The run-time settings, /etc/teboinfo.conf. */
@@ -120,10 +122,11 @@ int TLIBCInfoGetKeyValFromTmp(const char *key, char *value, int size);
 
 int TLIBCFileGetSection(const char *path, const char *section, PTLIBSZHASH *pairs); /* adds to the hash; keys read */
 int TLIBCFileAddSection(const char *path, const char *section, PTLIBSZHASH pairs, const char *format); /* 1; 0 exists */
+/* Replaces the keys and, unless newName is NULL, the name: 1; 0 when there is no such section. */
 int TLIBCFileSetSection(const char *path, const char *section, const char *newName, PTLIBSZHASH pairs,
-                        const char *format);                        /* 1 replaced; 0 no such section */
-int TLIBCFileRemoveSection(const char *path, const char *section);  /* 1 removed; 0 absent */
-int TLIBCFileEnumSection(const char *path, PTLIBSZLIST *names);     /* appends the names; their number */
+                        const char *format);
+int TLIBCFileRemoveSection(const char *path, const char *section); /* 1 removed; 0 absent */
+int TLIBCFileEnumSection(const char *path, PTLIBSZLIST *names);    /* appends the names; their number */
 int TLIBCFileGetSectionValue(const char *path, const char *section, const char *key, char *value, int size);
 int TLIBCFileSetSectionValue(const char *path, const char *section, const char *key, const char *value,
                              const char *format);
@@ -140,7 +143,7 @@ int TLIBCFileSetLine(const char *path, const char *text, const char *line, int m
 int TLIBCFileAddLine(const char *path, const char *line, int unused);
 int TLIBCFileReplaceLine(const char *path, const char *oldLine, const char *newLine, int unused); /* whole lines */
 int TLIBCFileRemoveLine(const char *path, const char *line);
-/* A line matches when each item of the list equals its field; "" stands for any. Fields are separated by runs of blanks. */
+/* A line matches when each item of the list equals its field, between runs of blanks; "" stands for any. */
 int TLIBCFileAddLineByKey(const char *path, PTLIBSZLIST fields, const char *separator, const char *line);
 int TLIBCFileSetLineByKey(const char *path, PTLIBSZLIST fields, const char *separator, const char *line);
 int TLIBCFileReplaceSubStr(const char *path, const char *text, const char *replacement);
@@ -237,9 +240,9 @@ int TLIBCExecl(const char *path, int flags, ...) __attribute__((sentinel));
 int TLIBCTimedExecWithEnv(const char *path, const char *const argv[], const char *const environment[], int seconds);
 FILE *TLIBCPopen(const char *path, ...) __attribute__((sentinel)); /* the program's standard output; NULL on failure */
 FILE *TLIBCPopenv(const char *path, const char *const argv[], const char *mode);
-int TLIBCPclose(FILE *output); /* the wait status */
-pid_t TLIBCProcFork(void);     /* the parent waits for the child */
-pid_t TLIBCProcForkChildNoWait(void); /* nobody has to wait */
+int TLIBCPclose(FILE *output);          /* the wait status */
+pid_t TLIBCProcFork(void);              /* the parent waits for the child */
+pid_t TLIBCProcForkChildNoWait(void);   /* nobody has to wait */
 int TLIBCReadPidFile(const char *path); /* 0 when there is no file */
 int TLIBCProcAlive(pid_t pid);
 int TLIBCProcAliveByPidFile(const char *path);
@@ -260,16 +263,17 @@ TLIBCPROC *TLIBCProcGetByPid(pid_t pid); /* released with free() */
 
 /* ---- Texts ---- */
 
-int TLIBCStrTok(const char *text, const char *delimiters, PTLIBSZLIST *pieces); /* appends what is not empty; how many */
-int TLIBCStrSep(const char *text, const char *delimiters, PTLIBSZLIST *fields); /* the same, empty fields too */
+/* Appends the pieces that are not empty; how many. StrSep appends the empty fields, too. */
+int TLIBCStrTok(const char *text, const char *delimiters, PTLIBSZLIST *pieces);
+int TLIBCStrSep(const char *text, const char *delimiters, PTLIBSZLIST *fields);
 int TLIBCStrTokIndex(const char *text, const char *delimiters, int index, char *piece, int size); /* 1; 0 none */
 int TLIBCStrTrimSpace(char *text, int unused);
 int TLIBCStrReplace(char *buffer, const char *text, const char *replacement, int unused, int size);
 int TLIBCStrDelete(char *buffer, const char *text);
 int TLIBCStrCaseLower(char *text);
-int TLIBCStrCat(char **buffer, const char *text);                             /* grows a heap text, NULL at first */
+int TLIBCStrCat(char **buffer, const char *text);                                 /* grows a heap text, NULL at first */
 char *TLIBCStrGet(const char *format, ...) __attribute__((format(printf, 1, 2))); /* a new heap text */
-void TLIBCStrPut(char *text);                                                 /* releases it */
+void TLIBCStrPut(char *text);                                                     /* releases it */
 int TLIBCStrEncodeColon(const char *text, char *encoded, int size);
 int TLIBCStrDecodeColon(const char *text, char *decoded, int size);
 int TLIBCCheckAndRealloc(void **block, int *size, int needed); /* grows a heap block when it is too small */
@@ -280,7 +284,8 @@ int TLIBCUnicodeUTF8StrCountChar(const char *text);
 int TLIBCUnicodeIsUTF8(const char *text);
 int TLIBCCodePageGet(int unused, int *codePage);
 int TLIBCCodepageValueParse(int unused, const char *language);
-int TLIBCUnicodeStrCPToUTF8(int codePage, const char *text, char *converted, int size); /* length; 0 or below: nothing */
+/* The converted text's length; 0 or below: nothing was converted. */
+int TLIBCUnicodeStrCPToUTF8(int codePage, const char *text, char *converted, int size);
 int TLIBCUnicodeStrUTF8ToCP(int codePage, const char *text, char *converted, int size);
 
 /* ---- Results of a batch: one error code for each item, and whether its plug-ins went well ---- */
