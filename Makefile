@@ -10,6 +10,7 @@
 #
 # A new source file, test or tool is found by its place alone: nothing here names it.
 
+MAKEFLAGS += -j$(shell nproc)
 BUILD ?= build
 PREFIX ?= /usr/local
 CROSS ?=
@@ -19,13 +20,13 @@ MAJOR = $(firstword $(subst ., ,$(VERSION)))
 
 CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -Iplatform/core -Iplatform/acl -Iplatform/gluster -I. -D_GNU_SOURCE \
   -D_FILE_OFFSET_BITS=64
-WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wvla -Wcast-qual -Wundef -Werror
+WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wno-missing-field-initializers -Wno-psabi -Wvla -Wcast-qual -Wundef -Werror
 HARDENING = -D_FORTIFY_SOURCE=2 -fstack-protector-strong -fstack-clash-protection
 # No exception leaves a library: without unwind tables one ends the process where it is thrown, and nothing throws but
 # memory that has run out.
 CXXFLAGS = -std=c++20 -O2 -g -fPIC -fvisibility=hidden -fno-exceptions -fno-rtti -fno-asynchronous-unwind-tables \
   -ffunction-sections -fdata-sections $(WARNINGS) $(HARDENING) $(SANITIZE)
-LDFLAGS = -Wl,-z,relro,-z,now,-z,defs,--gc-sections,--as-needed $(SANITIZE) -L$(BUILD)/lib
+LDFLAGS = -Wl,-z,relro,-z,now,-z,defs,-Bsymbolic,--gc-sections,--as-needed $(SANITIZE) -L$(BUILD)/lib
 
 # The libraries: their name, their sources, what they link with.
 LIBRARIES = tebocore teboacl teboglusterfs tebosdk
@@ -37,7 +38,7 @@ tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs
-tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt
+tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c
 
 TEST_SOURCES = $(wildcard tests/*.cpp tests/*/*.cpp)
 PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/*.cpp bench/*.cpp)) \
@@ -66,7 +67,7 @@ $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
 define library_rules
 $(call library,$(1)): $(call objects,$($(1)_SOURCES)) $(foreach l,$($(1)_NEEDS),$(call library,$(l))) platform/exports.map
 	$$(call say,$$@)
-	@$(CXX) -shared $(LDFLAGS) -Wl,-soname,lib$(1).so.$(MAJOR),--version-script=platform/exports.map \
+	@$(CXX) -shared $(LDFLAGS) -Wl,-soname,lib$(1).so.$(MAJOR),--version-script=platform/exports.map,-rpath,'$$$$ORIGIN' \
 	  $$(filter %.o,$$^) -o $$@.$(VERSION) $($(1)_LINKS)
 	@ln -sf lib$(1).so.$(VERSION) $$@.$(MAJOR)
 	@ln -sf lib$(1).so.$(MAJOR) $$@
@@ -87,7 +88,12 @@ $(BUILD)/examples/%: examples/%.c $(call library,tebosdk)
 	  -ltebosdk $(tebosdk_LINKS)
 .PRECIOUS: $(BUILD)/obj/%.o
 
--include $(shell find $(BUILD) -name '*.d' 2>/dev/null)
+-include $(shell find $(BUILD)/obj $(BUILD)/pch -name '*.d' 2> /dev/null)
+
+demo:
+	@tools/setup build test
+	@$(MAKE) --no-print-directory all
+	@examples/demo $(BUILD)
 
 test:
 	@tools/setup build test
@@ -95,11 +101,42 @@ test:
 	@tests/run $(BUILD) $(ONLY)
 
 test-arm:
-	@tools/setup build arm
+	@tools/setup build test arm
 	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- all build/arm/tests/cases
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
+
+SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* examples bench))
+HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* platform/* tests tests/*))
+
+check:
+	@tools/setup build test check
+	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
+	@$(MAKE) --no-print-directory lint
+	@$(MAKE) --no-print-directory BUILD=build/sanitized SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
+	  all build/sanitized/tests/cases
+	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
+
+# Each file is looked at again only when it or a header has changed.
+lint: $(SOURCES:%=$(BUILD)/lint/%)
+$(BUILD)/lint/%: % $(HEADERS) .clang-tidy
+	$(call say,lint $<)
+	@clang-tidy --quiet $< -- -std=c++20 -fno-exceptions $(CPPFLAGS) > $@.log 2>&1 || { cat $@.log; exit 1; }
+	@touch $@
+
+bench:
+	@tools/setup build test
+	@$(MAKE) --no-print-directory all
+	@bench/run $(BUILD)
+
+install: all
+	install -d $(addprefix $(DESTDIR)$(PREFIX)/,include/tebosdk lib/pkgconfig lib/cmake/tebosdk)
+	install -m 644 include/tebosdk/*.h $(DESTDIR)$(PREFIX)/include/tebosdk
+	install -m 644 platform/core/tebocore.h platform/acl/teboacl.h platform/gluster/teboglusterfs.h $(DESTDIR)$(PREFIX)/include
+	cp -P $(BUILD)/lib/*.so* $(DESTDIR)$(PREFIX)/lib
+	sed 's|@PREFIX@|$(PREFIX)|; s|@VERSION@|$(VERSION)|' platform/package/tebosdk.pc > $(DESTDIR)$(PREFIX)/lib/pkgconfig/tebosdk.pc
+	sed 's|@VERSION@|$(VERSION)|' platform/package/tebosdk-config.cmake > $(DESTDIR)$(PREFIX)/lib/cmake/tebosdk/tebosdk-config.cmake
 
 clean:
 	rm -rf build
 
-.PHONY: all test test-arm clean
+.PHONY: all demo test test-arm check lint bench install clean

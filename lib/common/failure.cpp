@@ -28,8 +28,7 @@ void LogLineWithRecord(int priority, const char *file, int line, const char *for
   va_end(arguments);
 }
 
-bool LogInvalid(const char *condition, const char *file, int line) {
+void LogInvalid(const char *condition, const char *file, int line) {
   LogLine(LOG_ERR, file, line, "Invaild Argument (%s)=[%d]\n", condition, 1);
   TLIBCErrSetEx(kErrBadParameter, file, line);
-  return true;
 }

@@ -8,20 +8,21 @@
 // A failure found here.
 #define FAIL(code, ...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), RECORD(code))
 // A failure of something that was called and has recorded why: the record stays.
-#define FAILED(...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), -1)
+#define FAILED(...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
 // The same, and the line ends with the recorded failure: "[0x0900 file:line]".
-#define FAILED_BY(...) (LogLineWithRecord(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), -1)
+#define FAILED_BY(...) (LogLineWithRecord(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
 // A failure that is ordinary enough to stay out of the log.
-#define RECORD(code) (TLIBCErrSetEx(code, __FILE_NAME__, __LINE__), -1)
+#define RECORD(code) (TLIBCErrSetEx(code, __FILE_NAME__, __LINE__), Failure())
 // A line that is no failure, or not the end of one.
 #define LOG(priority, ...) LogLine(priority, __FILE_NAME__, __LINE__, __VA_ARGS__)
 
 // Checks arguments: if (INVALID(!path || size < 1)) return -1;
-#define INVALID(condition) ((condition) && LogInvalid(#condition, __FILE_NAME__, __LINE__))
+#define INVALID(condition) ((condition) && (LogInvalid(#condition, __FILE_NAME__, __LINE__), true))
 
+inline int Failure() { return -1; }
 [[gnu::format(printf, 4, 5)]] void LogLine(int priority, const char *file, int line, const char *format, ...);
 [[gnu::format(printf, 4, 5)]] void LogLineWithRecord(int priority, const char *file, int line, const char *format, ...);
-bool LogInvalid(const char *condition, const char *file, int line);  // records 0x0D00; true
+void LogInvalid(const char *condition, const char *file, int line);  // records 0x0D00
 
 // Keeps the caller's error record whatever happens in its scope.
 class KeepRecord {

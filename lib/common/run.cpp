@@ -14,6 +14,12 @@ std::vector<const char *> Vector(const Arguments &command) {
 
 }  // namespace
 
+std::string CommandLine(const Arguments &command) {
+  std::string line;
+  for (const std::string &argument : command) line.append(line.empty() ? "" : " ").append(argument);
+  return line;
+}
+
 int Run(const Arguments &command) { return TLIBCExecv(command[0].c_str(), Vector(command).data(), 1); }
 
 ToolOutput RunForOutput(const Arguments &command) {

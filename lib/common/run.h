@@ -12,6 +12,9 @@
 
 using Arguments = std::vector<std::string>;  // the path first
 
+// The arguments joined with blanks, for a log line.
+std::string CommandLine(const Arguments &command);
+
 // The tool's exit status; negative when it could not be started or was killed.
 int Run(const Arguments &command);
 

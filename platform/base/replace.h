@@ -6,17 +6,21 @@
 
 #include "base/system.h"
 
+enum class Links { kFollow, kReplace };
+
 // Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner
-// and mode, and a link to it stays a link; a new file gets the given mode. 0, or the error code to record, with errno.
-inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mode = 0644) {
-  const Heap<char> resolved(realpath(path.c_str(), nullptr));
+// and mode, and a link to it stays a link unless it is to be replaced; a new file gets the given mode. 0, or the error
+// code to record, with errno.
+inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mode = 0644,
+                       Links links = Links::kFollow) {
+  const Heap<char> resolved(links == Links::kFollow ? realpath(path.c_str(), nullptr) : nullptr);
   const std::string target = resolved ? resolved.get() : path;
   // The name is one of its own: callers build files under names like "….tmp" beside this one.
   std::string beside = target + ".XXXXXX";
   Fd fd(mkostemp(beside.data(), O_CLOEXEC));
   if (!fd) return TLIBC_ERR_OPEN;
   struct stat old {};
-  const bool exists = stat(target.c_str(), &old) == 0;
+  const bool exists = lstat(target.c_str(), &old) == 0 && S_ISREG(old.st_mode);
   int code = 0;
   if ((exists && fchown(fd.Get(), old.st_uid, old.st_gid) != 0) ||
       fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) != 0 || !WriteAll(fd.Get(), text) || fsync(fd.Get()) != 0)

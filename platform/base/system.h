@@ -12,7 +12,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
+#include <concepts>
 #include <memory>
 #include <optional>
 #include <string>
@@ -97,6 +99,9 @@ inline std::vector<std::string_view> Split(std::string_view text, std::string_vi
   }
   return pieces;
 }
+
+template <std::same_as<std::string> Text>
+void Split(Text &&text, std::string_view delimiters = kBlanks) = delete;  // the pieces would outlive it
 
 // A number that the whole text, but for blanks around it, makes up.
 template <class Number = int>

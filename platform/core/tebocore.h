@@ -198,8 +198,9 @@ int TLIBCFileUTime(const char *path, int flags, const TLIBCSTAT *record);
 /* ---- Locks between processes. A word holds one or more class bits and, in its low bits, 5 to share or 6 to exclude.
  *      A process may take again what it holds; all locks end with their process ---- */
 
-enum { TLIBC_LOCK_SHARED = 5, TLIBC_LOCK_EXCLUSIVE = 6 };
 enum {
+  TLIBC_LOCK_SHARED = 5,
+  TLIBC_LOCK_EXCLUSIVE = 6,
   LOCK_USER = 0x10,
   LOCK_GROUP = 0x20,
   LOCK_SHARE = 0x40,

@@ -8,7 +8,7 @@ namespace {
 void PutModel() {
   Put("/etc.defaults/teboinfo.conf",
       "internalportcfg=\"0xf\"\nesataportcfg=\"0x30\"\nusbportcfg=\"0xc0\"\ncacheportcfg=\"0x100\"\n");
-  Shell("mount -t tmpfs hosts /sys/class/scsi_host");
+  Shell("mount -t tmpfs classes /sys/class");
   Put("/sys/class/scsi_host/host4/tebo_pm_info", "deviceid=\"3726\"\ntebo_device_list=\"/dev/sdea,/dev/sdeb\"\n");
   Put("/sys/class/scsi_host/host5/tebo_pm_info", "tebo_device_list=\"\"\n");
 }

@@ -1,0 +1,35 @@
+/* Periodic jobs in the system's crontab: on some days of the week, at one minute past one or several hours. */
+#ifndef TEBOSDK_SCHEDULE_H
+#define TEBOSDK_SCHEDULE_H
+
+#include <tebosdk/api.h>
+
+typedef struct TEBOSCHEDULE {
+  int days;      /* bit 0 is Sunday; 127 every day */
+  int startHour; /* the job runs every stepHours from here to endHour; once a day when the step is 0 */
+  int stepHours;
+  int endHour;
+  int minute;
+  int runsADay; /* filled when a schedule is read */
+  char command[1024];
+} TEBOSCHEDULE, *PTEBOSCHEDULE;
+
+TEBO_API_BEGIN
+
+/* Writes the schedule's line in place of the old one of the same command, or, with append, after all others, and tells the
+ * cron daemon. NoHup leaves the telling to the caller. 0 or -1. */
+int TEBOScheduleSet(const TEBOSCHEDULE *schedule, int append);
+int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append);
+
+/* Finds the first line that holds the text, up to a blank or the line's end. 1 with the schedule, 0 when there is none. */
+int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule);
+
+/* Removes the lines that hold the text. 0, also when there is none; -1. */
+int TEBOScheduleRemove(const char *text);
+int TEBOScheduleRemoveNoHup(const char *text);
+
+/* Replaces the lines that hold the text, appends the new line when there is none, or removes them when it is NULL. */
+int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon);
+
+TEBO_API_END
+#endif

@@ -1,0 +1,17 @@
+/* System services: what the configuration of each says, and its init jobs. */
+#ifndef TEBOSDK_SERVICE_H
+#define TEBOSDK_SERVICE_H
+
+#include <tebosdk/api.h>
+
+TEBO_API_BEGIN
+
+int TLIBServiceIsEnabled(const char *service); /* 1 when it is to run or paused, else 0 */
+
+/* Starts a service after those it requires, or stops it, and remembers that for the next start of the system. 0 or -1. */
+int TLIBServiceStart(const char *service, int force);
+int TLIBServiceStop(const char *service, int force);
+int TLIBServiceRestart(const char *service); /* nothing for a service that is not enabled */
+
+TEBO_API_END
+#endif

@@ -1,0 +1,96 @@
+#include "common/common.h"
+
+#include <sys/xattr.h>
+#include <teboacl.h>
+#include <tebosdk/ea.h>
+
+#include "copy/copy_internal.h"
+
+namespace {
+
+// Commands of the appliance's kernel, which keeps these attributes for SMB clients.
+constexpr struct {
+  unsigned int attribute;
+  int command;
+  const char *name;
+} kDosAttributes[] = {
+    {0x2, 0x202, "F_SETSMB_ARCHIVE"}, {0x4, 0x203, "F_SETSMB_HIDDEN"}, {0x8, 0x204, "F_SETSMB_SYSTEM"}};
+
+struct Owner {
+  uid_t uid;
+  gid_t gid;
+};
+
+std::optional<Owner> NewOwner(const CopyJob &copy, uid_t uid, gid_t gid) {
+  if (copy.targetType == FS_VFAT || copy.targetType == FS_GVFS) return std::nullopt;
+  const TEBOCopyArgs &options = *copy.options;
+  if (options.keepOwner == 1) return Owner{uid, gid};
+  if (geteuid() != 0) return std::nullopt;
+  return Owner{options.uid ? options.uid : 1024, options.gid ? options.gid : 100};
+}
+
+// Attributes that the target's file system doesn't know are left out. False when there was no room for one.
+bool CopyExtendedAttributes(const CopyJob &copy, int source, int target) {
+  std::string names, value;
+  const ssize_t size = flistxattr(source, nullptr, 0);
+  if (size > 0) names.resize(static_cast<size_t>(size));
+  if (size > 0 && flistxattr(source, names.data(), names.size()) != size) return false;
+  bool room = true;
+  for (const char *name = names.c_str(); *name; name += strlen(name) + 1) {
+    const bool isAccessList = std::string_view(name).starts_with("system.");
+    const ssize_t length = isAccessList && !copy.options->copyACL ? -1 : fgetxattr(source, name, nullptr, 0);
+    if (length < 0) continue;
+    value.resize(static_cast<size_t>(length));
+    if (fgetxattr(source, name, value.data(), value.size()) == length &&
+        fsetxattr(target, name, value.data(), value.size(), 0) != 0 && (errno == ENOSPC || errno == EDQUOT))
+      room = false;
+  }
+  // Lists that a new file has inherited give way to the source's, also when that has none.
+  if (copy.options->copyACL && copy.inherits)
+    for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"})
+      if (fgetxattr(source, list, nullptr, 0) < 0) fremovexattr(target, list);
+  return room;
+}
+
+}  // namespace
+
+bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool setMode) {
+  struct stat now {};
+  fstat(target, &now);
+  const Owner owner = NewOwner(copy, from.uid, from.gid).value_or(Owner{now.st_uid, now.st_gid});
+  const bool owned = (owner.uid == now.st_uid && owner.gid == now.st_gid) || fchown(target, owner.uid, owner.gid) == 0;
+  if (!owned) LOG(LOG_ERR, "failed to fchown destination to uid=%u, gid=%u, errno=%d/%m", owner.uid, owner.gid, errno);
+  // Only with its owner does a program keep the right to act as that.
+  const mode_t mode = from.mode & (owned && copy.options->keepOwner == 1 ? 07777 : 01777);
+  if (setMode && mode != (now.st_mode & 07777) && fchmod(target, mode) != 0)
+    LOG(LOG_DEBUG, "fchmod: (errno:%d %m)", errno);
+  for (const auto &dos : kDosAttributes)
+    if (from.attributes & dos.attribute && fcntl(target, dos.command) != 0)
+      LOG(LOG_DEBUG, "%s: (errno:%d %m)", dos.name, errno);
+  const bool room = CopyExtendedAttributes(copy, source, target);
+  const std::string self = Format("/proc/self/fd/%d", target);
+  int result = TLIBCFileUTime(self.c_str(), 3, &from);
+  if (result != 0 && errno == EPERM) {
+    const AsRoot root;
+    result = TLIBCFileUTime(self.c_str(), 3, &from);
+  }
+  if (result != 0 && errno != EOPNOTSUPP) LOG(LOG_ERR, "TLIBCFileUTime (errno:%d %m)", errno);
+  return room;
+}
+
+void SetOwner(const CopyJob &copy, const struct stat &from, const char *target) {
+  const auto owner = NewOwner(copy, from.st_uid, from.st_gid);
+  if (owner && lchown(target, owner->uid, owner->gid) != 0)
+    LOG(LOG_ERR, "failed to chown destination to uid=%u, gid=%u, errno=%d/%m", owner->uid, owner->gid, errno);
+}
+
+bool CopyListsAndMetadata(const CopyJob &copy, const std::string &source, const std::string &target, bool renamed) {
+  const TEBOCopyArgs &options = *copy.options;
+  const char *from = source.c_str(), *to = target.c_str();
+  if (options.copyACL && !renamed && (TEBOACLCopy(from, to) < 0 || TEBOACLArchiveCopy(from, to) < 0))
+    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", from, to);
+  // That of a moved tree goes with its source, when all is on the disk.
+  const bool move = renamed || (options.move && !copy.tree);
+  return TEBOEACopyEx(from, to, move, options.move || options.eaOption, copy.sourceType, copy.targetType,
+                      copy.belowShare, options.eaMode != 1, copy.steps ? copy.steps->CopyEA : nullptr) >= 0;
+}

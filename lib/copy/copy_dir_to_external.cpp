@@ -1,0 +1,81 @@
+#include "common/common.h"
+
+#include <tebosdk/ea.h>
+#include <tebosdk/share.h>
+
+#include "copy/copy_internal.h"
+
+namespace {
+
+int Clear(const std::string &path) {
+  if (SHAREIRemoveDir(path.c_str(), 0) >= 0 && access(path.c_str(), F_OK) != 0) return 0;
+  FAILED("Failed to clean share at path : %s, teboerr=[0x%04X]", path.c_str(), TLIBCErrGet());
+  return RECORD(kErrUnlink);
+}
+
+int CopyToStaging(const CopyJob &copy, const std::string &source, const std::string &staging) {
+  const std::string folder = FolderOf(staging);
+  if (TEBOShareSetDestFolder(folder.c_str(), 1, 0777) < 0) {  // others may have copies there, too
+    FAILED("Failed to mkdir = %s, teboerr=[0x%04X]", folder.c_str(), TLIBCErrGet());
+    return RECORD(kErrMakeFolder);
+  }
+  if (Clear(staging) < 0) return -1;
+  if (CopyDirectory(copy, source, staging) == 0) return 0;
+  FAILED("Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(), staging.c_str(),
+         TLIBCErrGet());
+  return RECORD(kErrCopy);
+}
+
+int MoveIntoPlace(const std::string &staging, const std::string &target) {
+  if (Clear(target) < 0) return -1;
+  if (rename(staging.c_str(), target.c_str()) != 0)
+    return FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
+                target.c_str(), errno);
+  const int type = TEBOGetFSType(target.c_str(), 0);
+  TEBOEACopyEx(staging.c_str(), target.c_str(), 1, 1, type, type, 0, 0, nullptr);
+  chmod(target.c_str(), 0777);
+  // The old folder may go only when the new one is on the disk.
+  const Fd folder = Open(target.c_str(), O_RDONLY);
+  return folder && syncfs(folder.Get()) == 0 ? 0
+                                             : FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
+}
+
+void Discard(const std::string &path) {
+  const KeepRecord keep;
+  if (Clear(path) < 0) LOG(LOG_ERR, "Failed to remove the dir which path = %s and type = [0]", path.c_str());
+}
+
+}  // namespace
+
+int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld, const TEBOCopyArgs *options) {
+  if (!oldPath || !*oldPath || !newPath || !*newPath) return FAIL(kErrBadParameter, "Parameters error.");
+  std::string target = newPath;
+  while (target.size() > 1 && target.ends_with('/')) target.pop_back();
+  struct stat from, to;
+  if (stat(oldPath, &from) == 0 && stat(newPath, &to) == 0 && from.st_dev == to.st_dev && from.st_ino == to.st_ino)
+    return 0;  // it is there already
+
+  const NoUmask noUmask;
+  const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
+  TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
+  copied.move = 0;  // until all has arrived, the old folder stays whole
+  CopyTree tree;
+  const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(oldPath), &tree};
+  if (CopyToStaging(copy, oldPath, staging) < 0) {
+    Discard(staging);
+    return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
+                  TLIBCErrGet());
+  }
+  if (tree.cancelled) return Discard(staging), 0;
+  if (MoveIntoPlace(staging, target) < 0) {
+    Discard(staging);
+    return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
+                  TLIBCErrGet());
+  }
+  if (keepOld) return 0;
+  if (!tree.whole)
+    LOG(LOG_WARNING, "%s stays: not all of it was copied to %s", oldPath, newPath);
+  else if (SHAREIRemoveDir(oldPath, 0) < 0 || access(oldPath, F_OK) == 0)
+    LOG(LOG_ERR, "Failed to remove the dir which path =%s and type = [0]", oldPath);
+  return 0;
+}

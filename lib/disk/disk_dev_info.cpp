@@ -1,0 +1,127 @@
+#include "common/common.h"
+
+#include <mntent.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
+#include <tebosdk/disk.h>
+
+#include "disk/disk_internal.h"
+
+namespace {
+
+struct Line {
+  unsigned int major, minor;
+  std::string name;
+};
+
+std::optional<std::vector<Line>> ReadPartitions() {
+  const auto text = ReadFile("/proc/partitions");
+  if (!text) return RECORD(kErrOpen), std::nullopt;
+  std::vector<Line> lines;
+  for (std::string_view line : Split(*text, "\n")) {
+    const auto fields = Split(line);
+    if (fields.size() < 4) continue;
+    const auto majorNumber = ParseNumber<unsigned int>(fields[0]), minorNumber = ParseNumber<unsigned int>(fields[1]);
+    if (majorNumber && minorNumber) lines.push_back({*majorNumber, *minorNumber, std::string(fields[3])});
+  }
+  return lines;
+}
+
+bool IsWholeIdeDisk(const Line &line) {
+  constexpr unsigned int kMajors[] = {3, 22, 33, 34, 56, 57, 88, 89, 90, 91};
+  return std::find(std::begin(kMajors), std::end(kMajors), line.major) != std::end(kMajors) &&
+         (line.minor == 0 || line.minor == 64);
+}
+
+bool IsWholeScsiDisk(const Line &line) {
+  return (line.major == 8 || (line.major >= 65 && line.major <= 71)) && line.minor % 16 == 0;
+}
+
+uint32_t Device(const Line &line) { return static_cast<uint32_t>(makedev(line.major, line.minor)); }
+
+// The mounted file system of a disk or of one of its partitions.
+bool FindMounted(std::string_view device, struct statfs *space) {
+  FILE *mounts = setmntent("/proc/mounts", "re");
+  if (!mounts) return false;
+  bool found = false;
+  while (const mntent *mount = getmntent(mounts)) {
+    found = strcmp(mount->mnt_type, "aufs") != 0 && std::string_view(mount->mnt_fsname).starts_with(device) &&
+            statfs(mount->mnt_dir, space) == 0;
+    if (found) break;
+  }
+  endmntent(mounts);
+  return found;
+}
+
+double SizeOfAllDisks() {
+  uint32_t *devices = nullptr;
+  const int count = TEBODiskEnum(1, &devices);
+  const Heap<uint32_t> owner(devices);
+  double bytes = 0;
+  for (int i = 0; i < count; i++) {
+    DISK_DEV_INFO *info = nullptr;
+    if (TEBODiskGetInfo(1, devices[i], &info) == 0) bytes += static_cast<double>(info->mebibytes) * (1 << 20);
+    free(info);
+  }
+  return bytes;
+}
+
+}  // namespace
+
+int TEBODiskEnum(int type, uint32_t **devices) {
+  if (INVALID(type != 1 || !devices)) return -1;
+  const auto lines = ReadPartitions();
+  if (!lines) return -1;
+  std::vector<uint32_t> found;
+  for (const auto isWhole : {IsWholeIdeDisk, IsWholeScsiDisk})
+    for (const Line &line : *lines)
+      if (isWhole(line)) found.push_back(Device(line));
+  if (found.empty()) return 0;
+  *devices = static_cast<uint32_t *>(malloc(found.size() * sizeof(uint32_t)));
+  if (!*devices) return RECORD(kErrNoMemory);
+  std::copy(found.begin(), found.end(), *devices);
+  return static_cast<int>(found.size());
+}
+
+int TEBODiskGetInfo(int type, uint32_t device, DISK_DEV_INFO **info) {
+  constexpr int kKind = 7;
+  if (INVALID(type != 1 || !info)) return -1;
+  const auto lines = ReadPartitions();
+  if (!lines) return -1;
+  const auto line = std::find_if(lines->begin(), lines->end(), [device](const Line &each) {
+    return Device(each) == device && (IsWholeIdeDisk(each) || IsWholeScsiDisk(each));
+  });
+  if (line == lines->end()) return RECORD(kErrNoDisk);
+  const std::string path = "/dev/" + line->name;
+  const Fd disk = Open(path.c_str(), O_RDONLY);
+  const auto bytes = disk ? ReadDiskSize(disk, path.c_str()) : std::nullopt;
+  if (!bytes) return RECORD(kErrDevice);
+  *info = static_cast<DISK_DEV_INFO *>(calloc(1, sizeof(DISK_DEV_INFO)));
+  if (!*info) return RECORD(kErrFailure);
+  (*info)->device = device;
+  CopyText((*info)->name, sizeof(*info)->name, line->name);
+  (*info)->kind = kKind;
+  (*info)->mebibytes = *bytes >> 20;
+  return 0;
+}
+
+int TEBOLnxDiskGetInfo(LNX_DISK_INFO *info) {
+  constexpr double kGibibyte = 1 << 30;
+  if (!info || !*info->path) return FAIL(kErrBadParameter, "Bad parameters.");
+  char model[40];
+  if (TEBOLnxDiskGetModel(info->path, model, sizeof model) < 0) return FAILED("Failed to get disk model.");
+  CopyText(info->model, sizeof info->model, model);
+  // Models with a single disk know their only one by another name.
+  const bool isSingle = !TLIBCSupportRAID() && strcmp(info->path, "/dev/sda") == 0;
+  struct statfs space {};
+  const bool isMounted = FindMounted(isSingle ? "/dev/hda" : info->path, &space);
+  const double block = static_cast<double>(space.f_bsize);
+  const double total = isMounted ? static_cast<double>(space.f_blocks) * block : SizeOfAllDisks();
+  const double available = static_cast<double>(space.f_bavail) * block;
+  info->total = static_cast<float>(total / kGibibyte);
+  info->used = static_cast<float>((total - available) / kGibibyte);
+  info->temperature = TEBODiskTemperatureGet(info->path);
+  return isMounted ? 0 : -1;
+}
+
+int TEBODiskMaxSSDCacheGet() { return 0; }

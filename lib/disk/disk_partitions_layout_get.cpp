@@ -1,0 +1,56 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+#include <tebosdk/partition.h>
+
+namespace {
+
+enum LayoutKind { kForeign = 1, kSystem = 2, kSpecial = 3 };
+enum PartitionKind { kWholeDisk = 1, kOrdinary = 2, kData = 3, kOfSpecialDevice = 4 };
+
+int KindOf(int number, int layout, int special) {
+  if (number == 0) return kWholeDisk;
+  if (layout == kSystem && number == 3) return kData;
+  if (layout == kSpecial && number == special) return kOfSpecialDevice;
+  return kOrdinary;
+}
+
+}  // namespace
+
+int DiskPartitionsLayoutGet(const char *name, DISK_PARTITIONS_LAYOUT *layout) {
+  if (!layout || !name || strlen(name) < 2) {
+    return FAIL(kErrBadParameter, "bad paramters pTeboPartitionLayout[%p] szDevName[%s]", static_cast<void *>(layout),
+                name ? name : "NULL");
+  }
+  *layout = {};
+  const auto text = ReadFile("/proc/partitions");
+  if (!text) return RECORD(kErrOpen);
+  int special = -1;
+  if (BlTEBOCheckPartitionLayout(name, 0, nullptr) || BlTEBOCheckPartitionLayout(name, 1, nullptr))
+    layout->kind = kSystem;
+  else
+    layout->kind = (special = TEBOCheckSpecialDevice(name)) < 0 ? kForeign : kSpecial;
+  CopyText(layout->disk, sizeof layout->disk, name);
+
+  for (std::string_view line : Split(*text, "\n")) {
+    const auto fields = Split(line);
+    if (fields.size() != 4 || layout->count == DISK_PARTITIONS_MAX) continue;
+    const std::string device(fields[3]);
+    char disk[32];
+    if (DiskPartitionNumRemove(device.c_str(), disk, sizeof disk) < 0) {
+      LOG(LOG_ERR, "Failed to remove partition number.");
+      continue;
+    }
+    if (strcmp(disk, name) != 0) continue;
+    DISK_PARTITION &partition = layout->partitions[layout->count++];
+    partition.major = ParseNumber(fields[0]).value_or(0);
+    partition.minor = ParseNumber(fields[1]).value_or(0);
+    partition.kibibytes = ParseNumber<uint64_t>(fields[2]).value_or(0);
+    partition.number = ParseNumber(device.substr(strlen(name))).value_or(0);
+    partition.kind = KindOf(partition.number, layout->kind, special);
+    CopyText(partition.disk, sizeof partition.disk, name);
+    CopyText(partition.name, sizeof partition.name, device);
+    CopyText(partition.path, sizeof partition.path, "/dev/" + device);
+  }
+  return 0;
+}

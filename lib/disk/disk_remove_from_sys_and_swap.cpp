@@ -1,0 +1,25 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+#include <tebosdk/raid.h>
+
+// 1 when the disk was a member and has left, 0 when it was none, -1 when it has to stay.
+static int Leave(const RAID_INFO *array, const char *name, const char *use) {
+  RAID_DISK *member = nullptr;
+  if (RAIDDiskListSearch(array->disks, name, &member) != 1) return 0;
+  if (array->activeDisks <= 1) {
+    return FAIL(kErrFailure, "Not enough %s device. Can't remove [%s] from md%d", use, name, array->number);
+  }
+  if (RAIDRemoveDisk(array->path, member->path, 1) == 0) return 1;
+  return FAILED_BY("Fail to remove [%s] from %s device. ", name, use);
+}
+
+int TLIBDiskRemoveFromSysAndSwap(const char *name) {
+  if (INVALID(!name)) return -1;
+  RAID_SYSTEM system;
+  if (RAIDSystemGet(&system) < 0) return -1;
+  const int root = Leave(system.root, name, "root");
+  const int swap = root < 0 ? 0 : Leave(system.swap, name, "swap");  // the disk stays in use
+  RAIDSystemFree(&system);
+  return root == 1 || swap == 1;
+}

@@ -1,0 +1,5 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+
+int TEBODiskScsiProtocolGet(const char *) { return 0; }

@@ -1,0 +1,27 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+
+// The task that erases disks keeps a line for each: its device path, '=' and the process at work.
+static constexpr char kErasing[] = "/tmp/diskerasingpid";
+
+static bool IsAlive(std::string_view process) {
+  const auto pid = ParseNumber<pid_t>(process);
+  return pid && TLIBCProcAlive(*pid);
+}
+
+int TLIBDiskIsSecureErasing(const char *path) {
+  if (INVALID(!path)) return 0;
+  return IsAlive(KeyValue(kErasing, path).value_or(""));
+}
+
+int TLIBDiskSecureEraseNumGet() {
+  const auto text = ReadFile(kErasing);
+  if (!text) return errno == ENOENT ? 0 : RECORD(kErrOpen);
+  int count = 0;
+  for (const std::string_view line : Split(*text, "\n")) {
+    const size_t end = line.find('=');
+    if (end != std::string_view::npos && IsAlive(line.substr(end + 1))) count++;
+  }
+  return count;
+}

@@ -1,0 +1,40 @@
+#include "common/common.h"
+
+#include <inttypes.h>
+#include <tebosdk/disk.h>
+#include <tebosdk/ha.h>
+
+#include "partition/partition_internal.h"
+
+namespace {
+
+std::string Option(const char *name, uint64_t value) { return Format("%s%" PRIu64, name, value); }
+
+int CreateData(const char *disk, const TEBO_PART_LAYOUT &layout, int type) {
+  const uint64_t peer = TEBOHAIsRunning() ? TEBOHAGetPartitionSizeDL(disk, 3) : 0;
+  Arguments arguments = {"-N3"};
+  if (!peer && TEBODiskScsiProtocolGet(disk) == 2) arguments.emplace_back("-A");
+  arguments.insert(arguments.end(), {"-uS", "-q", "-f", Option("-j", layout.creationSizes[2]),
+                                     peer ? Option("-z", peer) : "-z-1", Format("-t%x", type), "-F", disk});
+  return RunPartitionTool(arguments);
+}
+
+int CreateSystem(const char *disk, const TEBO_PART_LAYOUT &layout, int rootType, int swapType) {
+  if (PartitionAddTable(disk) < 0) return FAILED("Failed to partition disk %s, err=%d", disk, 255);
+  if (RunPartitionTool({"-N1", "-uS", "-q", "-f", Option("-j", layout.partitions[0].start),
+                        Option("-z", layout.creationSizes[0]), Format("-t%x", rootType), "-F", disk}) < 0)
+    return FAILED("Failed to partition disk %s, err=%d", disk, 1);
+  return RunPartitionTool(
+      {"-N2", "-uS", "-q", "-f", "-j0", Option("-z", layout.creationSizes[1]), Format("-t%x", swapType), "-F", disk});
+}
+
+}  // namespace
+
+int PartitionCreate(const char *disk, int which, const int *version) {
+  if (!disk || !(which & PARTITION_ALL)) return FAIL(kErrBadParameter, "Bad parameters");
+  const TEBO_PART_LAYOUT *layout = ChooseLayout(disk, version);
+  if (!layout) return -1;
+  const bool isRaid = TLIBCSupportRAID();
+  const int rootType = isRaid ? 0xfd : 0x83, swapType = isRaid ? 0xfd : 0x82;
+  return which & PARTITION_DATA ? CreateData(disk, *layout, rootType) : CreateSystem(disk, *layout, rootType, swapType);
+}

@@ -1,0 +1,86 @@
+#include "common/common.h"
+
+#include <inttypes.h>
+#include <tebosdk/disk.h>
+#include <tebosdk/ha.h>
+
+#include "common/run_logged.h"
+#include "partition/partition_internal.h"
+
+namespace {
+
+constexpr uint64_t kCylinder = 255 * 63;
+constexpr uint64_t kBeforeLogical = 16096;  // sectors in front of each logical partition
+
+// What the system partitions take at the beginning of a disk, with the gap behind them.
+uint64_t SystemSectors(int version) {
+  switch (version) {
+    case 1:
+      return 2634660;
+    case 2:
+      return 6281415;
+    case 6:
+      return 9430155;
+    default:
+      return 9437184;
+  }
+}
+
+int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout) {
+  uint64_t sectors = 0;
+  if (DiskSizeGet(disk, &sectors) != 1 || sectors == 0) return FAIL(kErrFailure, "Fail to get disk size of [%s]", disk);
+  const uint64_t reserved = SystemSectors(layout.version);
+  const uint64_t size = sectors > reserved ? (sectors - reserved) / kCylinder * kCylinder / 32 * 32 : 0;
+  LOG(LOG_DEBUG, "disk %s, size: %" PRIu64 ", reserved: %" PRIu64 ", after cylin: %" PRIu64, disk, sectors, reserved,
+      size);
+  if (size == 0)
+    return FAIL(kErrFailure, "Fail to calculate extended partition size of [%s], size=%" PRIu64, disk, sectors);
+  return RunPartitionTool({"-N3", "-E", "-uS", "-q", "-f", Format("-j%" PRIu64, layout.creationSizes[2]),
+                           Format("-z%" PRIu64, size), "-tf", "-F", disk});
+}
+
+// Where a logical partition begins: in the extended one, or behind the partition before it.
+std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, int number, int table) {
+  const bool isFirst = number == 5, isGpt = table == PARTITION_TABLE_GPT;
+  if (isFirst && !isGpt && table != PARTITION_TABLE_MSDOS)
+    return FAIL(kErrFailure, "bad partition type: %d", table), std::nullopt;
+  const int reference = !isFirst ? number - 1 : isGpt ? 2 : 3;
+  uint64_t start;
+  uint32_t type;
+  const int64_t size = RCPartitionConfigs(reference, disk, &start, &type);
+  if (size < 0) return FAILED("Failed to RCPartitionConfigs: %d", reference), std::nullopt;
+  if (isFirst && !isGpt) return start + kBeforeLogical;
+  return start + static_cast<uint64_t>(size) + (isFirst ? layout.creationSizes[2] : 0) + kBeforeLogical;
+}
+
+}  // namespace
+
+int PartitionLogicalCreate(const char *disk, const int *version, int number, uint64_t size, int type) {
+  if (!disk || !version || number <= 4) return FAIL(kErrBadParameter, "Bad parameters");
+  LOG(LOG_ERR, "partition layout: %d", *version);
+  const TEBO_PART_LAYOUT *layout = ChooseLayout(disk, version);
+  int table;
+  if (!layout) return -1;
+  if (PartitionTableTypeGet(disk, &table) < 0) return FAILED("Failed to get partition layout of '%s'", disk);
+  if (number == 5) {
+    if (PartitionClean(disk, PARTITION_DATA) < 0) return -1;
+    if (table == PARTITION_TABLE_MSDOS && CreateExtended(disk, *layout) < 0) return -1;
+  }
+  const auto start = Start(disk, *layout, number, table);
+  if (!start) return -1;
+  const uint64_t peer = TEBOHAIsRunning() ? TEBOHAGetPartitionSizeDL(disk, 2) : 0, wanted = peer ? peer : size;
+  const Arguments command = {kPartitionTool,
+                             Format("-N%d", number),
+                             "-uS",
+                             "-q",
+                             "-f",
+                             Format("-o%" PRIu64, *start),
+                             wanted ? Format("-z%" PRIu64, wanted) : "-z-1",
+                             Format("-t%x", type),
+                             "-F",
+                             disk};
+  LOG(LOG_DEBUG, "%s", CommandLine(command).c_str());
+  int status = RunLogged(command, "/var/log/partition", O_APPEND);
+  if (status != 0) status = RunLogged(command, "/var/log/partition", O_APPEND);
+  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to [%s], err=%d", CommandLine(command).c_str(), status);
+}

@@ -1,0 +1,45 @@
+#include "common/common.h"
+
+#include <signal.h>
+#include <sys/apparmor.h>
+
+#include "plugin/plugin_internal.h"
+
+namespace {
+
+constexpr char kPath[] = "/sbin:/bin:/usr/sbin:/usr/bin:/usr/tebo/sbin:/usr/tebo/bin:/usr/local/sbin:/usr/local/bin";
+
+void LeaveCaller(int output) {
+  dup2(output, STDOUT_FILENO);
+  const int null = open("/dev/null", O_RDWR);
+  dup2(null, STDIN_FILENO);
+  dup2(null, STDERR_FILENO);
+  closelog();
+  if (close_range(3, ~0U, 0) != 0)  // a kernel before 5.9
+    for (int fd = 3, end = static_cast<int>(sysconf(_SC_OPEN_MAX)); fd < end; fd++) close(fd);
+  signal(SIGCHLD, SIG_DFL);  // a caller that ignores it doesn't learn how its children end
+  if (aa_is_enabled() && aa_change_onexec("unconfined") < 0)
+    LOG(LOG_ERR, "AppArmor: change unconfined profile failed [%m]");
+}
+
+bool SetEnvironment(PTLIBSZHASH arguments) {
+  StringList names;
+  if (TLIBCSzHashEnumKey(arguments, &names.get) < 0 || clearenv() != 0 || setenv("PATH", kPath, 1) != 0) return false;
+  return std::all_of(names.begin(), names.end(),
+                     [&](const char *name) { return setenv(name, TLIBCSzHashGetValue(arguments, name), 1) == 0; });
+}
+
+}  // namespace
+
+pid_t ForkPluginHost(PTLIBSZHASH arguments, Fd *answer) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return RECORD(kErrFork);
+  answer->Reset(ends[0]);
+  Fd output(ends[1]);
+  const pid_t host = TLIBCProcForkChildNoWait();
+  if (host < 0) return RECORD(kErrFork);
+  if (host > 0) return host;
+  LeaveCaller(output.Release());
+  if (!SetEnvironment(arguments)) _exit(1);
+  return 0;
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <tebocore.h>
+
+#include "base/system.h"
+
+// Forks a host that plug-ins are started from. It has lost what they must not get of the caller, and its environment
+// holds PATH and the run's arguments. Gives 0 in the host, which answers on its standard output; its process id in the
+// caller; or -1.
+pid_t ForkPluginHost(PTLIBSZHASH arguments, Fd *answer);

@@ -1,0 +1,36 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+
+#include "common/run_logged.h"
+#include "raid/raid_internal.h"
+
+int RAIDAdd(const char *mdPath, const char *device) {
+  if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
+  const RaidInfo info = ReadRaid(mdPath);
+  if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
+  Arguments command = {"/sbin/mdadm", mdPath, "-a", device};
+  if (info->level == RAID_LINEAR)
+    command.insert(command.begin() + 1, "--grow");
+  else if (!(info->level & (RAID_1 | RAID_5 | RAID_6 | RAID_10)))
+    return FAIL(kErrFailure, "Bad raid level to add disk: %d", info->level);
+  const int status = RunLogged(command, "/tmp/raid_add.log");
+  if (status == 0) return 0;
+  return FAIL(kErrCommand, "Failed to '%s', WEXITSTATUS(err) = %d, ret = %d", CommandLine(command).c_str(), status,
+              status);
+}
+
+int RAIDAddRobustCheck(const char *mdPath, const char *device) {
+  if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
+  RAID_INFO *read = nullptr;
+  const int result = RAIDInfoGet(mdPath, &read);
+  const RaidInfo info(read);
+  if (result == 0) return FAIL(kErrNotFound, "Failed to get %s info, errno=[0x%X]", mdPath, TLIBCErrGet());
+  if (result < 0) return FAIL(kErrQuery, "Failed to get %s info", mdPath);
+  uint64_t sectors;
+  const int hasSize = DiskSizeGet(device, &sectors);
+  if (hasSize == 0) return FAIL(kErrNotFound, "Failed to get %s size, errno=[0x%X]", device, TLIBCErrGet());
+  if (hasSize < 0) return FAIL(kErrQuery, "Failed to get %s size", device);
+  if (sectors < (info->componentSize + 256) / 512) return RECORD(kErrNoSpace);
+  return RAIDAdd(mdPath, device) == 0 ? 0 : FAIL(kErrQuery, "Failed to add %s into %s, errno=%m", device, mdPath);
+}

@@ -1,0 +1,25 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+int RAIDAssemble(const RAID_ASSEMBLE_INFO *request) {
+  if (!request || !request->path || !request->devices || request->devices->count == 0)
+    return FAIL(kErrBadParameter, "Bad parameters");
+  Arguments command = {"/sbin/mdadm", request->path, "-A"};
+  if (request->force) command.emplace_back("-f");
+  if (request->uuid) command.insert(command.end(), {"-u", request->uuid});
+  command.emplace_back("--run");
+  for (int i = 0; i < request->devices->count; i++) command.emplace_back(request->devices->items[i]);
+  LOG(LOG_DEBUG, "Do cmd: '%s'", CommandLine(command).c_str());
+  return Run(command) < 0 ? -1 : 0;
+}
+
+int RAIDAssembleByInfo(const RAID_INFO *info) {
+  if (!info) return FAIL(kErrBadParameter, "Bad parameters");
+  StringList devices;
+  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next)
+    if (!devices.Push(disk->path)) return FAILED("Failed to allocate, errno=0x%X", TLIBCErrGet());
+  const RAID_ASSEMBLE_INFO request = {info->path, *info->uuid ? info->uuid : nullptr, 0, devices.get};
+  if (RAIDAssemble(&request) < 0) LOG(LOG_ERR, "Failed to assemble %s", info->path);
+  return 0;
+}

@@ -1,0 +1,87 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+
+#include "raid/raid_internal.h"
+
+namespace {
+
+bool IsSound(const RAID_CREATE_INFO &request) {
+  if (!request.path || !*request.path || !request.devices || request.spares < 0 || request.raidDevices < 1)
+    return false;
+  return request.raidDevices + request.spares >= request.devices->count && request.spares < request.devices->count;
+}
+
+const char *LevelWord(int level) {
+  switch (level) {
+    case RAID_0:
+      return "0";
+    case RAID_1:
+      return "1";
+    case RAID_5:
+      return "5";
+    case RAID_6:
+      return "6";
+    case RAID_10:
+      return "10";
+    case RAID_LINEAR:
+      return "linear";
+    default:
+      return nullptr;
+  }
+}
+
+// In KiB; 0 leaves it to the devices.
+uint64_t ComponentSize(const RAID_CREATE_INFO &request) {
+  if (request.componentSize) return request.componentSize / 1024;
+  uint32_t limit;
+  if (!RAIDSizeLimitGet(&limit)) return 0;
+  uint64_t smallest = UINT64_MAX;
+  for (int i = 0; i < request.devices->count; i++) {
+    uint64_t sectors;
+    if (DiskSizeGet(request.devices->items[i], &sectors) == 1) smallest = std::min(smallest, sectors / 2);
+  }
+  return smallest != UINT64_MAX && smallest >= limit ? limit : 0;
+}
+
+Arguments Command(const RAID_CREATE_INFO &request) {
+  const RAID_SB_VERSION version = request.version ? *request.version : RAID_SB_VERSION{1, 2};
+  Arguments command = {"/sbin/mdadm", "-C", request.path, "-e", Format("%d.%d", version.major, version.minor), "-amd"};
+  if (!request.resync && !(request.level & (RAID_0 | RAID_LINEAR))) command.emplace_back("--assume-clean");
+  command.insert(command.end(), {"-R", Format("-l%s", LevelWord(request.level))});
+  if (request.raidDevices == 1) command.emplace_back("-f");
+  command.push_back(Format("-n%d", request.raidDevices));
+  if (request.level == RAID_10) command.emplace_back("-pn2");
+  if (request.level & (RAID_1 | RAID_5 | RAID_6)) command.push_back(Format("-x%d", request.spares));
+  if (const uint64_t size = ComponentSize(request)) command.insert(command.end(), {"-z", std::to_string(size)});
+  for (int i = 0; i < request.devices->count; i++) command.emplace_back(request.devices->items[i]);
+  command.resize(command.size() + static_cast<size_t>(request.raidDevices + request.spares - request.devices->count),
+                 "missing");
+  return command;
+}
+
+// Parity that was never written is garbage after the first disk failure, unless the driver works it out anew with every
+// write. Where it doesn't, the array makes its first resync now, in use and with all members counted as in sync.
+int StartFirstResync(const char *mdPath) {
+  const int number = RaidNumber(mdPath);
+  if (number < 0 || TLIBCFileExist(RaidAttribute(number, "disable_force_rcw").c_str())) return 0;
+  for (const auto &[attribute, value] :
+       {std::pair("sync_action", "frozen"), {"resync_start", "0"}, {"sync_action", "resync"}})
+    if (!WriteInto(RaidAttribute(number, attribute), value))
+      return FAIL(kErrStep, "Failed to start the first resync of %s, errno=%m", mdPath);
+  return 0;
+}
+
+}  // namespace
+
+int RAIDCreate(const RAID_CREATE_INFO *request) {
+  if (!request || !IsSound(*request) || !LevelWord(request->level)) return FAIL(kErrBadParameter, "Bad parameters");
+  if (RunMdadm(Command(*request)) < 0) return -1;
+  if (!request->resync && request->level & (RAID_5 | RAID_6) && StartFirstResync(request->path) < 0) {
+    RAIDStop(request->path);
+    return -1;
+  }
+  if (request->resync && request->level == RAID_5 && RAIDEnableRMW(request->path, 1) < 0)
+    FAILED("failed to enable RMW");
+  return 0;
+}

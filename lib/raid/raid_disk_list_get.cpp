@@ -1,0 +1,44 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+namespace {
+
+// A healthy member with one bad sector reads "in_sync,write_error": the words count whole.
+int Status(std::string_view state, bool hasSlot) {
+  const auto words = Split(state, ",\n");
+  const auto has = [&words](const char *word) { return std::find(words.begin(), words.end(), word) != words.end(); };
+  if (has("faulty")) return RAID_DISK_FAULTY;
+  if (has("error")) return RAID_DISK_ERROR;
+  if (has("spare") && !has("in_sync")) return hasSlot ? RAID_DISK_REBUILDING : RAID_DISK_SPARE;
+  return RAID_DISK_IN_SYNC;
+}
+
+RaidDisks ReadMember(const std::string &folder) {
+  const auto state = ReadFirstLine(folder + "/state"), slot = ReadFirstLine(folder + "/slot");
+  if (!state || !slot) return RECORD(kErrRead), nullptr;
+  RaidDisks disk(RAIDDiskListAlloc());
+  if (!disk) return nullptr;
+  CopyText(disk->path, sizeof disk->path, Format("/dev/%s", BaseName(folder) + strlen("dev-")));
+  disk->slot = ParseNumber(*slot).value_or(-1);  // "none"
+  disk->status = Status(*state, disk->slot >= 0);
+  return disk;
+}
+
+}  // namespace
+
+int RAIDDiskListGet(const char *mdPath, RAID_DISK **list) {
+  if (INVALID(!mdPath || !list)) return -1;
+  const int number = RaidNumber(mdPath);
+  if (number < 0) return FAILED("invalide path %s, errno=%m", mdPath);
+  const auto folders = Glob(RaidAttribute(number, "dev-*"));
+  if (!folders) return -1;
+  *list = nullptr;
+  for (const std::string &folder : *folders) {
+    if (RaidDisks disk = ReadMember(folder))
+      RAIDDiskListPush(list, disk.release());
+    else  // it has left the array since
+      FAILED("Failed to create disk info from %s ,errno=0X%X", folder.c_str(), TLIBCErrGet());
+  }
+  return 0;
+}

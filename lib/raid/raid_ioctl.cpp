@@ -1,0 +1,109 @@
+#include "common/common.h"
+
+#include <inttypes.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/sysmacros.h>
+
+#include "raid/raid_internal.h"
+
+namespace {
+
+struct SyncStatus {
+  uint64_t active, done, total;
+};
+
+// Requests of the appliance's own md driver. Other drivers refuse them and tell the same in their attributes.
+#define MD_ARRAY_STATE _IOR(MD_MAJOR, 0x61, int)
+#define MD_SYNC_STATUS _IOR(MD_MAJOR, 0x60, SyncStatus)
+
+int Fail(const char *what) {
+  if (errno == ENODEV) return RECORD(kErrNotFound);  // not running
+  if (errno == EINTR) return RECORD(kErrInterrupted);
+  return FAIL(kErrStep, "Failed to ioctl for %s status, errno=%m", what);
+}
+
+// The attributes of an open array.
+std::string Attribute(int fd, const char *name) {
+  struct stat node;
+  if (fstat(fd, &node) != 0) return {};
+  return Format("/sys/dev/block/%u:%u/md/%s", major(node.st_rdev), minor(node.st_rdev), name);
+}
+
+int Number(int fd) {
+  struct stat node;
+  return fstat(fd, &node) == 0 ? static_cast<int>(minor(node.st_rdev)) : -1;
+}
+
+// The line below the array's in /proc/mdstat: "[==>..]  recovery = 43.5% (26112/59392) finish=0.1min". Counted in KiB.
+std::optional<SyncStatus> ReadProgress(int number) {
+  const std::string text = ReadFile("/proc/mdstat").value_or("");
+  const size_t start = text.find(Format("md%d : ", number));
+  if (start == std::string::npos) return std::nullopt;
+  const std::string array = text.substr(start, text.find("\n\n", start) - start);
+  const size_t numbers = array.find("% (");
+  SyncStatus progress = {1, 0, 0};
+  if (numbers == std::string::npos ||
+      sscanf(array.c_str() + numbers, "%% (%" SCNu64 "/%" SCNu64 ")", &progress.done, &progress.total) != 2)
+    return std::nullopt;
+  return progress;
+}
+
+SyncStatus ReadSyncStatus(int fd) {
+  const auto completed = ReadFirstLine(Attribute(fd, "sync_completed"));  // absent where there is nothing to sync
+  if (!completed || *completed == "none") return {};
+  // One that waits for its turn has no progress yet.
+  return ReadProgress(Number(fd)).value_or(SyncStatus{1, 0, get_component_size(fd) / 2});
+}
+
+}  // namespace
+
+int RAIDIoctlInfo(int fd, mdu_array_info_t *array) {
+  if (INVALID(fd < 0 || !array)) return -1;
+  return ioctl(fd, GET_ARRAY_INFO, array) < 0 ? Fail("raid") : 0;
+}
+
+int RAIDIoctlSize(int fd, uint64_t *bytes) {
+  if (INVALID(fd < 0 || !bytes)) return -1;
+  return ioctl(fd, BLKGETSIZE64, bytes) < 0 ? Fail("raid") : 0;
+}
+
+int RAIDIoctlStatus(int fd, int *status) {
+  if (INVALID(fd < 0 || !status)) return -1;
+  int state;
+  if (ioctl(fd, MD_ARRAY_STATE, &state) == 0) {
+    constexpr int kStatus[] = {RAID_NORMAL, RAID_DEGRADED, RAID_CRASHED};
+    if (state < 0 || state > 2) return FAIL(kErrStep, "unknown raid status, status=%d", state);
+    *status = kStatus[state];
+    return 0;
+  }
+  if (errno != ENOTTY && errno != EINVAL) return Fail("raid");
+  mdu_array_info_t array;
+  if (RAIDIoctlInfo(fd, &array) < 0) return -1;
+  RAID_DISK *list = nullptr;
+  if (RAIDDiskListGet(Format("/dev/md%d", array.md_minor).c_str(), &list) < 0) return -1;
+  const RaidDisks disks(list);
+  if (IsRaidBroken(array.md_minor))
+    *status = RAID_CRASHED;
+  else if (array.level == 10)
+    *status = Raid10Status(array.raid_disks, list);
+  else
+    return RAIDStatusDecide(&array, list, status);
+  return 0;
+}
+
+int RAIDRebuildStatusGet(int fd, RAID_REBUILD *rebuild) {
+  if (INVALID(fd < 0 || !rebuild)) return -1;
+  SyncStatus sync = {};
+  if (ioctl(fd, MD_SYNC_STATUS, &sync) < 0) {
+    if (errno != ENOTTY && errno != EINVAL) return Fail("sync");
+    sync = ReadSyncStatus(fd);
+  }
+  *rebuild = sync.active ? RAID_REBUILD{sync.done ? 1 : 2, sync.done, sync.total} : RAID_REBUILD{};
+  return 0;
+}
+
+uint64_t get_component_size(int fd) {
+  const auto kibibytes = ParseNumber<uint64_t>(ReadFirstLine(Attribute(fd, "component_size")).value_or(""));
+  return kibibytes.value_or(0) * 2;
+}

@@ -1,0 +1,37 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+static int StopPatiently(const char *mdPath) {
+  for (int attempt = 0; attempt < 3; attempt++) {
+    if (attempt > 0) sleep(1);
+    if (RAIDStop(mdPath) == 0) return 0;
+    LOG(LOG_ERR, "Fail to stop [%s], try again", mdPath);
+  }
+  return FAILED("Reach RAID stop retry limit");
+}
+
+int RAIDRemove(const RAID_INFO *info) {
+  if (!info) return FAIL(kErrBadParameter, "Bad parameters");
+  char uuid[64];
+  const bool hasUuid = RAIDUUIDGet(info->path, uuid, sizeof uuid) == 1;
+  if (StopPatiently(info->path) < 0) return -1;
+  if (!hasUuid) return 0;
+  LOG(LOG_ERR, "[Info] clean RAID superblock of %s", info->path);
+  RAIDSBCleanByUUID(nullptr, uuid);
+  return 0;
+}
+
+int RAIDRemoveMultiple(PTLIBSZLIST mdPaths) {
+  if (!mdPaths) return FAIL(kErrBadParameter, "Bad parameters");
+  int result = 0;
+  for (int i = 0; i < mdPaths->count; i++) {
+    const char *path = mdPaths->items[i];
+    RAID_INFO *read = nullptr;
+    const int found = RAIDInfoGet(path, &read);
+    const RaidInfo info(read);
+    if (found == 1) LOG(LOG_ERR, "Remove RAID: %s", path);
+    if (found < 0 || (found == 1 && RAIDRemove(info.get()) < 0)) result = FAILED("Failed to remove RAID: %s", path);
+  }
+  return result;
+}

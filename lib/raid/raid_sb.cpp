@@ -1,0 +1,101 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+namespace {
+
+int Level(std::string_view name) {
+  constexpr std::pair<std::string_view, int> kLevels[] = {{"raid5", RAID_5}, {"raid1", RAID_1},
+                                                          {"raid0", RAID_0}, {"raid10", RAID_10},
+                                                          {"raid6", RAID_6}, {"linear", RAID_LINEAR}};
+  for (const auto &[known, level] : kLevels)
+    if (name == known) return level;
+  return RAID_5;
+}
+
+int ParseVersion(const std::string &value, RAID_SB &sb) {
+  if (sscanf(value.c_str(), "%d.%d", &sb.majorVersion, &sb.minorVersion) == 2) return 0;
+  return FAIL(kErrMalformed, "bad version format: '%s'.", value.c_str());
+}
+
+int ParseRole(const std::string &value, RAID_SB &sb) {
+  if (value.starts_with("spare"))
+    sb.role = -1;
+  else if (sscanf(value.c_str(), "Active device %d", &sb.role) != 1)
+    return FAIL(kErrMalformed, "bad device order format: '%s'.", value.c_str());
+  return 0;
+}
+
+// A line of "mdadm -E".
+int Parse(std::string_view line, RAID_SB &sb) {
+  const size_t colon = line.find(':');
+  if (colon == std::string_view::npos) {  // in the old format the device's own line tells its slot
+    if (line.starts_with("this")) sb.role = atoi(std::string(line.substr(strlen("this"))).c_str());
+    return 0;
+  }
+  const std::string_view key = Trim(line.substr(0, colon));
+  const std::string value(Trim(line.substr(colon + 1)));
+  if (key == "Version") return ParseVersion(value, sb);
+  if (key == "Device Role") return ParseRole(value, sb);
+  if (key == "Array UUID" || key == "UUID")
+    CopyText(sb.uuid, sizeof sb.uuid, Trim(std::string_view(value).substr(0, value.find('('))));
+  else if (key == "Raid Devices")
+    sb.raidDevices = atoi(value.c_str());
+  else if (key == "Raid Level")
+    sb.level = Level(value);
+  else if (key == "Events")
+    sb.events = atoi(value.c_str());
+  else if (key == "Name" || key == "Preferred Minor")  // "nas1:2  (local to host nas1)"
+    CopyText(sb.mdPath, sizeof sb.mdPath, Format("/dev/md%d", atoi(value.c_str() + value.rfind(':') + 1)));
+  return 0;
+}
+
+}  // namespace
+
+int RAIDSBGet(const char *device, RAID_SB *sb) {
+  if (!device || !sb) return FAIL(kErrBadParameter, "Bad parameters");
+  const ToolOutput output = RunForOutput({"/sbin/mdadm", "-E", device});
+  if (output.status < 0) return FAILED("Failed to popen cmd = '/sbin/mdadm -E %s', errno=%m.", device);
+  *sb = {};
+  for (std::string_view line : output.Lines())
+    if (Parse(line, *sb) < 0) return -1;
+  // A partition table makes the tool talk, too: only a UUID is a superblock.
+  return *sb->uuid != '\0';
+}
+
+int RAIDSBPush(RAID_SB_LIST **list, RAID_SB *sb) {
+  if (INVALID(!list || !sb)) return -1;
+  auto *node = static_cast<RAID_SB_LIST *>(calloc(1, sizeof(RAID_SB_LIST)));
+  if (!node) return RECORD(kErrNoMemory);
+  node->sb = sb;
+  RAID_SB_LIST **place = *list ? &(*list)->next : list;
+  node->next = *place;
+  *place = node;
+  return 0;
+}
+
+void RAIDScanFree(RAID_SB_LIST *node) {
+  if (!node) return;
+  free(node->sb);
+  free(node);
+}
+
+void RAIDSBEnumFree(RAID_SB_LIST *list) {
+  while (list) RAIDScanFree(std::exchange(list, list->next));
+}
+
+int RAIDSBEnum(PTLIBSZLIST devices, RAID_SB_LIST **list) {
+  if (!devices || devices->count == 0 || !list) return FAIL(kErrBadParameter, "Bad parameters");
+  RAID_SB_LIST *read = nullptr;
+  int count = 0;
+  for (; count < devices->count; count++) {
+    Heap<RAID_SB> sb(static_cast<RAID_SB *>(calloc(1, sizeof(RAID_SB))));
+    if (!sb || RAIDSBGet(devices->items[count], sb.get()) < 0 || RAIDSBPush(&read, sb.get()) < 0) break;
+    static_cast<void>(sb.release());  // the list's now
+  }
+  if (count == devices->count)
+    *list = read;
+  else
+    RAIDSBEnumFree(read);
+  return count;
+}

@@ -1,0 +1,24 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+int RAIDSBClean(const char *device) {
+  if (!device) return FAIL(kErrBadParameter, "Bad parameters");
+  return RunMdadm({"--zero-superblock", device}) == 0 ? 0 : FAILED("Failed to zero RAID superblock '%s'", device);
+}
+
+int RAIDSBCleanByUUID(void *, const char *uuid) {
+  if (!uuid || !*uuid) return FAIL(kErrBadParameter, "Bad parameters");
+  const auto partitions = ReadFile("/proc/partitions");
+  if (!partitions) return FAIL(kErrOpen, "Failed to do '%s'", "read /proc/partitions");
+  for (std::string_view line : Split(*partitions, "\n")) {
+    const auto fields = Split(line);
+    if (fields.size() != 4 || !fields[3].starts_with("sd")) continue;
+    const std::string device = Format("/dev/%s", std::string(fields[3]).c_str());
+    RAID_SB sb;
+    if (RAIDSBGet(device.c_str(), &sb) != 1 || strcmp(sb.uuid, uuid) != 0) continue;
+    LOG(LOG_ERR, "[Info] Clean RAID superblock on '%s'", device.c_str());
+    if (RAIDSBClean(device.c_str()) < 0) return FAILED("Failed to clean suerblock of '%s'", device.c_str());
+  }
+  return 0;
+}

@@ -1,0 +1,23 @@
+#include "common/common.h"
+
+#include "raid/raid_internal.h"
+
+int RAIDUUIDGet(const char *mdPath, char *uuid, size_t size) {
+  if (INVALID(!mdPath || !uuid || size == 0)) return -1;
+  RAID_INFO *read = nullptr;
+  const int result = RAIDInfoGet(mdPath, &read);
+  const RaidInfo info(read);
+  if (result < 0) return FAILED("Failed to get RAID info [%s], ret = %d", mdPath, result);
+  if (result == 0) return 0;
+  if (!info->disks) return RECORD(kErrNoDisk);
+  // A faulty member may be the first one and no longer answer.
+  for (const bool inSync : {true, false}) {
+    for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
+      RAID_SB sb;
+      if ((disk->status == RAID_DISK_IN_SYNC) != inSync) continue;
+      if (RAIDSBGet(disk->path, &sb) == 1) return CopyText(uuid, size, sb.uuid) ? 1 : RECORD(kErrFailure);
+      LOG(LOG_ERR, "Disk [%s] in RAID [%s] has no RAID superblock, ret=%d", disk->path, mdPath, 0);
+    }
+  }
+  return RECORD(kErrNoDisk);
+}

@@ -1,0 +1,58 @@
+#include "common/common.h"
+
+#include <json-c/json.h>
+
+#include "service/service_internal.h"
+
+namespace {
+
+struct PutJson {
+  void operator()(json_object *object) const { json_object_put(object); }
+};
+using Json = std::unique_ptr<json_object, PutJson>;
+
+constexpr char kOverrides[] = "/usr/tebo/etc/teboservice.override";
+
+Json ReadLayer(const char *folder, const std::string &service) {
+  return Json(json_object_from_file(Format("%s/%s.cfg", folder, service.c_str()).c_str()));
+}
+
+json_object *Get(json_object *object, const char *key) {
+  json_object *value = nullptr;
+  return json_object_object_get_ex(object, key, &value) ? value : nullptr;
+}
+
+void Overlay(std::string &text, json_object *value) {
+  if (json_object_is_type(value, json_type_string)) text = json_object_get_string(value);
+}
+
+void Overlay(std::vector<std::string> &list, json_object *value) {
+  if (!json_object_is_type(value, json_type_array)) return;
+  list.clear();
+  for (size_t i = 0; i < json_object_array_length(value); i++)
+    list.emplace_back(json_object_get_string(json_object_array_get_idx(value, i)));
+}
+
+}  // namespace
+
+ServiceConfig ReadServiceConfig(const std::string &service) {
+  ServiceConfig config;
+  for (const char *folder : {"/usr/tebo/etc/teboservice.d", kOverrides}) {
+    const Json layer = ReadLayer(folder, service);
+    config.known = config.known || layer;
+    Overlay(config.autoStart, Get(layer.get(), "auto_start"));
+    Overlay(config.required, Get(layer.get(), "required_teboservice"));
+    Overlay(config.jobs, Get(Get(layer.get(), "init_job_map"), "upstart"));
+  }
+  return config;
+}
+
+bool WriteAutoStart(const std::string &service, const char *value) {
+  Json layer = ReadLayer(kOverrides, service);
+  if (!layer) layer.reset(json_object_new_object());
+  json_object_object_add(layer.get(), "auto_start", json_object_new_string(value));
+  mkdir(kOverrides, 0755);
+  const int code =
+      ReplaceFile(Format("%s/%s.cfg", kOverrides, service.c_str()), json_object_to_json_string(layer.get()));
+  return code == 0 || FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str()) == 0;
+}

@@ -1,0 +1,52 @@
+#include "common/common.h"
+
+#include <tebosdk/service.h>
+
+#include "service/service_internal.h"
+
+namespace {
+
+bool IsEnabled(const ServiceConfig &config) { return config.autoStart == "yes" || config.autoStart == "pause"; }
+
+int RunJobs(const ServiceConfig &config, const char *action) {
+  for (const std::string &job : config.jobs)
+    if (Run({"/sbin/initctl", action, job}) != 0)
+      return FAIL(kErrCommand, "Failed to %s job [%s]", action, job.c_str());
+  return 0;
+}
+
+// The chain of services that led here keeps two that require each other from going round for ever.
+int Start(const std::string &service, std::vector<std::string> &chain) {
+  if (std::find(chain.begin(), chain.end(), service) != chain.end())
+    return FAIL(kErrServiceLoop, "teboservice: [%s] requires itself", service.c_str());
+  const ServiceConfig config = ReadServiceConfig(service);
+  if (!config.known) return FAIL(kErrOpen, "teboservice: [%s] has no configuration", service.c_str());
+  chain.push_back(service);
+  for (const std::string &required : config.required)
+    if (Start(required, chain) < 0) return -1;
+  chain.pop_back();
+  return RunJobs(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
+}
+
+}  // namespace
+
+int TLIBServiceIsEnabled(const char *service) { return !INVALID(!service) && IsEnabled(ReadServiceConfig(service)); }
+
+int TLIBServiceStart(const char *service, int) {
+  if (INVALID(!service)) return -1;
+  std::vector<std::string> chain;
+  return Start(service, chain);
+}
+
+int TLIBServiceStop(const char *service, int) {
+  if (INVALID(!service)) return -1;
+  const ServiceConfig config = ReadServiceConfig(service);
+  if (!IsEnabled(config)) return 0;
+  return WriteAutoStart(service, "no") ? RunJobs(config, "stop") : -1;
+}
+
+int TLIBServiceRestart(const char *service) {
+  if (INVALID(!service)) return -1;
+  const ServiceConfig config = ReadServiceConfig(service);
+  return config.autoStart == "yes" ? RunJobs(config, "restart") : 0;
+}

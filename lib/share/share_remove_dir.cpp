@@ -1,0 +1,19 @@
+#include "common/common.h"
+
+#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/share.h>
+
+int SHAREIRemoveDir(const char *path, int type) {
+  if (!path || type < 0) return FAIL(kErrBadParameter, "Bad arguments; type = [%d], szPath = [%s]\n", type, path);
+  struct stat status;
+  if (type & 1 || !std::string_view(path).starts_with("/volume") || stat(path, &status) != 0 ||
+      !S_ISDIR(status.st_mode))
+    return 1;
+  const int fileSystem = TEBOGetFSType(path, 0);
+  if (Run({"/bin/rm", "-Rf", path}) != 0)
+    FAIL(kErrWrite, "Failed to remove %s", path);
+  else
+    TEBOEARemove(path, fileSystem, nullptr);
+  return 1;
+}

@@ -1,0 +1,15 @@
+#include "common/common.h"
+
+#include <tebosdk/smart.h>
+
+int SmartIdentifyRead(const char *disk, void *identity) {
+  if (INVALID(!disk || !identity)) return -1;
+  const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
+  if (!fd) return FAIL(kErrOpen, "open device %s fail", disk);
+  const SMART_COMMAND_INTERFACE send = TEBOSmartctlCommandInterfaceGet(disk);
+  if (send(fd.Get(), SMART_CMD_IDENTIFY, identity) != 0 && send(fd.Get(), SMART_CMD_IDENTIFY_PACKET, identity) != 0)
+    return -1;
+  const bool hasChecksum = static_cast<uint8_t *>(identity)[510] == 0xA5;
+  if (hasChecksum && TEBOSmartChecksum(identity) != 0) return FAIL(kErrChecksum, "Read identify failed\n");
+  return 0;
+}

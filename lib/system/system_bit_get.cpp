@@ -1,0 +1,12 @@
+#include "common/common.h"
+
+#include <tebosdk/system.h>
+
+#include "system/system_image.h"
+
+int TEBOSysBitGet(const char *root, const char *platform) {
+  if (!root && !platform) return 32;
+  if (const auto bits = ImageInformation(root, "bits", "bits")) return atoi(bits->c_str());
+  if (!platform) return -1;
+  return BeginsWithOneOf(platform, {"ppc", "powerpc", "88f"}) ? 32 : 64;
+}

@@ -1,0 +1,8 @@
+#include "common/common.h"
+
+#include <tebosdk/system.h>
+
+int TEBOSystemCheckPoweroffFeasibility() {
+  if (TLIBCFileExist("/var/run/meshautoupdate.pid") || TLIBSysIsUpgrade()) return RECORD(kErrUpdate);
+  return TLIBSysCheckSpaceBusy() ? -1 : 0;
+}

@@ -1,0 +1,33 @@
+#include "common/common.h"
+
+#include <tebosdk/system.h>
+
+namespace {
+
+constexpr unsigned int kPackageLock = 0x10000000;
+
+bool IsRecovering() {
+  if (!TLIBCFileExist("/proc/mdstat")) return false;
+  const auto status = ReadFile("/proc/mdstat");
+  if (!status) return RECORD(kErrOpen), true;
+  const auto words = Split(*status);
+  return std::find(words.begin(), words.end(), "recovery") != words.end() && RECORD(kErrRecovery);
+}
+
+bool IsBackingUp() {
+  return Run({"/usr/libexec/power_off/BackupPowerOff.sh"}) != 0 ||
+         Run({"/usr/libexec/power_off/LunBackupPowerOff.sh"}) != 0;
+}
+
+}  // namespace
+
+int TEBOSystemCheckSoftPoweroffFeasibility(PTLIBSZLIST *running) {
+  if (INVALID(!running || !*running)) return -1;
+  const auto push = [running](const char *label) { return TLIBCSzListPush(running, label) >= 0; };
+  if (IsRecovering() && !push("volume:volume_repair_title:Volume recovery")) return -1;
+  const FileLock packages(kPackageLock | TLIBC_LOCK_EXCLUSIVE, 5);  // none is installed during the other checks
+  if (!packages && !push("mainmenu:leaf_packagemanage:Crateyard")) return -1;
+  if (TLIBCFileExist("/tmp/.UpgradePGSQLDatabase") && !push("service:pgsql_upgrade:Database Upgrade Task")) return -1;
+  if (IsBackingUp() && !push("service:backup_task:Backup Task")) return -1;
+  return (*running)->count;
+}

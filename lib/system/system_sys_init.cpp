@@ -1,0 +1,51 @@
+#include "common/common.h"
+
+#include <tebosdk/ha.h>
+#include <tebosdk/hardware.h>
+#include <tebosdk/system.h>
+
+namespace {
+
+constexpr char kUpsFlag[] = "/tmp/ups_safe_shutdown";
+constexpr int kGoingDown = 5;
+
+// The tool goes on by itself: the caller may be one of the processes that it ends.
+void Start(const Arguments &command) {
+  const pid_t pid = TLIBCProcForkChildNoWait();
+  if (pid == 0) {
+    TLIBCFileCloseLock();
+    Run(command);
+    _exit(0);
+  }
+  if (pid < 0) LOG(LOG_ERR, "Failed to start %s, errno=%m", command[0].c_str());
+}
+
+void ShutDownForUps(int mode) {
+  TLIBSystemSafeShutdownSet(0);
+  if (mode == TLIB_SYS_FAST_REBOOT) return LOG(LOG_ERR, "unknown option");
+  const int runlevel = mode == TLIB_SYS_POWEROFF ? 0 : 6;
+  Start({"/sbin/telinit", std::to_string(runlevel)});
+  LOG(LOG_ERR, "System is on safe mode, change runlevel to %d", runlevel);
+}
+
+}  // namespace
+
+void TLIBSysInit(int mode) {
+  if (INVALID(mode < TLIB_SYS_POWEROFF || mode > TLIB_SYS_FAST_REBOOT)) return;
+  const char *request = mode == TLIB_SYS_REBOOT ? "reboot" : "poweroff";
+  TEBOHWExternalControl(0x4003, 0, nullptr);
+  if (TLIBSystemIsSafeShutdown()) return ShutDownForUps(mode);
+  if (TEBOSystemGetBootStep() == kGoingDown) return LOG(LOG_ERR, "System is shutting down, skip %s request.", request);
+  const Fd lock(TLIBSysUpgradeLock());
+  if (!lock) return LOG(LOG_ERR, "Failed to get lock, skip %s request.", request);
+  if (fcntl(lock.Get(), F_SETFD, FD_CLOEXEC) < 0)
+    return LOG(LOG_ERR, "Failed set fd colexec, skip %s request.", request);
+  if (TEBOHAIsRunning()) TEBOHAStop();
+  if (mode == TLIB_SYS_FAST_REBOOT && TLIBCFileTouch("/tmp/.KexecReboot") < 0)
+    LOG(LOG_ERR, "Failed to touch %s", "/tmp/.KexecReboot");
+  Start({mode == TLIB_SYS_POWEROFF ? "/sbin/poweroff" : "/sbin/reboot"});
+}
+
+int TLIBSystemSafeShutdownSet(int on) { return on ? TLIBCFileTouch(kUpsFlag) : unlink(kUpsFlag); }
+
+int TLIBSystemIsSafeShutdown() { return TEBOSystemGetBootStep() == kGoingDown && TLIBCFileExist(kUpsFlag); }

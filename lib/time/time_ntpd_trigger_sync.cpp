@@ -1,0 +1,30 @@
+#include "common/common.h"
+
+#include <tebosdk/time.h>
+
+int IsTimeUp(long seconds, long fraction, long thanSeconds, long thanFraction) {
+  return seconds != thanSeconds ? seconds > thanSeconds : fraction > thanFraction;
+}
+
+int TEBONtpdTriggerSync(int seconds) {
+  constexpr long kPause = 100'000'000, kSecond = 1'000'000'000;
+  TEBONTP ntp;
+  if (TEBONtpGet(&ntp) < 0) return -1;
+  if (!ntp.clientEnabled) return 0;
+  if (TEBONtpSet(&ntp) < 0) return -1;
+  for (timespec waited = {}; seconds < 0 || !IsTimeUp(waited.tv_sec, waited.tv_nsec, seconds, 0);) {
+    TEBONTPDSTATUS status;
+    if (TEBONtpdStatusGet(&status) < 0) return -1;
+    const int isSynchronised = TEBOIsNtpdStatusSync(status.leap);
+    if (isSynchronised < 0) return FAIL(kErrQuery, "Fail to check ntpd sync status");
+    if (isSynchronised) return 0;
+    const timespec pause = {0, kPause};
+    timespec left = {};
+    if (nanosleep(&pause, &left) != 0 && errno != EINTR)
+      return FAIL(kErrStep, "Fail to nanosleep, error code: %d", errno);
+    waited.tv_nsec += kPause - left.tv_nsec;
+    waited.tv_sec += waited.tv_nsec / kSecond;
+    waited.tv_nsec %= kSecond;
+  }
+  return seconds > 0;
+}

@@ -1,0 +1,53 @@
+#include "common/common.h"
+
+#include <sys/time.h>
+#include <tebosdk/time.h>
+
+#include "time/time_zone_internal.h"
+
+namespace {
+
+// The compiled file of a zone that is offered to users. Its name is no way into other folders, and links lead nowhere.
+std::optional<std::string> ReadZone(const std::string &zone) {
+  const std::string path = Format("%s/%s", kZones, zone.c_str());
+  if (!KeyValue(kZoneDescriptions, zone.c_str()) || strstr(zone.c_str(), "..")) return std::nullopt;
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
+  struct stat status;
+  if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  return ReadAll(file.Get());
+}
+
+// Often a link into the zones of the whole system, which stay as they are.
+int Install(const char *path, std::string_view text) { return ReplaceFile(path, text, 0644, Links::kReplace); }
+
+void TellKernel() {
+  tzset();
+  const struct timezone offset = {static_cast<int>(timezone / 60), 0};
+  settimeofday(nullptr, &offset);
+}
+
+}  // namespace
+
+int TEBOZoneSet(const char *zone) {
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL(kErrLock, "lock file failed");
+  if (!zone) return FAIL(kErrBadParameter, "szZone input null");
+  const std::string name = strcmp(zone, "Kwajalein") == 0 ? "Fiji" : zone;
+  const auto compiled = ReadZone(name);
+  if (!compiled) return FAIL(kErrBadParameter, "stat [%s/%s] failed", kZones, name.c_str());
+  if (Install("/etc/localtime", *compiled)) return FAIL(kErrStep, "Failed to write /etc/localtime, errno=%m");
+
+  if (TLIBCFileSetKeyValue(kSettings, "timezone", name.c_str(), "%s=\"%s\"\n") != 1)
+    LOG(LOG_ERR, "set key value failed for timezone [%s]", name.c_str());
+  const auto shortZone = KeyValue(kShortZones, name.c_str());
+  if (!shortZone)
+    LOG(LOG_ERR, "Failed to get the short zone [%s] from [%s]", name.c_str(), kShortZones);
+  else if (Install("/etc/TZ", *shortZone + "\n"))
+    LOG(LOG_ERR, "Failed to write /etc/TZ, errno=%m");
+
+  const char *utc = daylight == 1 ? "true" : "false";  // of the zone that was in force until now
+  if (ReplaceFile(kClock, Format("ZONE=Timezone/%s\nUTC=%s\nARC=false\n", name.c_str(), utc)))
+    return FAIL(kErrWrite, "Failed to write %s, errno=%m", kClock);
+  TellKernel();
+  return 1;
+}

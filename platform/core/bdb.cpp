@@ -1,0 +1,190 @@
+#include "bdb_file.h"
+
+namespace {
+
+enum { kGet, kSet, kDelete, kNext, kLast, kSetSource, kSources, kStatements };
+
+constexpr const char *kSql[kStatements] = {
+    "SELECT value FROM records WHERE key = ?1",
+    "INSERT INTO records VALUES (?1, ?2) ON CONFLICT (key) DO UPDATE SET value = excluded.value",
+    "DELETE FROM records WHERE key = ?1",
+    "SELECT key, value FROM records WHERE key > ?1 ORDER BY key LIMIT 1",
+    "SELECT key, value FROM records ORDER BY key DESC LIMIT 1",
+    "REPLACE INTO sources VALUES (?1, ?2)",
+    "SELECT path, modified FROM sources",
+};
+
+// Two tables and their root page: never less than the 8192 bytes below which a file counts as damaged.
+constexpr char kSchema[] =
+    "BEGIN IMMEDIATE;"
+    "CREATE TABLE IF NOT EXISTS records (key BLOB PRIMARY KEY, value BLOB NOT NULL) WITHOUT ROWID;"
+    "CREATE TABLE IF NOT EXISTS sources (path TEXT PRIMARY KEY, modified INTEGER NOT NULL) WITHOUT ROWID;"
+    "COMMIT";
+
+struct Finalize {
+  void operator()(sqlite3_stmt *statement) const { sqlite3_finalize(statement); }
+};
+
+}  // namespace
+
+struct TLIBBDB {
+  Sqlite sqlite;
+  std::unique_ptr<sqlite3_stmt, Finalize> statements[kStatements];  // each prepared when it is first needed
+  int cursor = TLIBC_BDB_FIRST;
+  std::string position;  // the key that the cursor read last: records may come and go between its reads
+};
+
+namespace {
+
+sqlite3_stmt *Prepare(PTLIBCBDB db, int which) {
+  auto &kept = db->statements[which];
+  if (!kept) {
+    sqlite3_stmt *statement = nullptr;
+    sqlite3_prepare_v3(db->sqlite.get(), kSql[which], -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+    kept.reset(statement);
+  }
+  return kept.get();
+}
+
+// One run of a statement. No lock outlives it.
+class Query {
+ public:
+  Query(PTLIBCBDB db, int which) : statement_(Prepare(db, which)) {}
+  ~Query() { sqlite3_reset(statement_); }
+  Query(const Query &) = delete;
+  Query &operator=(const Query &) = delete;
+
+  void Bind(int parameter, const void *bytes, int length) {
+    sqlite3_bind_blob(statement_, parameter, bytes, length, SQLITE_STATIC);
+  }
+  void Bind(int parameter, const char *text) { sqlite3_bind_text(statement_, parameter, text, -1, SQLITE_STATIC); }
+  void Bind(int parameter, int64_t number) { sqlite3_bind_int64(statement_, parameter, number); }
+  int Step() { return sqlite3_step(statement_); }
+
+  const char *Text(int column) { return reinterpret_cast<const char *>(sqlite3_column_text(statement_, column)); }
+  int64_t Number(int column) { return sqlite3_column_int64(statement_, column); }
+  // Copies a column into a heap buffer, with a NUL behind it for those who take it for a text.
+  int Give(int column, void **buffer, int *length) {
+    const void *bytes = sqlite3_column_blob(statement_, column);
+    const int size = sqlite3_column_bytes(statement_, column);
+    auto *grown = static_cast<char *>(realloc(*buffer, static_cast<size_t>(size) + 1));
+    if (!grown) return FAIL(TLIBC_ERR_NO_MEMORY);
+    if (size > 0) memcpy(grown, bytes, static_cast<size_t>(size));
+    grown[size] = '\0';
+    *buffer = grown;
+    *length = size;
+    return 0;
+  }
+
+ private:
+  sqlite3_stmt *statement_;
+};
+
+bool IsKey(const void *key, int length) { return key && length > 0; }
+
+// Time stamps are only compared for equality.
+int64_t ModifyTime(const char *path) {
+  struct stat status;
+  return stat(path, &status) == 0 ? status.st_mtim.tv_sec * INT64_C(1000000000) + status.st_mtim.tv_nsec : 0;
+}
+
+int SetSource(PTLIBCBDB db, const char *path, int64_t modified) {
+  Query query(db, kSetSource);
+  query.Bind(1, path);
+  query.Bind(2, modified);
+  return query.Step() == SQLITE_DONE ? 0 : FAIL(TLIBC_ERR_WRITE);
+}
+
+}  // namespace
+
+PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
+  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  // In /tmp everybody may leave files and links, and what is kept there is for nobody else.
+  const bool temporary = std::string_view(path).starts_with("/tmp/");
+  Fd fd = Open(path, flags | (temporary ? O_NOFOLLOW : 0), temporary ? 0600 : 0644);
+  struct stat status;
+  if (!fd || fstat(fd.Get(), &status) != 0 || (temporary && status.st_uid != 0 && status.st_uid != geteuid()))
+    return FAIL(TLIBC_ERR_OPEN), nullptr;
+  auto db = std::make_unique<TLIBBDB>();
+  db->sqlite = OpenSqlite(std::move(fd), (flags & O_ACCMODE) != O_RDONLY, !temporary);
+  if (db->sqlite && (flags & O_CREAT)) sqlite3_exec(db->sqlite.get(), kSchema, nullptr, nullptr, nullptr);
+  if (!db->sqlite || !Prepare(db.get(), kGet)) return FAIL(TLIBC_ERR_OPEN), nullptr;  // that file is no database
+  return db.release();
+}
+
+int TLIBCBdbClose(PTLIBCBDB db) {
+  if (!db) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  delete db;
+  return 0;
+}
+
+void TLIBCBdbFree(void *buffer) { free(buffer); }
+
+int TLIBCBdbGet(PTLIBCBDB db, const void *key, int keyLength, void **value, int *valueLength) {
+  if (!db || !IsKey(key, keyLength) || !value || !valueLength) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  Query query(db, kGet);
+  query.Bind(1, key, keyLength);
+  const int step = query.Step();
+  if (step != SQLITE_ROW) return FAIL(step == SQLITE_DONE ? TLIBC_ERR_KEY_ABSENT : TLIBC_ERR_READ);
+  void *fresh = nullptr;
+  if (query.Give(0, &fresh, valueLength) < 0) return -1;
+  *value = fresh;
+  return 0;
+}
+
+int TLIBCBdbSet(PTLIBCBDB db, const void *key, int keyLength, const void *value, int valueLength) {
+  if (!db || !IsKey(key, keyLength) || !value || valueLength < 0) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  Query query(db, kSet);
+  query.Bind(1, key, keyLength);
+  query.Bind(2, value, valueLength);
+  return query.Step() == SQLITE_DONE ? 0 : FAIL(TLIBC_ERR_WRITE);
+}
+
+int TLIBCBdbDelete(PTLIBCBDB db, const void *key, int keyLength) {
+  if (!db || !IsKey(key, keyLength)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  Query query(db, kDelete);
+  query.Bind(1, key, keyLength);
+  if (query.Step() != SQLITE_DONE) return FAIL(TLIBC_ERR_WRITE);
+  return sqlite3_changes(db->sqlite.get()) > 0 ? 0 : FAIL(TLIBC_ERR_KEY_ABSENT);
+}
+
+int TLIBCBdbCursorSetType(PTLIBCBDB db, int type) {
+  if (!db || type < TLIBC_BDB_FIRST || type > TLIBC_BDB_NEXT) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  db->cursor = type;
+  return 0;
+}
+
+int TLIBCBdbCursorGet(PTLIBCBDB db, int, void **key, int *keyLength, void **value, int *valueLength) {
+  if (!db || !key || !keyLength || !value || !valueLength) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (db->cursor == TLIBC_BDB_FIRST) db->position.clear();
+  Query query(db, db->cursor == TLIBC_BDB_LAST ? kLast : kNext);
+  if (db->cursor != TLIBC_BDB_LAST) query.Bind(1, db->position.data(), static_cast<int>(db->position.size()));
+  const int step = query.Step();
+  if (step != SQLITE_ROW) return FAIL(step == SQLITE_DONE ? TLIBC_ERR_DATABASE_END : TLIBC_ERR_READ);
+  if (query.Give(0, key, keyLength) < 0 || query.Give(1, value, valueLength) < 0) return -1;
+  db->position.assign(static_cast<char *>(*key), static_cast<size_t>(*keyLength));
+  db->cursor = TLIBC_BDB_NEXT;
+  return 0;
+}
+
+int TLIBCBdbConfSyncTimeSet(PTLIBCBDB db, time_t modified) {
+  return db ? SetSource(db, "", modified) : FAIL(TLIBC_ERR_BAD_PARAMETER);
+}
+
+int TLIBCBdbFileSyncTimeSet(PTLIBCBDB db, const char *path) {
+  if (!db || !path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  return SetSource(db, path, ModifyTime(path));
+}
+
+int TLIBCBdbIsNeedToRebuild(PTLIBCBDB db, time_t modified) {
+  if (!db) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  Query query(db, kSources);
+  bool known = false;
+  int step;
+  while ((step = query.Step()) == SQLITE_ROW) {
+    const char *path = query.Text(0);
+    if (query.Number(1) != (*path ? ModifyTime(path) : modified)) return 1;
+    known = known || !*path;
+  }
+  return step == SQLITE_DONE ? !known : FAIL(TLIBC_ERR_READ);
+}

@@ -1,0 +1,251 @@
+#include "bdb_file.h"
+
+#include <new>
+
+namespace {
+
+constexpr int kPage = 4096;
+
+struct Page {
+  int64_t place;  // in the file
+  char bytes[kPage];
+};
+
+struct DatabaseFile : sqlite3_file {
+  Fd fd;
+  bool writable, durable;
+  bool locked = false;
+  // While it is locked:
+  char header[100] = {};           // what the database begins with
+  int64_t size = 0;                // of the database: a log may follow it in the file
+  std::vector<Page> changed = {};  // by the running change, and not in their places yet
+};
+
+DatabaseFile &Of(sqlite3_file *file) { return *static_cast<DatabaseFile *>(file); }
+
+Page *FindChanged(DatabaseFile &file, int64_t place) {
+  for (Page &page : file.changed)
+    if (page.place == place) return &page;
+  return nullptr;
+}
+
+int64_t SizeIn(const char *header) {
+  int64_t pages = 0;
+  for (int i = 28; i < 32; i++) pages = pages << 8 | static_cast<unsigned char>(header[i]);
+  return pages * kPage;
+}
+
+bool ReadHeader(DatabaseFile &file) {
+  const Page *first = FindChanged(file, 0);
+  memset(file.header, 0, sizeof file.header);  // of an empty file
+  if (first) memcpy(file.header, first->bytes, sizeof file.header);
+  if (!first && pread(file.fd.Get(), file.header, sizeof file.header, 0) < 0) return false;
+  file.size = SizeIn(file.header);
+  return true;
+}
+
+bool Sync(const DatabaseFile &file) { return !file.durable || fdatasync(file.fd.Get()) == 0; }
+
+// Pages that change together are first written as a log behind the database, with this mark as the last bytes of the file.
+// Then they go to their places, and the log is cut off. Whoever finds a whole log finishes what its writer was killed at.
+// Without a mark the length of a file is a multiple of the page size.
+struct Mark {
+  int64_t start;
+  uint64_t sum;
+};
+
+uint64_t Sum(std::string_view log) {
+  uint64_t sum = 1;
+  for (uint64_t word; log.size() >= sizeof word; log.remove_prefix(sizeof word)) {
+    memcpy(&word, log.data(), sizeof word);
+    sum = (sum ^ word) * 0x9E3779B97F4A7C15;
+    sum ^= sum >> 32;
+  }
+  return sum;
+}
+
+bool WriteLog(const DatabaseFile &file) {
+  const int fd = file.fd.Get();
+  const int64_t oldSize = SizeIn(file.header);
+  // A killed writer may have left a part of a log. And once this one stands, nothing must fail for want of room.
+  if (ftruncate(fd, oldSize) != 0) return false;
+  if (file.size > oldSize && fallocate(fd, FALLOC_FL_KEEP_SIZE, oldSize, file.size - oldSize) != 0 &&
+      errno != EOPNOTSUPP)
+    return false;
+  std::string log(reinterpret_cast<const char *>(file.changed.data()), file.changed.size() * sizeof(Page));
+  log.resize((log.size() + kPage - 1) / kPage * kPage);
+  const Mark mark = {file.size, Sum(log)};
+  log.append(reinterpret_cast<const char *>(&mark), sizeof mark);
+  return pwrite(fd, log.data(), log.size(), file.size) == static_cast<ssize_t>(log.size()) && Sync(file);
+}
+
+// Takes the pages of a whole log, if the file ends in one, as if they had just been changed.
+bool ReadLog(DatabaseFile &file, int64_t fileSize) {
+  Mark mark;
+  const int64_t end = fileSize - static_cast<int64_t>(sizeof mark);
+  if (end % kPage != 0 || pread(file.fd.Get(), &mark, sizeof mark, end) != sizeof mark) return false;
+  if (mark.start < 0 || mark.start >= end) return false;
+  std::string log(static_cast<size_t>(end - mark.start), '\0');
+  if (pread(file.fd.Get(), log.data(), log.size(), mark.start) != end - mark.start || Sum(log) != mark.sum)
+    return false;
+  file.changed.resize(log.size() / sizeof(Page));
+  memcpy(file.changed.data(), log.data(), file.changed.size() * sizeof(Page));
+  return true;
+}
+
+bool PutPages(DatabaseFile &file) {
+  for (const Page &page : file.changed)
+    if (pwrite(file.fd.Get(), page.bytes, kPage, page.place) != kPage) return false;
+  ReadHeader(file);
+  file.changed.clear();
+  return true;
+}
+
+bool PutLoggedPages(DatabaseFile &file) {
+  return PutPages(file) && Sync(file) && ftruncate(file.fd.Get(), file.size) == 0;
+}
+
+int Commit(DatabaseFile &file) {
+  if (file.changed.empty()) return SQLITE_OK;
+  // Mostly only one page changes, and in the first one the counter that tells others to read anew. If that goes first, no
+  // log is needed.
+  const Page &first = file.changed[0];
+  if (!file.durable && file.changed.size() == 2 && first.place == 0 &&
+      memcmp(first.bytes + 28, file.header + 28, 64) == 0)
+    return PutPages(file) ? SQLITE_OK : SQLITE_IOERR_WRITE;
+  if (!WriteLog(file)) return ftruncate(file.fd.Get(), SizeIn(file.header)) == 0 ? SQLITE_FULL : SQLITE_IOERR_TRUNCATE;
+  return PutLoggedPages(file) ? SQLITE_OK : SQLITE_IOERR_WRITE;
+}
+
+// ---- What SQLite calls ----
+
+int Close(sqlite3_file *file) {
+  Of(file).~DatabaseFile();
+  return SQLITE_OK;
+}
+
+int Read(sqlite3_file *base, void *buffer, int length, sqlite3_int64 offset) {
+  DatabaseFile &file = Of(base);
+  const auto size = static_cast<size_t>(length);
+  const char *known = nullptr;
+  if (const Page *page = FindChanged(file, offset / kPage * kPage))
+    known = page->bytes + offset % kPage;
+  else if (file.locked && offset + length <= static_cast<int>(sizeof file.header))
+    known = file.header + offset;
+  if (known) return memcpy(buffer, known, size), SQLITE_OK;
+  const ssize_t count = pread(file.fd.Get(), buffer, size, offset);
+  if (count < 0) return SQLITE_IOERR_READ;
+  memset(static_cast<char *>(buffer) + count, 0, size - static_cast<size_t>(count));
+  return count == length ? SQLITE_OK : SQLITE_IOERR_SHORT_READ;
+}
+
+int Write(sqlite3_file *base, const void *bytes, int length, sqlite3_int64 place) {
+  DatabaseFile &file = Of(base);
+  if (length != kPage) return SQLITE_IOERR_WRITE;
+  Page *page = FindChanged(file, place);
+  if (!page) page = &file.changed.emplace_back();
+  page->place = place;
+  memcpy(page->bytes, bytes, kPage);
+  file.size = std::max<int64_t>(file.size, place + kPage);
+  return SQLITE_OK;
+}
+
+int GetSize(sqlite3_file *file, sqlite3_int64 *size) {
+  *size = Of(file).size;
+  return SQLITE_OK;
+}
+
+int Unlock(sqlite3_file *base, int level) {
+  DatabaseFile &file = Of(base);
+  if (level != SQLITE_LOCK_NONE || !file.locked) return SQLITE_OK;
+  file.changed.clear();
+  file.locked = false;
+  struct flock lock {};
+  lock.l_type = F_UNLCK;
+  return fcntl(file.fd.Get(), F_SETLK, &lock) == 0 ? SQLITE_OK : SQLITE_IOERR_UNLOCK;
+}
+
+// One lock for a whole call, which takes some microseconds. It belongs to the process, whose calls follow one another.
+int Lock(sqlite3_file *base, int) {
+  DatabaseFile &file = Of(base);
+  if (file.locked) return SQLITE_OK;
+  struct flock lock {};
+  lock.l_type = file.writable ? F_WRLCK : F_RDLCK;
+  if (fcntl(file.fd.Get(), F_SETLK, &lock) != 0)
+    return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK;
+  file.locked = true;
+  struct stat status;
+  // Who may not write reads the pages of a log that was left as if they were in their places.
+  if (fstat(file.fd.Get(), &status) == 0 &&
+      (!ReadLog(file, status.st_size) || !file.writable || PutLoggedPages(file)) && ReadHeader(file))
+    return SQLITE_OK;
+  Unlock(base, SQLITE_LOCK_NONE);
+  return SQLITE_IOERR;
+}
+
+int Control(sqlite3_file *file, int what, void *) {
+  return what == SQLITE_FCNTL_SYNC ? Commit(Of(file)) : SQLITE_NOTFOUND;  // it follows the last page of a change
+}
+
+struct {
+  Fd fd;
+  bool writable, durable;
+} opening;  // on its way from OpenSqlite to OpenFile
+
+int OpenFile(sqlite3_vfs *, const char *, sqlite3_file *file, int flags, int *opened) {
+  static const sqlite3_io_methods methods = [] {
+    sqlite3_io_methods own{};
+    own.iVersion = 1;
+    own.xClose = Close;
+    own.xRead = Read;
+    own.xWrite = Write;
+    own.xTruncate = [](sqlite3_file *, sqlite3_int64) { return SQLITE_OK; };  // a database never shrinks
+    own.xSync = [](sqlite3_file *, int) { return SQLITE_OK; };                // Commit has done it
+    own.xFileSize = GetSize;
+    own.xLock = Lock;
+    own.xUnlock = Unlock;
+    own.xCheckReservedLock = [](sqlite3_file *, int *reserved) { return *reserved = 0; };
+    own.xFileControl = Control;
+    own.xSectorSize = [](sqlite3_file *) { return kPage; };
+    own.xDeviceCharacteristics = [](sqlite3_file *) { return 0; };
+    return own;
+  }();
+  file->pMethods = nullptr;
+  if (!(flags & SQLITE_OPEN_MAIN_DB)) return SQLITE_CANTOPEN;
+  new (file) DatabaseFile{{&methods}, std::move(opening.fd), opening.writable, opening.durable};
+  *opened = flags;
+  return SQLITE_OK;
+}
+
+// Its name, under which SQLite finds it.
+const char *FileSystem() {
+  static sqlite3_vfs own;
+  if (own.zName) return own.zName;
+  own = *sqlite3_vfs_find(nullptr);
+  own.zName = "single-file";
+  own.szOsFile = sizeof(DatabaseFile);
+  own.xOpen = OpenFile;
+  own.xAccess = [](sqlite3_vfs *, const char *, int, int *exists) { return *exists = 0; };  // no journal
+  own.xFullPathname = [](sqlite3_vfs *, const char *name, int size, char *path) {
+    return CopyText(path, static_cast<size_t>(size), name) ? SQLITE_OK : SQLITE_CANTOPEN;
+  };
+  sqlite3_vfs_register(&own, 0);
+  return own.zName;
+}
+
+}  // namespace
+
+Sqlite OpenSqlite(Fd fd, bool writable, bool durable) {
+  opening = {std::move(fd), writable, durable};
+  sqlite3 *sqlite = nullptr;
+  const int flags = SQLITE_OPEN_NOMUTEX | (writable ? SQLITE_OPEN_READWRITE : SQLITE_OPEN_READONLY);
+  const int result = sqlite3_open_v2("database", &sqlite, flags, FileSystem());
+  Sqlite owner(sqlite);
+  if (result != SQLITE_OK) return nullptr;
+  // Nobody holds the lock for long, unless he has been stopped.
+  sqlite3_busy_handler(
+      sqlite, [](void *, int times) -> int { return usleep(200), times < 50000; }, nullptr);
+  // A change that fails leaves nothing to undo in the file.
+  sqlite3_exec(sqlite, "PRAGMA page_size = 4096; PRAGMA journal_mode = OFF", nullptr, nullptr, nullptr);
+  return owner;
+}

@@ -1,0 +1,19 @@
+// How SQLite reaches the file of a key/value database.
+#pragma once
+
+#include <sqlite3.h>
+
+#include "core_internal.h"
+
+struct CloseSqlite {
+  void operator()(sqlite3 *sqlite) const { sqlite3_close(sqlite); }
+};
+using Sqlite = std::unique_ptr<sqlite3, CloseSqlite>;
+
+// Opens the database in a file. Changes are whole, whenever their writer dies; durable ones also survive a power failure.
+//
+// SQLite's own way puts a journal beside the file. In /tmp, where everybody can leave one, it would have to be trusted; a
+// process that has given up its rights since it opened the file could not make it; and when a database is replaced while
+// others have the old one open, it would be taken for the new one's. Here a change needs nothing but the file itself, and
+// a fifth of the system calls.
+Sqlite OpenSqlite(Fd fd, bool writable, bool durable);

@@ -1,0 +1,74 @@
+#include <termios.h>
+
+#include "textfile.h"
+
+namespace {
+
+// What the model's settings say of a key. A fact that they lack is no failure.
+std::string Fact(const char *key) {
+  const std::string settings = ReadFile("/etc.defaults/teboinfo.conf").value_or("");
+  return std::string(FindValue(settings, key).value_or(""));
+}
+
+int Number(const char *key, int otherwise) { return ParseNumber(Fact(key)).value_or(otherwise); }
+
+}  // namespace
+
+int TLIBCSupportGet(const char *key) {
+  if (!key || !*key) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  return strcasecmp(Fact(key).c_str(), "yes") == 0;
+}
+
+int TLIBCSupportRAID() { return TLIBCSupportGet("supportraid"); }
+int TLIBCSupportRAIDGroup() { return TLIBCSupportGet("supportraidgroup"); }
+int TLIBCSupportSAS() { return TLIBCSupportGet("supportsas"); }
+int TLIBCSupportDualhead() { return TLIBCSupportGet("supportdualhead"); }
+int TLIBCSupportUart2() { return TLIBCSupportGet("supportuart2"); }
+int TLIBCIsJackBrick() { return TLIBCSupportGet("supportusbline"); }
+int TLIBCIsRouterOS() { return TLIBCSupportGet("supportrouteros"); }
+
+int TLIBCMaxDiskGet() { return Number("maxdisks", 1); }
+int TLIBCMaxSysRaidDiskGet() { return Number("maxsysraiddisks", 0); }
+int TLIBCMaxConnectionGet() {
+  const int connections = Number("maxconnections", 0);
+  return connections < 1 ? 32 : connections;
+}
+
+// The front panel speaks 9600 8N1.
+int TLIBCConfigUart2(int fd) {
+  termios line{};
+  if (tcgetattr(fd, &line) != 0) return FAIL(TLIBC_ERR_FAILURE);
+  cfmakeraw(&line);
+  line.c_cflag &= ~(CSTOPB | CRTSCTS);
+  line.c_cflag |= CREAD | CLOCAL;
+  cfsetspeed(&line, B9600);
+  return tcsetattr(fd, TCSANOW, &line) == 0 ? 0 : FAIL(TLIBC_ERR_FAILURE);
+}
+
+int TLIBCModuleIsLoad(const char *module) {
+  if (!module || !*module) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  const auto modules = ReadFile("/proc/modules");
+  if (!modules) return FAIL(TLIBC_ERR_OPEN);
+  for (const std::string_view line : Split(*modules, "\n"))
+    if (line.substr(0, line.find(' ')) == module) return 1;
+  return 0;
+}
+
+// The status tool writes a line for each open share: process, start time, user, address, share.
+int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
+  if (!names || !pids || !*pids) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  constexpr char kStatusTool[] = "/usr/bin/smbstatus";
+  if (!TLIBCFileExist(kStatusTool)) return 0;
+  FILE *output = TLIBCPopen(kStatusTool, "-S", nullptr);
+  if (!output) return -1;
+  const auto text = ReadAll(fileno(output));
+  TLIBCPclose(output);
+  if (!text) return FAIL(TLIBC_ERR_READ);
+  for (const std::string_view line : Split(*text, "\n")) {
+    const auto fields = Split(line, "\t");
+    if (fields.size() < 5 || !TLIBCSzHashGetValue(names, std::string(fields[2]).c_str())) continue;
+    const std::string pid(fields[0]);
+    if (TLIBCSzListFind(*pids, pid.c_str()) < 0 && TLIBCSzListPush(pids, pid.c_str()) < 0) return -1;
+  }
+  return 0;
+}

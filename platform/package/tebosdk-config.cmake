@@ -1,0 +1,12 @@
+# find_package(tebosdk) gives the target tebosdk::tebosdk.
+set(tebosdk_VERSION @VERSION@)
+get_filename_component(tebosdk_prefix "${CMAKE_CURRENT_LIST_DIR}/../../.." ABSOLUTE)
+if(NOT TARGET tebosdk::tebosdk)
+  foreach(name tebocore tebosdk)
+    add_library(tebosdk::${name} SHARED IMPORTED)
+    set_target_properties(tebosdk::${name} PROPERTIES
+      IMPORTED_LOCATION "${tebosdk_prefix}/lib/lib${name}.so"
+      INTERFACE_INCLUDE_DIRECTORIES "${tebosdk_prefix}/include")
+  endforeach()
+  set_property(TARGET tebosdk::tebosdk PROPERTY INTERFACE_LINK_LIBRARIES tebosdk::tebocore)
+endif()

@@ -1,0 +1,61 @@
+#include "tests/copy/copy_test.h"
+
+namespace {
+
+void MakeShare() {
+  MountNew("ext4", "/volume1");
+  MountNew("ext4", "/volume2");
+  Shell(
+      "cd /volume1 && mkdir -p web/sub @eaDir && echo page > web/index && echo more > web/sub/page && echo icon > "
+      "@eaDir/web@TeboResource && mkdir -p /volume2/web /volume2/@tmp/other && echo stale > /volume2/web/old");
+}
+
+std::string Files(const char *folder) { return Shell(Format("cd %s && find . -type f | sort | tr '\\n' ' '", folder)); }
+
+}  // namespace
+
+TEST("a share moves to another volume with its metadata, and others' copies stay") {
+  MakeShare();
+  const TEBOCopyArgs options = {.move = 1, .keepOwner = 1};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web/", 1, &options), 0);
+  EQUAL(Files("/volume1"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
+  EQUAL(Files("/volume2"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
+  EQUAL(Shell("ls /volume1; ls /volume2/@tmp; stat -c %a /volume2/web"), "lost+found\nother\n777\n");
+  EQUAL(TEBOCopyDirToExternal("/volume2/web", "/volume2/../volume2/web", 0, &options), 0);
+  EQUAL(Text("/volume2/web/index"), "page\n");
+}
+
+TEST("a share that did not arrive whole stays where it is") {
+  static int cancelled;
+  const struct {
+    const char *prepare;
+    int cancelled, result;
+    const char *left, *arrived;
+  } cases[] = {
+      // No room; nothing of it takes the new place.
+      {"fallocate -l 700M /volume1/web/large 2> /dev/null || head -c 500M /dev/zero > /volume1/web/large; "
+       "fallocate -l 200M /volume2/full",
+       0, -1, "./index ./large ./sub/page ", "./old "},
+      {"true", 1, 0, "./index ./sub/page ", "./old "},
+      {"touch /volume1/web/._index", 0, 0, "./._index ./index ./sub/page ", "./index ./sub/page "},
+  };
+  for (const auto &each : cases) {
+    if (fork() == 0) {
+      CHECK(unshare(0) == 0);
+      MakeShare();
+      Shell(each.prepare);
+      cancelled = each.cancelled;
+      const TEBOCopyArgs options = {.cancelled = [] { return cancelled; }};
+      EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), each.result);
+      EQUAL(Files("/volume1/web"), each.left);
+      EQUAL(Files("/volume2/web"), each.arrived);
+      EQUAL(Shell("ls /volume2/@tmp"), "other\n");
+      Shell("umount /volume1 /volume2");
+      _exit(0);
+    }
+    int status;
+    wait(&status);
+    EQUAL(status, 0);
+  }
+}

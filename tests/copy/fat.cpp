@@ -1,0 +1,58 @@
+#include "tests/copy/copy_test.h"
+
+KERNEL_TEST("FAT gets what it can hold, and a move keeps the rest") {
+  Shell("modprobe -a loop vfat");
+  MountNew("vfat", "/tmp/fat", "100M");
+  MountNew("ext4", "/tmp/ext4");
+  Shell(
+      "cd /tmp/ext4 && mkdir -p plain/sub odd && head -c 3M /dev/urandom > plain/large && echo a > plain/sub/a.txt && "
+      "touch -d '2001-02-03 04:05:06' plain/sub/a.txt && touch plain/empty && chmod 0444 plain/empty");
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/plain", "/tmp/fat/copy", &kKeepAll), 0);
+  Shell("cp -a /tmp/ext4/plain /tmp/fat/expected");
+  CheckSameTree("/tmp/fat/copy", "/tmp/fat/expected");
+
+  Shell(
+      "cd /tmp/ext4/odd && echo 1 > 'a:b?' && echo 2 > readme && echo 3 > README && ln -s readme link && mkdir 'c|d' "
+      "&& "
+      "echo 4 > 'c|d/e'");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/odd", "/tmp/fat/odd", &options), -1);
+  EQUAL(Shell("cd /tmp/fat/odd && cat a-b- c-d/e && cat readme /tmp/ext4/odd/[rR]* | sort"), "1\n4\n2\n3\n");
+  EQUAL(Shell("cd /tmp/ext4/odd && ls | wc -l && readlink link"), "2\nreadme\n");
+
+  // Within the file system a name is made safe, too, and what belongs to a file goes with it.
+  Shell("cd /tmp/fat && echo icon > copy/sub/._a.txt");
+  EQUAL(TEBOFileCopy("/tmp/fat/copy/sub/a.txt", "/tmp/fat/new:name", &options), 0);
+  EQUAL(Shell("cd /tmp/fat && cat new-name ._new-name && ls copy/sub"), "a\nicon\n");
+}
+
+KERNEL_TEST("a file above 4 GiB is refused by FAT before anything is written") {
+  Shell("modprobe -a loop vfat");
+  MountNew("vfat", "/tmp/fat", "100M");
+  Shell("truncate -s 4294967297 /tmp/large && truncate -s 4294967296 /tmp/limit && echo old > /tmp/fat/a");
+  TEBOCopyArgs options{};
+  options.overwrite = 1;
+  EQUAL(TEBOFileCopy("/tmp/large", "/tmp/fat/a", &options), -1);
+  EQUAL(TLIBCErrGet(), 0xA400);
+  EQUAL(TEBOFileCopy("/tmp/limit", "/tmp/fat/a", &options), -1);
+  EQUAL(TLIBCErrGet(), 0x2900);
+  EQUAL(Shell("ls -A /tmp/fat && cat /tmp/fat/a"), "a\nold\n");
+}
+
+KERNEL_TEST("a file killed at any system call is the old one or the new one on FAT, too") {
+  Shell("modprobe -a loop vfat");
+  MountNew("vfat", "/tmp/fat", "100M");
+  const std::string text(100000, 'x');
+  Put("/tmp/source", text);
+  Put("/tmp/fat/a", "old");
+  TEBOCopyArgs options{};
+  options.overwrite = 1;
+  for (const char *target : {"/tmp/fat/a", "/tmp/fat/b"}) {
+    KillAtEachCall([&] { return TEBOFileCopy("/tmp/source", target, &options) == 0; },
+                   [&](bool ended) {
+                     const auto now = ReadFile(target);
+                     CHECK(now == text || (!ended && now.value_or("old") == "old"));
+                   });
+  }
+}

@@ -1,0 +1,175 @@
+#include "tests/copy/copy_test.h"
+
+TEST("what stands at the destination is replaced, kept, or a failure") {
+  const struct {
+    int overwrite, move;
+    bool renamed;  // by the callback
+    int result, code;
+    const char *text, *source;
+  } cases[] = {
+      {1, 0, false, 0, 0, "new", "new"},        {0, 0, false, 0, 0, "old", "new"},
+      {-1, 0, false, -1, 0xA300, "old", "new"}, {0, 0, true, 0, 0, "old", "new"},
+      {-1, 0, true, 0, 0, "old", "new"},        {1, 1, false, 0, 0, "new", nullptr},
+      {0, 1, false, 0, 0, "old", "new"},        {-1, 1, false, -1, 0xA300, "old", "new"},
+  };
+  MountNew("ext4", "/tmp/ext4");
+  for (const std::string folder : {"/tmp", "/tmp/ext4"}) {
+    for (const auto &each : cases) {
+      Shell("cd " + folder + " && rm -f 'a (1).txt' && printf new > /tmp/source && printf old > a.txt");
+      TEBOCopyArgs options{};
+      options.overwrite = each.overwrite;
+      options.move = each.move;
+      options.newName = each.renamed ? Default_GenerateNewName : nullptr;
+      TLIBCErrSetEx(0, "", 0);
+      EQUAL(TEBOFileCopy("/tmp/source", (folder + "/a.txt").c_str(), &options), each.result);
+      EQUAL(TLIBCErrGet(), each.code);
+      EQUAL(Text(folder + "/a.txt"), each.text);
+      EQUAL(ReadFile("/tmp/source").value_or("gone"), each.source ? each.source : "gone");
+      if (each.renamed) EQUAL(Text(folder + "/a (1).txt"), "new");
+    }
+  }
+}
+
+TEST("a file copied or moved onto itself stays") {
+  Put("/tmp/a", "text");
+  Shell("ln -s a /tmp/link && mkdir /tmp/b && mount --bind /tmp /tmp/b");
+  TEBOCopyArgs options{};
+  options.overwrite = 1;
+  for (const int move : {0, 1}) {
+    options.move = move;
+    for (const char *path : {"/tmp/a", "/tmp/b/a"}) EQUAL(TEBOFileCopy("/tmp/a", path, &options), 0);
+    EQUAL(Text("/tmp/a"), "text");
+  }
+  options.move = 0;
+  EQUAL(TEBOFileCopy("/tmp/a", "/tmp/link", &options), 0);
+  EQUAL(Shell("cd /tmp && cat a link && readlink link"), "texttexta\n");
+}
+
+TEST("a link that is named as the destination stays one") {
+  Put("/tmp/source", "new");
+  Put("/tmp/real/file", "old");
+  Shell("ln -s real/file /tmp/link");
+  TEBOCopyArgs options{};
+  options.overwrite = 1;
+  EQUAL(TEBOFileCopy("/tmp/source", "/tmp/link", &options), 0);
+  EQUAL(Shell("cat /tmp/real/file && readlink /tmp/link"), "newreal/file\n");
+  CHECK(TEBOFileCopy("/tmp/source", "/dev/null", &options) < 0);
+  EQUAL(Shell("stat -c %F /dev/null"), "character special file\n");
+}
+
+TEST("owners are kept, given, or the appliance's own") {
+  Shell("touch /tmp/a && chown 5:6 /tmp/a && chmod 6750 /tmp/a");
+  const struct {
+    TEBOCopyArgs options;
+    const char *owner;
+  } cases[] = {{{}, "1024:100 750\n"},
+               {{.uid = 7, .gid = 8}, "7:8 750\n"},
+               {{.keepOwner = 1, .uid = 7, .gid = 8}, "5:6 6750\n"},
+               {{.move = 1, .uid = 7, .gid = 8}, "7:8 750\n"}};
+  for (const auto &each : cases) {
+    EQUAL(TEBOFileCopy("/tmp/a", "/tmp/b", &each.options), 0);
+    EQUAL(Shell("stat -c '%u:%g %a' /tmp/b && rm /tmp/b"), each.owner);
+  }
+}
+
+TEST("a full disk leaves the old file and the source") {
+  MountNew("ext4", "/tmp/ext4", "20M");
+  Shell("head -c 30M /dev/urandom > /tmp/source && echo old > /tmp/ext4/a");
+  for (const int move : {0, 1}) {
+    for (const char *path : {"/tmp/ext4/a", "/tmp/ext4/b"}) {
+      TEBOCopyArgs options{};
+      options.overwrite = 1;
+      options.move = move;
+      EQUAL(TEBOFileCopy("/tmp/source", path, &options), -1);
+      EQUAL(TLIBCErrGet(), 0x2900);
+    }
+    EQUAL(Shell("cd /tmp/ext4 && ls -A && cat a && stat -c %s /tmp/source"), "a\nlost+found\nold\n31457280\n");
+  }
+}
+
+TEST("a large file is not begun when it can't fit, but holes take no room") {
+  MountNew("ext4", "/tmp/ext4", "100M");
+  Shell("cd /tmp && truncate -s 10G holes && fallocate -l 134217729 full");
+  static uint64_t steps;
+  const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) { steps++; }};
+  EQUAL(TEBOFileCopy("/tmp/full", "/tmp/ext4/full", &options), -1);
+  EQUAL(TLIBCErrGet(), 0x2900);
+  EQUAL(steps, 0);
+  EQUAL(TEBOFileCopy("/tmp/holes", "/tmp/ext4/holes", &options), 0);
+  EQUAL(Shell("stat -c '%s %b' /tmp/ext4/holes"), "10737418240 0\n");
+}
+
+TEST("a cancelled copy is no failure and leaves the old file") {
+  MountNew("ext4", "/tmp/ext4");
+  Shell("head -c 20M /dev/urandom > /tmp/source && echo old > /tmp/ext4/a");
+  static uint64_t copied;
+  for (const int move : {0, 1}) {
+    copied = 0;
+    const TEBOCopyArgs options = {.overwrite = 1,
+                                  .move = move,
+                                  .progress = [](uint64_t, uint64_t done) { copied = done; },
+                                  .cancelled = [] { return copied > 0 ? 1 : 0; }};
+    EQUAL(TEBOFileCopy("/tmp/source", "/tmp/ext4/a", &options), 0);
+    EQUAL(TLIBCErrGet(), 0xA600);
+    EQUAL(copied, 8 << 20);
+    EQUAL(Shell("cd /tmp/ext4 && ls -A && cat a && stat -c %s /tmp/source"), "a\nlost+found\nold\n20971520\n");
+  }
+}
+
+TEST("a file killed at any system call is the old one or the new one, and a move keeps it") {
+  MountNew("ext4", "/tmp/ext4");
+  const std::string text(300000, 'x');
+  const char source[] = "/tmp/source", target[] = "/tmp/ext4/a";
+  for (const int move : {0, 1}) {
+    for (const bool exists : {true, false}) {
+      const auto prepare = [&] {
+        unlink(target);
+        CHECK(WriteAll(Open(source, O_WRONLY | O_CREAT).Get(), text));
+        if (exists) CHECK(WriteAll(Open(target, O_WRONLY | O_CREAT).Get(), "old"));
+      };
+      TEBOCopyArgs options{};
+      options.overwrite = 1;
+      options.move = move;
+      prepare();
+      KillAtEachCall([&] { return TEBOFileCopy(source, target, &options) == 0; },
+                     [&](bool ended) {
+                       const auto from = ReadFile(source), to = ReadFile(target);
+                       CHECK(to == text || (!ended && from == text && to.value_or("old") == "old"));
+                       CHECK(from ? from == text : move == 1);
+                       if (ended) CHECK(from.has_value() == (move == 0));
+                       prepare();
+                     });
+    }
+  }
+}
+
+TEST("a source that changes while it is moved stays") {
+  MountNew("ext4", "/tmp/ext4");
+  Shell("head -c 20M /dev/urandom > /tmp/source");
+  const TEBOCopyArgs options = {.move = 1, .progress = [](uint64_t, uint64_t) { Shell("echo more >> /tmp/source"); }};
+  EQUAL(TEBOFileCopy("/tmp/source", "/tmp/ext4/a", &options), -1);
+  EQUAL(Shell("tail -n 1 /tmp/source"), "more\n");
+}
+
+TEST("what can't be brought to the disk replaces nothing, and a move keeps it") {
+  if (const char *fault = getenv("FAULT")) {
+    TEBOCopyArgs options{};
+    options.overwrite = 1;
+    options.move = 1;
+    const int result = *fault == 'd' ? TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options)
+                                     : TEBOFileCopy("/tmp/source/a", "/tmp/ext4/a", &options);
+    printf("%d 0x%04X", result, TLIBCErrGet());
+    return;
+  }
+  NeedsTracing();
+  MountNew("ext4", "/tmp/ext4");
+  Shell("mkdir /tmp/source && echo new > /tmp/source/a && echo old > /tmp/ext4/a");
+  for (const char *fault : {"FAULT=f strace -o /dev/null -e inject=fsync:error=EIO",
+                            "FAULT=d strace -o /dev/null -e inject=syncfs:error=EIO"}) {
+    EQUAL(Shell(Format("ASAN_OPTIONS=detect_leaks=0 %s %s \"copy/file: what can't be brought to the disk replaces "
+                       "nothing, and a move keeps it\"",
+                       fault, CaseCommand().c_str())),
+          "-1 0x6C00");
+    EQUAL(Shell("cat /tmp/source/a /tmp/ext4/a"), "new\nold\n");
+  }
+}

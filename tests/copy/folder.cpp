@@ -1,0 +1,185 @@
+#include "tests/copy/copy_test.h"
+
+TEST("a folder's copy is what cp -a makes, within and between ext4 and btrfs") {
+  MountNew("ext4", "/tmp/ext4");
+  MountNew("btrfs", "/tmp/btrfs");
+  for (const char *from : {"ext4", "btrfs"}) {
+    const std::string source = Format("/tmp/%s/tree", from);
+    MakeTree(source);
+    for (const char *to : {"ext4", "btrfs"}) {
+      const std::string copy = Format("/tmp/%s/copy", to), expected = Format("/tmp/%s/expected", to);
+      EQUAL(TEBOFileCopyDirectory(source.c_str(), copy.c_str(), &kKeepAll), 0);
+      Shell(Format("cp -a %s %s", source.c_str(), expected.c_str()));
+      CheckSameTree(copy, expected);
+      Shell(Format("rm -r %s %s", copy.c_str(), expected.c_str()));
+    }
+  }
+}
+
+TEST("a folder moved to another volume arrives whole and leaves nothing behind") {
+  MountNew("ext4", "/tmp/ext4");
+  MountNew("btrfs", "/tmp/btrfs");
+  MakeTree("/tmp/ext4/tree");
+  Shell("cp -a /tmp/ext4/tree /tmp/btrfs/expected");
+  // What the appliance keeps beside the files goes with them.
+  Shell(
+      "mkdir /tmp/ext4/tree/@eaDir /tmp/ext4/tree/@eaDir/holes && cd /tmp/ext4/tree/@eaDir && echo icon > "
+      "program@TeboResource && echo old > holes/thumbnail && echo nobody > gone@TeboResource");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/tree", "/tmp/btrfs/copy", &options), 0);
+  EQUAL(Shell("ls /tmp/ext4"), "lost+found\n");
+  EQUAL(Shell("cd /tmp/btrfs/copy/@eaDir && grep -r . | sort"), "holes/thumbnail:old\nprogram@TeboResource:icon\n");
+  Shell("rm -r /tmp/btrfs/copy/@eaDir && touch -r /tmp/btrfs/expected /tmp/btrfs/copy");
+  CheckSameTree("/tmp/btrfs/copy", "/tmp/btrfs/expected");
+}
+
+TEST("a folder copy goes on after a failure, and ends with the first one") {
+  MountNew("ext4", "/tmp/ext4");
+  for (const int move : {0, 1}) {
+    for (const int stop : {0, 1}) {
+      Shell(
+          "rm -rf /tmp/source /tmp/ext4/copy && mkdir -p /tmp/source/sub /tmp/ext4/copy/sub && cd /tmp/source && "
+          "touch a b z sub/c sub/d && mkdir /tmp/ext4/copy/b");  // a file can't replace a folder
+      TEBOCopyArgs options = kKeepAll;
+      options.move = move;
+      options.stopOnError = stop;
+      static std::string failures;
+      failures.clear();
+      options.failed = [](const char *path, int code) { failures += Format("%s 0x%04X\n", path, code); };
+      EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options), -1);
+      EQUAL(TLIBCErrGet(), 0xA200);
+      EQUAL(failures, "/tmp/source/b 0xA200\n");
+      const std::string arrived = Shell("cd /tmp/ext4/copy && find . -type f | sort");
+      if (!stop) EQUAL(arrived, "./a\n./sub/c\n./sub/d\n./z\n");
+      // Each file is in one place after a move, and in both after a copy.
+      const std::string left = Shell("cd /tmp/source && find . -type f ! -name b | sort");
+      if (!move) EQUAL(left, "./a\n./sub/c\n./sub/d\n./z\n");
+      if (move)
+        EQUAL(Shell("cd /tmp && (cd source; find . -type f; cd ../ext4/copy; find . -type f) | sort"),
+              "./a\n./b\n./sub/c\n./sub/d\n./z\n");
+    }
+  }
+}
+
+TEST("a cancelled folder move is no failure, and what has not moved keeps its metadata") {
+  MountNew("ext4", "/tmp/ext4");
+  Shell(
+      "mkdir -p /tmp/source/@eaDir && cd /tmp/source && for i in 1 2 3 4 5 6; do echo $i > $i; echo x$i > "
+      "@eaDir/$i@TeboEAStream; done");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  static int copied;
+  options.progress = [](uint64_t, uint64_t) { copied++; };
+  options.cancelled = [] { return copied >= 3 ? 1 : 0; };
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options), 0);
+  EQUAL(TLIBCErrGet(), 0xA600);
+  const int left = atoi(Shell("cd /tmp/source && ls | wc -l").c_str());
+  CHECK(left > 1 && left < 7);  // "@eaDir" is one of them
+  EQUAL(Shell("cd /tmp && cat source/[1-6] ext4/copy/[1-6] | sort -u | tr -d '\n'"), "123456");
+  EQUAL(Shell("cd /tmp/source && for i in [1-6]; do cat @eaDir/$i@*; done | wc -l"), Format("%d\n", left - 1));
+}
+
+TEST("a folder is filled up as the overwrite mode says") {
+  const struct {
+    int overwrite, result;
+    const char *text;
+  } cases[] = {{1, 0, "new"}, {0, 0, "old"}, {-1, -1, "old"}};
+  for (const auto &each : cases) {
+    Shell(
+        "cd /tmp && rm -rf source copy && mkdir -p source/sub copy/sub && printf new | tee source/sub/a > source/sub/b "
+        "&& printf old > copy/sub/a && touch copy/kept");
+    TEBOCopyArgs options = kKeepAll;
+    options.overwrite = each.overwrite;
+    EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &options), each.result);
+    EQUAL(Text("/tmp/copy/sub/a"), each.text);
+    EQUAL(Text("/tmp/copy/sub/b"), "new");
+    // A move of the same, which a rename can't do.
+    Shell("rm /tmp/copy/sub/b");
+    options.move = 1;
+    EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &options), each.result);
+    EQUAL(Text("/tmp/copy/sub/a"), each.text);
+    EQUAL(Text("/tmp/copy/sub/b"), "new");
+    EQUAL(access("/tmp/source/sub/a", F_OK) == 0, each.overwrite != 1);
+    EQUAL(access("/tmp/source", F_OK) == 0, each.overwrite != 1);
+    CHECK(access("/tmp/source/sub/b", F_OK) != 0 && access("/tmp/copy/kept", F_OK) == 0);
+  }
+}
+
+TEST("links that lie in a folder lead no copy out of it") {
+  Shell(
+      "cd /tmp && mkdir -p source/sub copy outside && echo new | tee source/file > source/sub/inner && "
+      "echo old > outside/file && ln -s ../outside/file copy/file && ln -s ../outside copy/sub");
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &kKeepAll), -1);
+  EQUAL(TLIBCErrGet(), 0xA000);  // the link "sub" is no folder
+  EQUAL(Shell("cd /tmp && grep -r . outside && cat copy/file && stat -c %F copy/file"),
+        "outside/file:old\nnew\nregular file\n");
+}
+
+TEST("a folder can't be copied into itself") {
+  Shell("mkdir -p /tmp/source/sub /tmp/source2 && touch /tmp/source/file && ln -s source/sub /tmp/link");
+  for (const char *target : {"/tmp/source/copy", "/tmp/source/sub/copy", "/tmp/link/copy"})
+    EQUAL(TEBOFileCopyDirectory("/tmp/source", target, nullptr), -1);
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/source2/copy", nullptr), 0);
+  EQUAL(Shell("cd /tmp/source && find | sort"), ".\n./file\n./sub\n");
+}
+
+TEST("the system's hidden folders and names with ._ are left out, and keep a moved folder") {
+  MountNew("ext4", "/tmp/ext4");
+  Shell("cd /tmp && mkdir -p source/@tmp source/@ShareBin source/sub && touch source/._a source/a source/sub/b");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options), 0);
+  EQUAL(Shell("cd /tmp/ext4/copy && find | sort"), ".\n./a\n./sub\n./sub/b\n");
+  EQUAL(Shell("cd /tmp/source && find | sort"), ".\n./._a\n./@ShareBin\n./@tmp\n");
+}
+
+TEST("on btrfs a copy shares its blocks with the source, also in another subvolume") {
+  MountNew("btrfs", "/tmp/btrfs");
+  Shell(
+      "cd /tmp/btrfs && btrfs subvolume create other > /dev/null && mkdir source && head -c 20M /dev/urandom > "
+      "source/a");
+  EQUAL(TEBOFileCopyDirectory("/tmp/btrfs/source", "/tmp/btrfs/copy", &kKeepAll), 0);
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/tmp/btrfs/copy", "/tmp/btrfs/other/copy", &options), 0);
+  Shell("cd /tmp/btrfs && cmp source/a other/copy/a && test ! -e copy && sync");
+  EQUAL(Shell("btrfs filesystem du --raw /tmp/btrfs/other/copy/a | awk 'NR == 2 { print $1, $2 }'"), "20971520 0\n");
+}
+
+TEST("a folder move killed at any system call loses nothing and leaves no piece") {
+  MountNew("ext4", "/tmp/ext4");
+  CHECK(chdir("/tmp") == 0);
+  const std::string text(300000, 'x'), old = "old";
+  const struct {
+    const char *source, *target;
+    bool replaces;
+  } files[] = {
+      {"source/a", "ext4/copy/a", true}, {"source/b", "ext4/copy/b", true}, {"source/sub/c", "ext4/copy/sub/c", false}};
+  const auto write = [](const char *path, const std::string &content) {
+    CHECK(WriteAll(Open(path, O_WRONLY | O_CREAT).Get(), content));
+  };
+  const auto prepare = [&] {
+    Shell("rm -rf source ext4/copy && mkdir -p source/sub ext4/copy && ln -s c source/sub/link");
+    write("source/a", text);
+    write("source/b", text);
+    CHECK(link("source/a", "source/sub/c") == 0);
+    for (const auto &each : files)
+      if (each.replaces) write(each.target, old);
+  };
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  prepare();
+  KillAtEachCall([&] { return TEBOFileCopyDirectory("source", "ext4/copy", &options) == 0; },
+                 [&](bool ended) {
+                   for (const auto &each : files) {
+                     const auto left = ReadFile(each.source), moved = ReadFile(each.target);
+                     CHECK(!left || left == text);
+                     CHECK(moved == text || (left && (each.replaces ? moved == old : !moved)));
+                   }
+                   struct stat status;
+                   CHECK(lstat("source/sub/link", &status) == 0 || lstat("ext4/copy/sub/link", &status) == 0);
+                   CHECK(!ended || access("source", F_OK) != 0);
+                   prepare();
+                 });
+}

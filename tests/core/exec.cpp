@@ -1,0 +1,170 @@
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <time.h>
+
+#include "tests/test.h"
+
+TEST("a run gives the exit status unchanged") {
+  for (const int status : {0, 1, 127, 253, 254, 255}) {
+    const std::string script = Format("exit %d", status);
+    EQUAL(TLIBCExec("/bin/sh", "-c", script.c_str(), nullptr), status);
+    EQUAL(TLIBCExecl("/bin/sh", 0xBB, "-c", script.c_str(), nullptr), status);
+  }
+  EQUAL(TLIBCErrGet(), 0);
+}
+
+TEST("a program that can't be started or was killed gives a negative result") {
+  const char *const none[] = {nullptr};
+  EQUAL(TLIBCExec("/no/such/tool", nullptr), -1);
+  EQUAL(errno, ENOENT);
+  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(TLIBCExecv("/etc/passwd", none, 1), -1);
+  EQUAL(errno, EACCES);
+  EQUAL(TLIBCTimedExecWithEnv("/no/such/tool", none, nullptr, 5), -1);
+  EQUAL(TLIBCPopenv("/no/such/tool", none, "r"), nullptr);
+  EQUAL(TLIBCExecl("/no/such/tool", 0xB3, nullptr), -1);
+  CHECK(TLIBCExec("/bin/sh", "-c", "kill -9 $$", nullptr) < 0);
+  EQUAL(waitpid(-1, nullptr, 0), -1);  // nothing is left behind
+}
+
+TEST("an argument vector may begin with the path or with the first argument") {
+  const char *const full[] = {"/bin/sh", "-c", "exit $#", "name", "a b", "", nullptr};
+  EQUAL(TLIBCExecv("/bin/sh", full, 1), 2);
+  EQUAL(TLIBCExecv("/bin/sh", full + 1, 1), 2);
+}
+
+TEST("a program gets standard signals and no descriptor of the caller's") {
+  signal(SIGPIPE, SIG_IGN);
+  signal(SIGUSR1, [](int) {});
+  sigset_t set;
+  sigfillset(&set);
+  sigprocmask(SIG_BLOCK, &set, nullptr);
+  for (int i = 0; i < 20; i++) CHECK(open("/dev/null", O_RDONLY) >= 0);
+  close(STDIN_FILENO);
+  FILE *output = TLIBCPopen("/bin/sh", "-c", "grep -E 'SigBlk|SigIgn' /proc/$$/status; ls /proc/$$/fd", nullptr);
+  const auto text = ReadAll(fileno(output));
+  EQUAL(TLIBCPclose(output), 0);
+  EQUAL(*text, "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n0\n1\n2\n");
+}
+
+TEST("a run is silent, and its output can be read whole") {
+  const Fd own(dup(STDOUT_FILENO));
+  const Fd file(creat("/tmp/output", 0600));
+  dup2(file.Get(), STDOUT_FILENO);
+  TLIBCExec("/bin/echo", "text", nullptr);
+  dup2(own.Get(), STDOUT_FILENO);
+  EQUAL(Text("/tmp/output"), "");
+
+  FILE *large = TLIBCPopen("/bin/sh", "-c", "head -c 5000000 /dev/zero; exit 3", nullptr);
+  FILE *endless = TLIBCPopen("/usr/bin/yes", nullptr);
+  CHECK(large && endless);
+  EQUAL(ReadAll(fileno(large))->size(), 5000000);
+  EQUAL(fgetc(endless), 'y');
+  EQUAL(WEXITSTATUS(TLIBCPclose(large)), 3);
+  EQUAL(WTERMSIG(TLIBCPclose(endless)), SIGPIPE);
+  EQUAL(TLIBCPclose(nullptr), -1);
+}
+
+TEST("a program that takes too long ends with its children") {
+  const char *const slow[] = {"-c", "sleep 100 & sleep 100", nullptr};
+  EQUAL(TLIBCTimedExecWithEnv("/bin/sh", slow, nullptr, 1), -1);
+  EQUAL(TLIBCErrGet(), 0x2E00);
+  for (int i = 0; i < 100 && TLIBCBlProcessIsAlive("sleep"); i++) usleep(10000);
+  EQUAL(TLIBCBlProcessIsAlive("sleep"), 0);
+}
+
+TEST("a timed run adds to the environment") {
+  setenv("KEPT", "old", 1);
+  setenv("CHANGED", "old", 1);
+  const char *const check[] = {"-c", "[ \"$KEPT-$CHANGED-$ADDED\" = old-new-1 ] && exit 254", nullptr};
+  const char *const added[] = {"CHANGED=new", "ADDED=1", nullptr};
+  EQUAL(TLIBCTimedExecWithEnv("/bin/sh", check, added, 5), 254);
+  EQUAL(TLIBCErrGet(), 0);
+}
+
+TEST("the caller's SIGCHLD settings neither cost an exit status nor change") {
+  static int handled;
+  struct sigaction ignore {
+  }, discard{}, reap{};
+  ignore.sa_handler = SIG_IGN;
+  discard.sa_flags = SA_NOCLDWAIT;
+  reap.sa_handler = [](int) {
+    while (waitpid(-1, nullptr, WNOHANG) > 0) handled++;
+  };
+  for (const struct sigaction *setting : {&ignore, &discard, &reap}) {
+    sigaction(SIGCHLD, setting, nullptr);
+    const pid_t own = fork();  // a child of the caller's, which ends while the programs run
+    if (own == 0) _exit(0);
+    FILE *first = TLIBCPopen("/bin/sh", "-c", "exit 4", nullptr);
+    FILE *second = TLIBCPopen("/bin/sh", "-c", "exit 5", nullptr);
+    EQUAL(TLIBCExec("/bin/sh", "-c", "sleep 0.1; exit 3", nullptr), 3);
+    EQUAL(WEXITSTATUS(TLIBCPclose(first)), 4);
+    EQUAL(WEXITSTATUS(TLIBCPclose(second)), 5);
+
+    EQUAL(waitpid(own, nullptr, WNOHANG), -1);  // reaped as the caller wants it
+    struct sigaction now {};
+    sigaction(SIGCHLD, nullptr, &now);
+    CHECK(now.sa_handler == setting->sa_handler && (now.sa_flags & SA_NOCLDWAIT) == setting->sa_flags);
+    sigset_t mask;
+    sigprocmask(SIG_BLOCK, nullptr, &mask);
+    EQUAL(sigismember(&mask, SIGCHLD), 0);
+  }
+  CHECK(handled > 0);
+}
+
+TEST("a large process starts a program as fast as a small one") {
+  const char *emulator = getenv("EMULATOR");
+  if (emulator && *emulator) TestSkipped("the emulator copies a process to start a program");
+  const auto fastest = [] {
+    long best = 1000000000;
+    for (int i = 0; i < 20; i++) {
+      struct timespec from, to;
+      clock_gettime(CLOCK_MONOTONIC, &from);
+      EQUAL(TLIBCExec("/bin/true", nullptr), 0);
+      clock_gettime(CLOCK_MONOTONIC, &to);
+      best = std::min(best, (to.tv_sec - from.tv_sec) * 1000000000L + to.tv_nsec - from.tv_nsec);
+    }
+    return best;
+  };
+  const long small = fastest();
+  // 2 GiB of small pages. Pages that were only read take no memory, but a fork copies their table all the same.
+  constexpr size_t kSize = size_t{2} << 30;
+  void *block = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  CHECK(block != MAP_FAILED);
+  madvise(block, kSize, MADV_NOHUGEPAGE);
+  *static_cast<char *>(block) = 1;
+  EQUAL(madvise(block, kSize, MADV_POPULATE_READ), 0);
+  const long large = fastest();
+  printf("%ld us, from 2 GiB %ld us\n", small / 1000, large / 1000);
+  CHECK(large < small * 3);
+}
+
+TEST("nobody has to wait for a child that was started so") {
+  const pid_t caller = fork();  // the case itself may be the one who reaps orphans
+  if (caller == 0) {
+    signal(SIGCHLD, SIG_IGN);
+    const pid_t child = TLIBCProcForkChildNoWait();
+    if (child == 0) {
+      TLIBCProcPidFileCreate("/tmp/child.pid");
+      _exit(0);
+    }
+    if (child < 0 || waitpid(-1, nullptr, 0) != -1) _exit(1);
+    for (int i = 0; i < 500 && TLIBCReadPidFile("/tmp/child.pid") != child; i++) usleep(10000);
+    _exit(TLIBCReadPidFile("/tmp/child.pid") == child ? 0 : 2);
+  }
+  int status = -1;
+  waitpid(caller, &status, 0);
+  EQUAL(status, 0);
+}
+
+TEST("a forked child can become a program, whose status its parent gets") {
+  const pid_t child = TLIBCProcFork();
+  if (child == 0) {
+    TLIBCExecl("/bin/sh", 0xB3, "-c", "exit 42", nullptr);
+    _exit(0);
+  }
+  int status = -1;
+  EQUAL(waitpid(child, &status, 0), child);
+  EQUAL(WEXITSTATUS(status), 42);
+}

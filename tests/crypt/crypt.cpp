@@ -1,0 +1,59 @@
+#include <sys/stat.h>
+#include <tebosdk/crypt.h>
+
+#include "tests/test.h"
+
+TEST("what is encrypted decrypts to the same") {
+  std::string plain(70'000, '\0'), encrypted(plain.size(), '\0'), back(plain.size(), '\0');
+  for (size_t i = 0; i < plain.size(); i++) plain[i] = static_cast<char>(i * 31 >> 3);
+  auto size = static_cast<unsigned int>(plain.size());
+  EQUAL(TEBOBufEncrypt(plain.data(), 70'000, encrypted.data(), &size), 0);
+  CHECK(encrypted != plain);
+  EQUAL(TEBOBufDecrypt(encrypted.data(), 70'000, back.data(), &size), 0);
+  CHECK(back == plain);
+  size = 9;
+  CHECK(TEBOBufCrypt(plain.data(), 10, back.data(), &size) < 0);
+}
+
+TEST("stored passwords stay readable") {
+  // Written with the default key: a change of the cipher would lock users out of what they have stored.
+  char text[32], plain[32];
+  CHECK(TLIBCryptSzEncrypt("secret-123", text, 17));
+  EQUAL(text, "ZNSkqBhE4Pm0Yg==");
+  CHECK(TLIBCryptSzDecrypt("ZNSkqBhE4Pm0Yg==", plain, sizeof plain));
+  EQUAL(plain, "secret-123");
+  EQUAL(TLIBCryptSzEncrypt("secret-123", text, 16), nullptr);
+  EQUAL(TLIBCErrGet(), 0x0100);
+  EQUAL(TLIBCryptSzDecrypt("no*base64", plain, sizeof plain), nullptr);
+  EQUAL(TLIBCErrGet(), 0x4000);
+  CHECK(TLIBCryptSzEncrypt("", text, sizeof text));
+  EQUAL(text, "");
+}
+
+TEST("the key setting decides, and one that can't be read is no default") {
+  char defaults[32], own[32];
+  CHECK(TLIBCryptSzEncrypt("secret", defaults, sizeof defaults));
+  Put("/usr/tebo/etc/private/crypt.conf", "passphrase=\"of my own\"\nsalt=\"ab\"\n");
+  CHECK(TLIBCryptSzEncrypt("secret", own, sizeof own));
+  CHECK(strcmp(defaults, own) != 0);
+  Shell("rm /usr/tebo/etc/private/crypt.conf && mkdir -p /usr/tebo/etc/private/crypt.conf");
+  EQUAL(TLIBCryptSzEncrypt("secret", own, sizeof own), nullptr);
+}
+
+TEST("a file is encrypted in place with its owner and mode") {
+  Put("/etc/secrets", "one\ntwo\n");
+  Shell("chown 33:44 /etc/secrets && chmod 640 /etc/secrets");
+  EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
+  CHECK(Text("/etc/secrets") != "one\ntwo\n");
+  EQUAL(Shell("stat -c '%u %g %a' /etc/secrets; ls /etc | grep -c secrets"), "33 44 640\n1\n");
+  EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
+  EQUAL(Text("/etc/secrets"), "one\ntwo\n");
+}
+
+TEST("a file that can't be rewritten stays as it was") {
+  Put("/small/secrets", "old content");
+  Shell("mount -t tmpfs -o size=8k small /small && head -c 6000 /dev/zero | tr '\\0' x > /small/secrets");
+  CHECK(TEBOFileCrypt("/small/secrets") < 0);
+  EQUAL(Text("/small/secrets"), std::string(6000, 'x'));
+  EQUAL(Shell("ls /small"), "secrets\n");
+}

@@ -1,0 +1,34 @@
+#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+
+#include "tests/test.h"
+
+TEST("the system's hidden folders are known by name") {
+  const struct {
+    const char *path;
+    int hidden;
+  } cases[] = {{"@eaDir", 1},  {"@TMP", 1},  {"/volume1/share/@EADIR", 1}, {"share/@eaDir", 0}, {"@eaDi", 0},
+               {"/@tmp/a", 0}, {nullptr, -1}};
+  for (const auto &each : cases)
+    if (TEBOEAIsHiddenDir(each.path) != each.hidden) TestFailed(__FILE__, __LINE__, each.path);
+}
+
+TEST("a file's metadata is copied, moved and removed with it, whatever its name") {
+  const std::string longName = std::string(246, 'a') + ".txt", shortened = std::string(237, 'a') + "].txt";
+  const auto files = [] { return Shell("cd /tmp && grep -rs . @eaDir new | sort"); };
+  for (const std::string &name : {std::string("a.doc"), longName}) {
+    const std::string stream = "/tmp/@eaDir/" + (name == longName ? shortened : name) + "@TeboResource";
+    Put(stream, "icon\n");
+    Shell("mkdir -p /tmp/new");
+    EQUAL(TEBOEACopyEx(("/tmp/" + name).c_str(), "/tmp/new/b", 0, 0, FS_EXT4, FS_BTRFS, 0, 0, nullptr), 0);
+    EQUAL(files(), stream.substr(5) + ":icon\nnew/@eaDir/b@TeboResource:icon\n");
+    EQUAL(TEBOEACopyEx(("/tmp/" + name).c_str(), "/tmp/new/c", 1, 0, FS_EXT4, FS_EXT4, 0, 0, nullptr), 0);
+    EQUAL(files(), "new/@eaDir/b@TeboResource:icon\nnew/@eaDir/c@TeboResource:icon\n");
+    for (const char *path : {"/tmp/new/b", "/tmp/new/c/"}) EQUAL(TEBOEARemove(path, FS_EXT4, nullptr), 0);
+    EQUAL(Shell("cd /tmp && find . -name '@*'"), "");
+  }
+  // What the other file system would keep in another way stays.
+  Put("/tmp/@eaDir/a@TeboEAStream", "color\n");
+  EQUAL(TEBOEACopyEx("/tmp/a", "/tmp/new/a", 1, 0, FS_EXT4, FS_VFAT, 0, 0, nullptr), -4);
+  EQUAL(files(), "@eaDir/a@TeboEAStream:color\n");
+}

@@ -1,0 +1,65 @@
+#include "tests/machine/disks.h"
+
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+
+namespace {
+
+// Overwrites where tables, superblocks and file systems begin.
+void Wipe(const std::string &device) {
+  static const std::vector<char> zeros(4 << 20);
+  const Fd disk = Open(device.c_str(), O_WRONLY);
+  if (!disk || !WriteAll(disk.Get(), {zeros.data(), zeros.size()}) || fsync(disk.Get()) != 0)
+    TestFailed(__FILE__, __LINE__, device + ": " + strerror(errno));
+}
+
+// The device manager may still be looking at what was wiped.
+void ForgetPartitions(const std::string &device) {
+  const Fd table = Open(device.c_str(), O_RDONLY);
+  for (int i = 0; i < 100; i++, usleep(100'000))
+    if (ioctl(table.Get(), BLKRRPART) == 0) return;
+  TestFailed(__FILE__, __LINE__, device + " is in use");
+}
+
+}  // namespace
+
+void PrepareDisks() {
+  Put("/etc.defaults/teboinfo.conf",
+      "supportraid=\"yes\"\ninternalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\nmaxdisks=\"6\"\n");
+  Shell("mkdir -p /usr/libexec/tebosdk && ln -sf \"$PWD/platform/tools/sfdisk\" /usr/libexec/tebosdk/sfdisk");
+  // Starting a program takes long in an emulated machine: none runs where nothing is left.
+  Shell(
+      "ls /dev/mapper/vg* > /dev/null 2>&1 && vgchange -qan; for md in /dev/md?*; do [ ! -b $md ] || mdadm -qS $md; "
+      "done");
+  for (const char *disk : {"sda", "sdb", "sdc", "sdd", "sde", "sdf", "sdg", "sdh"}) {
+    const std::string device = Format("/dev/%s", disk);
+    for (int number = 1; number < 10; number++) {
+      const std::string partition = device + std::to_string(number);
+      if (access(partition.c_str(), F_OK) == 0) Wipe(partition);
+    }
+    Wipe(device);
+    ForgetPartitions(device);
+  }
+  Shell("udevadm settle");
+}
+
+PTLIBSZLIST MakePartitions(const std::string &disks, int mebibytes) {
+  PTLIBSZLIST partitions = TLIBCSzListAlloc(8);
+  for (std::string_view name : Split(disks)) {
+    const std::string disk = Format("/dev/%s", std::string(name).c_str());
+    Shell(Format("printf '2048,%dM,fd\\n' | sfdisk -q --wipe always -X dos %s && udevadm settle", mebibytes,
+                 disk.c_str()));
+    TLIBCSzListPush(&partitions, (disk + "1").c_str());
+  }
+  return partitions;
+}
+
+void FillFolder(const std::string &folder) {
+  Shell("cd '" + folder +
+        "' && for i in $(seq 40); do head -c $((i * 30000)) /dev/urandom > file$i; done && "
+        "sha256sum file* > sums && sync");
+}
+
+void CheckFolder(const std::string &folder) {
+  Shell("echo 3 > /proc/sys/vm/drop_caches; cd '" + folder + "' && sha256sum -c --quiet sums");
+}

@@ -1,0 +1,253 @@
+#include <tebosdk/disk.h>
+#include <tebosdk/raid.h>
+
+#include "tests/machine/disks.h"
+
+namespace {
+
+int Create(const char *path, int level, PTLIBSZLIST devices, int count, int spares = 0, int resync = 0) {
+  const RAID_CREATE_INFO request = {path, nullptr, level, spares, count, 0, devices, resync};
+  return RAIDCreate(&request);
+}
+
+// The array's record, which the case keeps until it ends.
+RAID_INFO *Read(const char *path) {
+  RAID_INFO *info = nullptr;
+  if (RAIDInfoGet(path, &info) != 1) TestFailed(__FILE__, __LINE__, Format("%s does not run", path));
+  return info;
+}
+
+int StatusOf(const char *path) {
+  RAID_INFO *info = Read(path);
+  const int status = info->status;
+  RAIDInfoFree(info);
+  return status;
+}
+
+void MountNew(const char *device) {
+  Shell(Format("mkfs.ext4 -q -F %s && mkdir -p /tmp/data && mount %s /tmp/data", device, device));
+  FillFolder("/tmp/data");
+}
+
+}  // namespace
+
+KERNEL_TEST("arrays of every level are created and described") {
+  const struct {
+    int level, count, spares;
+    uint64_t dataDisks;
+  } cases[] = {{RAID_0, 2, 0, 2},  {RAID_1, 2, 1, 1},      {RAID_5, 3, 1, 2}, {RAID_6, 4, 0, 2},
+               {RAID_10, 4, 0, 2}, {RAID_LINEAR, 2, 0, 2}, {RAID_1, 1, 0, 1}};
+  PrepareDisks();
+  PTLIBSZLIST all = MakePartitions("sda sdb sdc sdd", 64);
+  for (const auto &each : cases) {
+    PTLIBSZLIST devices = TLIBCSzListAlloc(4);
+    for (int i = 0; i < each.count + each.spares; i++) TLIBCSzListPush(&devices, all->items[i]);
+    EQUAL(Create("/dev/md5", each.level, devices, each.count, each.spares), 0);
+    TLIBCSzListFree(devices);
+    RAID_INFO *info = Read("/dev/md5");
+    EQUAL(info->level, each.level);
+    EQUAL(info->status, RAID_NORMAL);
+    EQUAL(info->raidDisks, each.count);
+    EQUAL(RAIDDiskCount(info->disks, RAID_DISK_IN_SYNC), each.count);
+    EQUAL(RAIDDiskCount(info->disks, RAID_DISK_SPARE), each.spares);
+    CHECK(info->size > (each.dataDisks * 60) << 20 && info->size <= (each.dataDisks * 64) << 20);
+    EQUAL(info->componentSize == 0, each.level == RAID_0 || each.level == RAID_LINEAR);
+    EQUAL(RAIDRemove(info), 0);
+    RAIDInfoFree(info);
+    EQUAL(RAIDIsDetected("/dev/md5"), 0);
+    RAID_SB sb;
+    EQUAL(RAIDSBGet("/dev/sda1", &sb), 0);
+  }
+  TLIBCSzListFree(all);
+}
+
+KERNEL_TEST("parity of an array on used disks holds when a disk is gone") {
+  PrepareDisks();
+  Shell(
+      "for d in a b c; do head -c 8M /dev/urandom > /tmp/old && dd if=/tmp/old of=/dev/sd$d bs=8M count=9 2> "
+      "/dev/null; "
+      "for i in 1 2 3 4 5 6 7 8; do dd if=/tmp/old of=/dev/sd$d bs=8M seek=$i 2> /dev/null; done; done");
+  PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64);
+  EQUAL(Create("/dev/md5", RAID_5, devices, 3), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);  // in use at once
+  MountNew("/dev/md5");
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data && fsck.ext4 -fn /dev/md5");
+  TLIBCSzListFree(devices);
+}
+
+KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 and survives a restart") {
+  PrepareDisks();
+  const std::string other = Shell("sha256sum /dev/sdh");
+  PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64), more = MakePartitions("sdd sde", 64);
+  EQUAL(Create("/dev/md5", RAID_5, devices, 3), 0);
+  MountNew("/dev/md5");
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sda1", 1), 0);
+  EQUAL(RAIDAddRobustCheck("/dev/md5", "/dev/sdd1"), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  CheckFolder("/tmp/data");
+
+  EQUAL(RAIDAdd("/dev/md5", "/dev/sde1"), 0);
+  EQUAL(RAIDDevCountChange("/dev/md5", 1), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  RAID_INFO *info = Read("/dev/md5");
+  EQUAL(info->raidDisks, 4);
+  CHECK(info->size > 180ULL << 20);
+  CheckFolder("/tmp/data");
+
+  RAIDSBClean("/dev/sda1");
+  PTLIBSZLIST sixth = TLIBCSzListAlloc(2);
+  TLIBCSzListPush(&sixth, "/dev/sda1");
+  EQUAL(RAIDMigrate2RAID6(info, sixth), 0);
+  RAIDInfoFree(info);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  CheckFolder("/tmp/data");
+
+  // Stopped and found again, from the survivors of two failed disks.
+  info = Read("/dev/md5");
+  EQUAL(info->level, RAID_6);
+  EQUAL(RAIDUUIDGet("/dev/md5", info->uuid, sizeof info->uuid), 1);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdc1", 1), 0);
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data");
+  EQUAL(RAIDStop("/dev/md5"), 0);
+  EQUAL(RAIDIsDetected("/dev/md5"), 0);
+  EQUAL(RAIDAssembleByInfo(info), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  Shell("mount /dev/md5 /tmp/data");
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data");
+  EQUAL(Shell("sha256sum /dev/sdh"), other);
+  RAIDInfoFree(info);
+  for (PTLIBSZLIST list : {devices, more, sixth}) TLIBCSzListFree(list);
+}
+
+KERNEL_TEST("an array grows onto larger partitions") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda sdb", 96);
+  const RAID_CREATE_INFO request = {"/dev/md5", nullptr, RAID_1, 0, 2, 32 << 20, devices, 0};
+  EQUAL(RAIDCreate(&request), 0);
+  MountNew("/dev/md5");
+  RAID_INFO *info = Read("/dev/md5");
+  uint64_t size;
+  EQUAL(RAIDExpansible(info, &size), 1);
+  EQUAL(RAIDExpand("/dev/md5", 0), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  RAIDInfoFree(info);
+  info = Read("/dev/md5");
+  CHECK(info->size > 90 << 20);
+  EQUAL(RAIDExpansible(info, &size), 0);
+  Shell("resize2fs /dev/md5 2>&1");
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data");
+  RAIDInfoFree(info);
+  TLIBCSzListFree(devices);
+}
+
+KERNEL_TEST("a RAID 10 array is crashed only when both copies are gone") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda sdb sdc sdd", 64);
+  EQUAL(Create("/dev/md5", RAID_10, devices, 4), 0);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sda1", 1), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdc1", 1), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  RAIDRemoveDisk("/dev/md5", "/dev/sdd1", 1);  // the driver keeps the last copy
+  EQUAL(StatusOf("/dev/md5"), RAID_CRASHED);
+  TLIBCSzListFree(devices);
+}
+
+KERNEL_TEST("the system arrays spread over a new disk and leave a removed one") {
+  PrepareDisks();
+  Put("/etc/teboinfo.conf", "swap_disks=\"1 2 3\"\n");
+  for (const char *disk : {"/dev/sda", "/dev/sdb"}) EQUAL(RAIDDiskInit(disk, 2), 0);
+  PTLIBSZLIST roots = TLIBCSzListAlloc(2), swaps = TLIBCSzListAlloc(2);
+  Shell(
+      "for d in /dev/sda /dev/sdb; do /usr/libexec/tebosdk/sfdisk -N1 -j2048 -z4980480 -tfd $d && "
+      "/usr/libexec/tebosdk/sfdisk -N2 -j0 -z4194304 -tfd $d; done");
+  for (const char *disk : {"/dev/sda", "/dev/sdb"}) {
+    TLIBCSzListPush(&roots, Format("%s1", disk).c_str());
+    TLIBCSzListPush(&swaps, Format("%s2", disk).c_str());
+  }
+  // Small members: the disks of a real system have the same partitions, and more to copy.
+  const RAID_CREATE_INFO root = {"/dev/md0", nullptr, RAID_1, 0, 5, 32 << 20, roots, 0},
+                         swap = {"/dev/md1", nullptr, RAID_1, 0, 5, 32 << 20, swaps, 0};
+  EQUAL(RAIDCreate(&root), 0);
+  EQUAL(RAIDCreate(&swap), 0);
+
+  EQUAL(RAIDDiskInit("/dev/sdc", 1), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md1", RAID_DEGRADED), 0);
+  RAID_SYSTEM system;
+  int status;
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sdc", &status), 1);
+  EQUAL(status, RAID_NORMAL);
+  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sdd", &status), 0);
+  EQUAL(status, RAID_DISK_ABSENT);
+  RAIDSystemFree(&system);
+
+  // No longer a swap disk: a repair takes it out of the swap array and never puts it back.
+  EQUAL(TEBODiskAssignToSwap("sdc", 1), 0);
+  EQUAL(Text("/etc/teboinfo.conf"), "swap_disks=\"1 2\"\n");
+  for (int i = 0; i < 2; i++) {
+    EQUAL(RAIDSystemGet(&system), 0);
+    EQUAL(RAIDSystemRepair(&system, "/dev/sdc"), 0);
+    RAIDSystemFree(&system);
+  }
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDDiskListSearch(system.swap->disks, "/dev/sdc", nullptr), 0);
+  EQUAL(RAIDDiskListSearch(system.root->disks, "/dev/sdc", nullptr), 1);
+  RAIDSystemFree(&system);
+
+  EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sdc"), 1);
+  EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sdb"), 1);
+  EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sda"), 0);  // the last one stays
+  EQUAL(StatusOf("/dev/md0"), RAID_DEGRADED);
+  TLIBCSzListFree(roots);
+  TLIBCSzListFree(swaps);
+}
+
+KERNEL_TEST("requests that can't work change nothing") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64);
+  const std::string before = Shell("sha256sum /dev/sda1 /dev/sdb1 /dev/sdc1");
+  CHECK(Create("/dev/md5", RAID_5, devices, 2) < 0);  // more devices than wanted
+  CHECK(Create("/dev/md5", RAID_5, devices, 0) < 0);
+  CHECK(Create("/dev/md5", 64, devices, 3) < 0);
+  EQUAL(Shell("sha256sum /dev/sda1 /dev/sdb1 /dev/sdc1"), before);
+  EQUAL(Create("/dev/md5", RAID_0, devices, 3), 0);
+  CHECK(RAIDAdd("/dev/md5", "/dev/sdd") < 0);
+  RAID_INFO *info = nullptr;
+  EQUAL(RAIDInfoGet("/dev/md77", &info), 0);
+  EQUAL(RAIDInfoGet("/dev/sda", &info), -1);
+  EQUAL(TLIBCErrGet(), 0xBE00);
+  TLIBCSzListFree(devices);
+}
+
+TEST("a size limit counts only when root has set it") {
+  uint32_t limit;
+  EQUAL(RAIDSizeLimitGet(&limit), 0);
+  Put("/tmp/volume.abc", "");
+  Put("/tmp/volume.-4", "");
+  Put("/tmp/volume.9", "");
+  Shell("chown 1000 /tmp/volume.9; ln -s /etc/passwd /tmp/volume.8");
+  EQUAL(RAIDSizeLimitGet(&limit), 0);
+  Put("/tmp/volume.4", "");
+  EQUAL(RAIDSizeLimitGet(&limit), 1);
+  EQUAL(limit, 4194304);
+}
+
+TEST("a data scrubbing has a marker of its own") {
+  char marker[64];
+  EQUAL(RAIDGenDataScrubbingFilePath("/dev/vg1/volume_1", marker, sizeof marker), 0);
+  EQUAL(marker, "/.scrubbing.vg1.volume_1");
+  EQUAL(RAIDGenDataScrubbingFilePath("/dev/md2", marker, sizeof marker), 0);
+  EQUAL(marker, "/.scrubbing.md2");
+  CHECK(RAIDGenDataScrubbingFilePath("//", marker, sizeof marker) < 0);
+}

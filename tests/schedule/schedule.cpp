@@ -1,0 +1,87 @@
+#include <tebosdk/schedule.h>
+
+#include "tests/test.h"
+
+namespace {
+
+constexpr char kOthers[] = "SHELL=/bin/sh\n# run job 1 by hand\n5 5 * * * root job 10 -x\n";
+
+TEBOSCHEDULE Job(int days, int start, int step, int end, int minute, const char *command) {
+  TEBOSCHEDULE job = {days, start, step, end, minute, 0, {}};
+  CopyText(job.command, sizeof job.command, command);
+  return job;
+}
+
+}  // namespace
+
+TEST("a schedule becomes a line of the crontab and comes back") {
+  const struct {
+    TEBOSCHEDULE job;
+    const char *line;
+    int runs;
+  } cases[] = {{Job(0x2A, 2, 0, 2, 30, "job 1"), "30\t2\t*\t*\t1,3,5\troot\tjob 1\n", 1},
+               {Job(127, 0, 2, 22, 0, "job 1"), "0\t0-22/2\t*\t*\t*\troot\tjob 1\n", 12},
+               {Job(1, 4, 3, 4, 59, "job 1"), "59\t4\t*\t*\t0\troot\tjob 1\n", 1}};
+  for (const auto &each : cases) {
+    Put("/etc/crontab", kOthers);
+    EQUAL(TEBOScheduleSet(&each.job, 0), 0);
+    EQUAL(Text("/etc/crontab"), kOthers + std::string(each.line));
+    TEBOSCHEDULE read;
+    EQUAL(TEBOScheduleGet("job 1", &read), 1);
+    EQUAL(read.days, each.job.days);
+    EQUAL(read.minute, each.job.minute);
+    EQUAL(read.startHour, each.job.startHour);
+    EQUAL(read.runsADay, each.runs);
+    EQUAL(read.command, "job 1");
+  }
+}
+
+TEST("a job's line is replaced and removed, others stay") {
+  Put("/etc/crontab", kOthers);
+  const TEBOSCHEDULE first = Job(127, 1, 0, 1, 0, "job 1"), second = Job(127, 2, 0, 2, 0, "job 1");
+  EQUAL(TEBOScheduleSetNoHup(&first, 1), 0);
+  EQUAL(TEBOScheduleSetNoHup(&first, 1), 0);  // appended twice
+  EQUAL(TEBOScheduleSetNoHup(&second, 0), 0);
+  EQUAL(Text("/etc/crontab"), kOthers + std::string("0\t2\t*\t*\t*\troot\tjob 1\n"));
+  EQUAL(TEBOScheduleRemove("job 1"), 0);
+  EQUAL(Text("/etc/crontab"), kOthers);
+  EQUAL(TEBOScheduleRemove("job 1"), 0);
+  TEBOSCHEDULE read;
+  EQUAL(TEBOScheduleGet("job 1", &read), 0);
+  EQUAL(TLIBCErrGet(), 0x2000);
+}
+
+TEST("texts that would match every job or add one are refused") {
+  Put("/etc/crontab", kOthers);
+  const TEBOSCHEDULE empty = Job(127, 1, 0, 1, 0, ""), two = Job(127, 1, 0, 1, 0, "a\n* * * * * root b");
+  CHECK(TEBOScheduleSet(&empty, 0) < 0);
+  CHECK(TEBOScheduleSet(&two, 1) < 0);
+  CHECK(TEBOScheduleRemove("") < 0);
+  CHECK(TEBOUpdateCrontab("job 10", "x\ny", 0) < 0);
+  const TEBOSCHEDULE badTimes[] = {Job(0, 1, 0, 1, 0, "j"), Job(1, 24, 0, 24, 0, "j"), Job(1, 5, 0, 4, 0, "j"),
+                                   Job(1, 1, 24, 1, 0, "j"), Job(1, 1, 0, 1, 60, "j")};
+  for (const auto &job : badTimes) CHECK(TEBOScheduleSet(&job, 0) < 0);
+  EQUAL(Text("/etc/crontab"), kOthers);
+}
+
+TEST("hand-written lines are read as far as they are schedules") {
+  Put("/etc/crontab", "0 1-5 * * * root range\n0 3 * * 0,7 root  two   words\n0 3 * * *\n");
+  TEBOSCHEDULE read;
+  CHECK(TEBOScheduleGet("range", &read) < 0);
+  EQUAL(TEBOScheduleGet("words", &read), 1);
+  EQUAL(read.days, 1);
+  EQUAL(read.command, "two words");
+}
+
+KERNEL_TEST("the cron daemon runs a job on time") {
+  Put("/etc/crontab", "");
+  Shell("date -s '2030-01-06 10:29:50'");  // a Sunday
+  Shell("setsid cron -f > /dev/null 2>&1 & sleep 1");
+  const TEBOSCHEDULE sunday = Job(1, 10, 0, 10, 30, "touch /tmp/sunday"),
+                     monday = Job(2, 10, 0, 10, 30, "touch /tmp/monday");
+  EQUAL(TEBOScheduleSet(&sunday, 0), 0);
+  EQUAL(TEBOScheduleSet(&monday, 0), 0);
+  for (int i = 0; i < 300 && access("/tmp/sunday", F_OK) != 0; i++) usleep(100'000);
+  EQUAL(access("/tmp/sunday", F_OK), 0);
+  EQUAL(access("/tmp/monday", F_OK), -1);
+}

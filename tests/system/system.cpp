@@ -1,0 +1,143 @@
+#include <sys/wait.h>
+#include <tebosdk/system.h>
+
+#include "tests/test.h"
+
+static void PutRunlevel(const char *runlevel) { Put("/sbin/runlevel", Format("#!/bin/sh\necho 'N %s'\n", runlevel)); }
+
+TEST("the boot step follows the start-up and the runlevel") {
+  PutRunlevel("2");
+  EQUAL(TEBOSystemGetBootStep(), 4);
+  EQUAL(TEBOSystemSetBootStep(2), 0);
+  EQUAL(TEBOSystemGetBootStep(), 2);
+  Put("/var/tmp/startapple", "");
+  EQUAL(TEBOSystemGetBootStep(), 1);
+  PutRunlevel("6");
+  EQUAL(TEBOSystemGetBootStep(), 5);
+  CHECK(TEBOSystemSetBootStep(5) < 0);
+  Put("/tmp/boot_seq.tmp", "STEP=\"9\"\n");
+  PutRunlevel("S");
+  EQUAL(TEBOSystemGetBootStep(), 3);
+}
+
+TEST("a power-off runs its tool once, unless the system upgrades or goes down already") {
+  for (const char *tool : {"poweroff", "reboot", "telinit"})
+    Put(Format("/sbin/%s.new", tool), Format("#!/bin/sh\necho %s \"$@\" >> /tmp/done\n", tool));
+  Shell("cd /sbin && for t in poweroff reboot telinit; do rm -f $t; mv $t.new $t; done; touch /tmp/done");
+  const auto run = [](int mode) {
+    TLIBSysInit(mode);
+    usleep(300'000);
+    const std::string done = Text("/tmp/done");
+    Shell(": > /tmp/done");
+    return done;
+  };
+  PutRunlevel("2");
+  EQUAL(run(TLIB_SYS_POWEROFF), "poweroff\n");
+  EQUAL(run(TLIB_SYS_FAST_REBOOT), "reboot\n");
+  EQUAL(access("/tmp/.KexecReboot", F_OK), 0);
+  EQUAL(run(3), "");
+  const int upgrade = TLIBSysUpgradeLock();
+  CHECK(upgrade >= 0);
+  if (fork() == 0) _exit(TLIBSysIsUpgrade() == 1 ? 0 : 1);
+  int status = 1;
+  wait(&status);
+  EQUAL(status, 0);
+  EQUAL(run(TLIB_SYS_REBOOT), "");
+  EQUAL(TLIBSysUpgradeUnlock(upgrade), 1);
+  EQUAL(TLIBSysIsUpgrade(), 0);
+  PutRunlevel("6");
+  EQUAL(run(TLIB_SYS_REBOOT), "");
+  TLIBSystemSafeShutdownSet(1);  // the UPS asks for it: now the runlevel is changed
+  EQUAL(run(TLIB_SYS_POWEROFF), "telinit 0\n");
+  EQUAL(TLIBSystemIsSafeShutdown(), 0);
+}
+
+TEST("what speaks against a power-off is told") {
+  EQUAL(TEBOSystemCheckPoweroffFeasibility(), 0);
+  Put("/tmp/enc.share.lock", "");
+  EQUAL(TEBOSystemCheckPoweroffFeasibility(), -1);
+  EQUAL(TLIBCErrGet(), 0xE000);
+  Put("/tmp/diskerasingpid", Format("/dev/sda=%d\n", getpid()));
+  unlink("/tmp/enc.share.lock");
+  EQUAL(TLIBSysCheckSpaceBusy(), 1);
+  EQUAL(TLIBCErrGet(), 0xF000);
+  // A task of a living process counts, unless it is harmless; one of a dead process is forgotten.
+  Put("/tmp/space/space_building_999999_1", "build_task=1\n");
+  Put(Format("/tmp/space/space_building_%d_1", getpid()), "build_task=4\n");
+  TLIBSysCheckSpaceBusy();
+  EQUAL(TLIBCErrGet(), 0xF000);
+  EQUAL(access("/tmp/space/space_building_999999_1", F_OK), -1);
+  Put(Format("/tmp/space/space_building_%d_2", getpid()), "build_task=1\n");
+  EQUAL(TLIBSysCheckSpaceBusy(), 1);
+  EQUAL(TLIBCErrGet(), 0xDD00);
+}
+
+TEST("running tasks are listed before a soft power-off") {
+  for (const char *script : {"BackupPowerOff.sh", "LunBackupPowerOff.sh"})
+    Put(Format("/usr/libexec/power_off/%s", script), "#!/bin/sh\n");
+  PTLIBSZLIST running = TLIBCSzListAlloc(4);
+  TLIBCSzListPush(&running, "mine");
+  EQUAL(TEBOSystemCheckSoftPoweroffFeasibility(&running), 1);
+  Put("/usr/libexec/power_off/LunBackupPowerOff.sh", "#!/bin/sh\nexit 1\n");
+  Put("/tmp/.UpgradePGSQLDatabase", "");
+  EQUAL(TEBOSystemCheckSoftPoweroffFeasibility(&running), 3);
+  EQUAL(running->items[1], "service:pgsql_upgrade:Database Upgrade Task");
+  EQUAL(running->items[2], "service:backup_task:Backup Task");
+  TLIBCSzListFree(running);
+}
+
+TEST("a component's word names its failed units") {
+  uint32_t word = 5;
+  EQUAL(TEBOSysStatusAdd(&word, 5, 1, 3), 0);
+  EQUAL(word, 0x885);
+  EQUAL(TEBOSysStatusAdd(&word, 5, 1, 1), 0);
+  EQUAL(TEBOSysStatusAdd(&word, 5, 0, 3), 0);
+  EQUAL(word, 0x285);
+  uint8_t units[32];
+  EQUAL(TEBOSysStatusBitOnGet(units, 32, word), 0);
+  EQUAL(units[1], 1);
+  EQUAL(units[3], 0);
+  EQUAL(TEBOSysStatusAdd(&word, 5, 0, 1), 0);
+  EQUAL(word, 5);
+  const uint32_t words[] = {0x12, 0x885, 0, 0, 0, 0};
+  EQUAL(TEBOIsComponentFail(words, 5, &word), 1);
+  EQUAL(TEBOIsComponentFail(words, 0x12, &word), 0);
+  EQUAL(TEBOIsComponentFail(words, 7, &word), -1);
+}
+
+TEST("memory and kernel are what the kernel says") {
+  TEBO_MEM_INFO memory = {};
+  EQUAL(TEBOSysMemInfoGet(&memory), 0);
+  EQUAL(memory.total, atoll(Shell("awk '/^MemTotal/ { print $2 }' /proc/meminfo").c_str()));
+  CHECK(memory.free > 0 && memory.cached > 0 && memory.total > memory.cached);
+  CHECK(TLIBSystemPhysMemSizeGet() >= memory.total);
+  TEBO_KERNEL_INFO kernel;
+  EQUAL(TEBOKernelInfoGet(&kernel), 0);
+  CHECK(Shell("uname -r").starts_with(Format("%d.%d.%d", kernel.major, kernel.minor, kernel.patch)));
+  EQUAL(TEBOKernelVersionCheck(kernel.major, kernel.minor, kernel.patch), 1);
+  EQUAL(TEBOKernelVersionCheck(kernel.major, kernel.minor + 1, 0), 0);
+  EQUAL(TEBOKernelVersionCheck(kernel.major - 1, 99, 99), 1);
+}
+
+TEST("an image's information wins over its platform's name") {
+  Put("/image/.system_info/bits", "64\n");
+  Put("/image/.system_info/endian", "middle\n");
+  EQUAL(TEBOSysBitGet("/image", "88f6281"), 64);
+  EQUAL(TEBOSysBitGet("/none", "88f6281"), 32);
+  EQUAL(TEBOSysBitGet("/none", nullptr), -1);
+  EQUAL(TEBOSysEndianGet("/image", "ppc853x"), 1);
+  EQUAL(TEBOSysEndianGet(nullptr, nullptr), 2);
+  EQUAL(TEBOSysMaxAlignGet(nullptr, "x86_64"), 4);
+  EQUAL(TEBOSysMaxAlignGet(nullptr, "88f6281"), 8);
+  Put("/etc.defaults/teboinfo.conf", "unique=\"maker_88f6281_ds1\"\n");
+  char platform[16];
+  EQUAL(TEBOSysPlatformGet("/etc.defaults/teboinfo.conf", platform, sizeof platform), 0);
+  EQUAL(platform, "88f6281");
+}
+
+TEST("salt characters cover the whole alphabet") {
+  EQUAL(TLIBSystemTimeToSeed(-1), '1');
+  EQUAL(TLIBSystemTimeToSeed(10), 'A');
+  EQUAL(TLIBSystemTimeToSeed(63), '/');
+  EQUAL(TLIBSystemTimeToSeed(INT32_MIN), '0');
+}
