@@ -10,7 +10,9 @@
 #
 # A new source file, test or tool is found by its place alone: nothing here names it.
 
+ifeq ($(MAKELEVEL),0)
 MAKEFLAGS += -j$(shell nproc)
+endif
 BUILD ?= build
 PREFIX ?= /usr/local
 CROSS ?=

@@ -25,7 +25,7 @@ std::optional<std::string> KeyText() {
   const std::string passphrase = KeyValue(kKeyFile, "passphrase").value_or(kDefaultPassphrase);
   const std::string salt = KeyValue(kKeyFile, "salt").value_or(kDefaultSalt);
   const auto data = std::make_unique<crypt_data>();
-  const char *hash = crypt_r(passphrase.c_str(), salt.c_str(), data.get());
+  const char *hash = crypt_rn(passphrase.c_str(), salt.c_str(), data.get(), sizeof(crypt_data));
   if (!hash || *hash == '*') return FAIL(kErrBadParameter, "The key setting is no use for crypt"), std::nullopt;
   std::string key(hash, strnlen(hash, kKeyLength - 1));
   key.resize(kKeyLength);

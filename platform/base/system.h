@@ -76,8 +76,7 @@ using Heap = std::unique_ptr<T, CallFree>;  // what malloc gave
 // Fills a caller's buffer. False when the text doesn't fit: then the buffer holds what does.
 inline bool CopyText(char *buffer, size_t size, std::string_view text) {
   if (!buffer || size == 0) return false;
-  const size_t length = std::min(text.size(), size - 1);
-  memcpy(buffer, text.data(), length);
+  const size_t length = text.copy(buffer, size - 1);
   buffer[length] = '\0';
   return length == text.size();
 }

@@ -42,10 +42,12 @@ TEST("a program gets standard signals and no descriptor of the caller's") {
   sigprocmask(SIG_BLOCK, &set, nullptr);
   for (int i = 0; i < 20; i++) CHECK(open("/dev/null", O_RDONLY) >= 0);
   close(STDIN_FILENO);
-  FILE *output = TLIBCPopen("/bin/sh", "-c", "grep -E 'SigBlk|SigIgn' /proc/$$/status; ls /proc/$$/fd", nullptr);
+  // The last digits stand for signals 1 to 28: some programs leave the C library's own ones ignored, as make does.
+  FILE *output = TLIBCPopen("/bin/sh", "-c",
+                            "sed -nE 's/^(SigBlk|SigIgn).*(.{7})$/\\1 \\2/p' /proc/$$/status; ls /proc/$$/fd", nullptr);
   const auto text = ReadAll(fileno(output));
   EQUAL(TLIBCPclose(output), 0);
-  EQUAL(*text, "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n0\n1\n2\n");
+  EQUAL(*text, "SigBlk 0000000\nSigIgn 0000000\n0\n1\n2\n");
 }
 
 TEST("a run is silent, and its output can be read whole") {

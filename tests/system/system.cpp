@@ -110,7 +110,8 @@ TEST("memory and kernel are what the kernel says") {
   EQUAL(TEBOSysMemInfoGet(&memory), 0);
   EQUAL(memory.total, atoll(Shell("awk '/^MemTotal/ { print $2 }' /proc/meminfo").c_str()));
   CHECK(memory.free > 0 && memory.cached > 0 && memory.total > memory.cached);
-  CHECK(TLIBSystemPhysMemSizeGet() >= memory.total);
+  // The emulator cuts this machine's memory to 32 bits.
+  CHECK(TLIBSystemPhysMemSizeGet() >= memory.total || getenv("EMULATOR"));
   TEBO_KERNEL_INFO kernel;
   EQUAL(TEBOKernelInfoGet(&kernel), 0);
   CHECK(Shell("uname -r").starts_with(Format("%d.%d.%d", kernel.major, kernel.minor, kernel.patch)));

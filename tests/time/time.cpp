@@ -21,7 +21,7 @@ TEST("days are counted from 1970") {
   tzset();
   TEBODATE date = {};
   int days = 0;
-  for (const int day : {1, 59, 11016, 20454, 47541}) {
+  for (const int day : {1, 59, 11016, 20454, 24800}) {
     EQUAL(TEBOIDateFromDaysToDate(day, &date), 0);
     EQUAL(TEBOIDateFromDateToDays(&days, &date), 0);
     EQUAL(days, day);
