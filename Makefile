@@ -100,6 +100,7 @@ demo:
 test:
 	@tools/setup build test
 	@$(MAKE) --no-print-directory all $(BUILD)/tests/cases
+	@tests/interface $(BUILD)
 	@tests/run $(BUILD) $(ONLY)
 
 test-arm:
@@ -130,13 +131,21 @@ bench:
 	@$(MAKE) --no-print-directory all
 	@bench/run $(BUILD)
 
+INTO = $(DESTDIR)$(PREFIX)
+FILL_IN = sed 's|@PREFIX@|$(PREFIX)|; s|@VERSION@|$(VERSION)|; s|@MAJOR@|$(MAJOR)|'
+
+# The partitioning tool goes where the library looks for it, whatever the prefix.
 install: all
-	install -d $(addprefix $(DESTDIR)$(PREFIX)/,include/tebosdk lib/pkgconfig lib/cmake/tebosdk)
-	install -m 644 include/tebosdk/*.h $(DESTDIR)$(PREFIX)/include/tebosdk
-	install -m 644 platform/core/tebocore.h platform/acl/teboacl.h platform/gluster/teboglusterfs.h $(DESTDIR)$(PREFIX)/include
-	cp -P $(BUILD)/lib/*.so* $(DESTDIR)$(PREFIX)/lib
-	sed 's|@PREFIX@|$(PREFIX)|; s|@VERSION@|$(VERSION)|' platform/package/tebosdk.pc > $(DESTDIR)$(PREFIX)/lib/pkgconfig/tebosdk.pc
-	sed 's|@VERSION@|$(VERSION)|' platform/package/tebosdk-config.cmake > $(DESTDIR)$(PREFIX)/lib/cmake/tebosdk/tebosdk-config.cmake
+	install -d $(addprefix $(INTO)/,include/tebosdk lib/pkgconfig lib/cmake/tebosdk share/tebosdk)
+	install -m 644 include/tebosdk/*.h $(INTO)/include/tebosdk
+	install -m 644 platform/core/tebocore.h platform/acl/teboacl.h platform/gluster/teboglusterfs.h $(INTO)/include
+	cp -P $(BUILD)/lib/*.so* $(INTO)/lib
+	$(FILL_IN) platform/package/tebosdk.pc > $(INTO)/lib/pkgconfig/tebosdk.pc
+	$(FILL_IN) platform/package/tebosdk-config.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config.cmake
+	$(FILL_IN) platform/package/tebosdk-config-version.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config-version.cmake
+	install -m 644 platform/etc/syslog-ng.conf $(INTO)/share/tebosdk
+	install -D platform/tools/sfdisk $(DESTDIR)/usr/libexec/tebosdk/sfdisk
+	$(if $(DESTDIR),,ldconfig)
 
 clean:
 	rm -rf build

@@ -71,7 +71,7 @@ typedef struct DISK_DEV_INFO {
   int32_t kind;
   uint64_t mebibytes;
   int32_t unused;
-  char rest[12];
+  char rest[20];
 } DISK_DEV_INFO;
 
 typedef struct LNX_DISK_INFO {

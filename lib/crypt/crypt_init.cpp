@@ -20,7 +20,7 @@ constexpr int kKeyLength = 13;  // with a zero byte at its end
 std::optional<std::string> KeyText() {
   const AsRoot root;
   // A file that can't be read is no reason to go on with the defaults: the data would come out as garbage.
-  if (access(kKeyFile, F_OK) == 0 && !ReadFile(kKeyFile))
+  if (!ReadFile(kKeyFile) && errno != ENOENT)
     return FAIL(kErrOpen, "Failed to open %s, errno=%m", kKeyFile), std::nullopt;
   const std::string passphrase = KeyValue(kKeyFile, "passphrase").value_or(kDefaultPassphrase);
   const std::string salt = KeyValue(kKeyFile, "salt").value_or(kDefaultSalt);

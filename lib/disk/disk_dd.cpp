@@ -44,7 +44,7 @@ Copy Find(const char *device) {
 int DiskDDStatusGet(const char *path, uint64_t *done, uint64_t *total) {
   if (INVALID(!path || !done || !total)) return -1;
   const Copy copy = Find(path);
-  const auto line = copy.pid ? ReadFirstLine(copy.file) : std::nullopt;
+  const auto line = copy.pid ? ReadFile(copy.file) : std::nullopt;
   if (!line) return 0;
   uint64_t bytesDone, bytesTotal;
   if (sscanf(line->c_str(), "%" SCNu64 "/%" SCNu64, &bytesDone, &bytesTotal) != 2) return RECORD(kErrMalformed);

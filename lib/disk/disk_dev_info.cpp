@@ -7,6 +7,8 @@
 
 #include "disk/disk_internal.h"
 
+static_assert(sizeof(DISK_DEV_INFO) == 104);
+
 namespace {
 
 struct Line {

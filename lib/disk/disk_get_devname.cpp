@@ -18,15 +18,15 @@ int TEBODiskGetDevnamebyAtaPort(char *name, size_t size, const char *port) {
   if (INVALID(!name || size == 0 || !port)) return -1;
   const char *ata = strstr(port, "ata");
   const std::string_view text = ata ? ata + strlen("ata") : port;
-  const std::string_view link = text.substr(std::min(text.find('.'), text.size() - 1) + 1);
-  const auto host = ParseNumber(text.substr(0, text.find('.')));
-  const bool hasLink = text.find('.') != std::string_view::npos && !link.empty();
-  const int number = hasLink ? ParseNumber(link).value_or(0) : 0;
-  if (INVALID(!host || number < 0 || number > kMostLinks)) return -1;
+  const size_t dot = std::min(text.find('.'), text.size());
+  const std::string_view link = text.substr(std::min(dot + 1, text.size()));
+  const auto host = ParseNumber(text.substr(0, dot));
+  const int number = ParseNumber(link).value_or(0);
+  if (INVALID(!host || *host < 1 || number < 0 || number > kMostLinks)) return -1;
   const auto disk = ReadFile(Format("/sys/class/scsi_host/host%d/tebo_diskname_trans", *host - 1));  // ata1 is host 0
   if (!disk) return RECORD(kErrOpen);
   if (disk->empty()) return RECORD(kErrRead);
   std::string found = disk->substr(0, disk->find('\n'));
-  if (hasLink && TEBODiskPortCheck(found.c_str()) == EUNIT_DEVICE) found += static_cast<char>('a' + number);
+  if (!link.empty() && TEBODiskPortCheck(found.c_str()) == EUNIT_DEVICE) found += static_cast<char>('a' + number);
   return CopyText(name, size, found) ? 0 : RECORD(kErrFailure);
 }

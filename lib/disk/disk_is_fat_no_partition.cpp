@@ -27,11 +27,16 @@ bool IsBootSector(const unsigned char *sector) {
          (sector[1] == 0x52 && holds(3, "NTFS"));
 }
 
+// Tools leave zeros there in the boot sector of a disk without partitions, which would pass for empty entries.
+bool HasPartitionTable(const unsigned char *entries) {
+  return IsPartitionEntry(entries) && std::any_of(entries, entries + 64, [](unsigned char byte) { return byte != 0; });
+}
+
 }  // namespace
 
 int TEBOIsUSBDiskFATNoPartition(const char *disk) {
   unsigned char sector[512];
   if (INVALID(!disk) || TEBOReadOneSectorFromDev(disk, 0, sector) < 0) return 0;
   if (sector[510] != 0x55 || sector[511] != 0xAA) return 0;
-  return !IsPartitionEntry(sector + 446) && IsBootSector(sector);
+  return !HasPartitionTable(sector + 446) && IsBootSector(sector);
 }

@@ -12,9 +12,11 @@ static int MoveSector(const char *function, const char *verb, const char *disk, 
                       Transfer transfer) {
   const std::string path = DevicePath(disk);
   const Fd device = Open(path.c_str(), flags);
-  if (!device) return FAIL(kErrOpen, "%s: failed to open device [%s] (errno = %d)", function, path.c_str(), errno);
+  if (!device)
+    return FAIL(kErrOpen, "%s(%d): failed to open device [%s] (errno = %d)", function, __LINE__, path.c_str(), errno);
   if (transfer(device.Get(), static_cast<off_t>(sector * kSector)) == static_cast<ssize_t>(kSector)) return 0;
-  return FAIL(kErrDevice, "%s: failed to %s device [%s] (errno = %d)", function, verb, path.c_str(), errno);
+  return FAIL(kErrDevice, "%s(%d): failed to %s device [%s] (errno = %d)", function, __LINE__, verb, path.c_str(),
+              errno);
 }
 
 int TEBOReadOneSectorFromDev(const char *disk, uint64_t sector, void *buffer) {

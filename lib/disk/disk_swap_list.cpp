@@ -39,18 +39,30 @@ int InternalNumber(const char *name) {
   return path.container == DISK_CONTAINER_INTERNAL ? path.disk : 0;
 }
 
-// The list as other processes see it. Without a copy in memory the settings are read, once for each process.
-std::optional<std::string> ReadShared() {
-  static bool mayReadSettings = true;
+// 1 with the stored list, 0 when there is none, -1.
+int ReadStored(std::string &list) {
+  const auto value = KeyValue(kSettings, kKey);
+  if (value) list = *value;
+  if (value || ReadFile(kSettings) || errno == ENOENT) return value.has_value();
+  return FAIL(kErrRead, "Error happened when trying to get key %s from %s", kKey, kSettings);
+}
+
+int ReadShared(std::string &list) {
   const KeepRecord keep;
   char value[256];
-  const bool isShared = TLIBCInfoGetKeyValFromTmp(kKey, value, sizeof value) == 0;
-  if (isShared) mayReadSettings = false;
-  if (isShared) return value;
-  if (!std::exchange(mayReadSettings, false)) return std::nullopt;
-  auto stored = KeyValue(kSettings, kKey);
-  if (stored) TLIBCInfoCopyKeyValToTmp(kKey);
-  return stored;
+  if (TLIBCInfoGetKeyValFromTmp(kKey, value, sizeof value) != 0) return 0;
+  list = value;
+  return 1;
+}
+
+// The list as other processes see it. Without a copy in memory the settings are read, once for each process.
+int Read(std::string &list) {
+  static bool mayReadSettings = true;
+  const bool isFirst = std::exchange(mayReadSettings, false);
+  if (ReadShared(list)) return 1;
+  const int found = isFirst ? ReadStored(list) : 0;
+  if (found == 1) TLIBCInfoCopyKeyValToTmp(kKey);
+  return found;
 }
 
 }  // namespace
@@ -60,17 +72,17 @@ int TEBODiskAssignToSwap(const char *name, int remove) {
   if (disk <= 0) return disk;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
-  const auto stored = KeyValue(kSettings, kKey);
-  std::vector<std::string> numbers = MembersOfSwapArray();
-  if (stored) {
-    const auto pieces = Split(*stored);
-    numbers.assign(pieces.begin(), pieces.end());
-  }
+  std::string stored;
+  const int found = ReadStored(stored);
+  if (found < 0) return -1;
+  std::vector<std::string> numbers;
+  if (found == 0) numbers = MembersOfSwapArray();
+  for (std::string_view number : Split(stored)) numbers.emplace_back(number);
   const std::string number = std::to_string(disk);
-  const auto found = std::find(numbers.begin(), numbers.end(), number);
-  if (remove && found != numbers.end())
-    numbers.erase(found);
-  else if (!remove && found == numbers.end())
+  const auto place = std::find(numbers.begin(), numbers.end(), number);
+  if (remove && place != numbers.end())
+    numbers.erase(place);
+  else if (!remove && place == numbers.end())
     numbers.push_back(number);
   return Write(numbers);
 }
@@ -78,9 +90,10 @@ int TEBODiskAssignToSwap(const char *name, int remove) {
 int TEBODiskIsDiskAssignedToSwap(const char *name) {
   const int disk = InternalNumber(name);
   if (disk <= 0) return disk;
-  const auto list = ReadShared();
-  if (!list) return 2;
-  const auto numbers = Split(*list);
-  if (numbers.empty()) return FAIL(kErrMalformed, "Key token failed, %s", list->c_str());
+  std::string list;
+  const int found = Read(list);
+  if (found < 1) return found == 0 ? 2 : -1;
+  const auto numbers = Split(list);
+  if (numbers.empty()) return FAIL(kErrMalformed, "Key token failed, %s", list.c_str());
   return std::find(numbers.begin(), numbers.end(), std::to_string(disk)) != numbers.end();
 }

@@ -108,6 +108,7 @@ int TLIBSmbNtEncrypt(const char *password, char *text, int size) {
   if (INVALID(!password) || INVALID(!text) || INVALID(size < 33)) return -1;
   unsigned char hash[kHashSize];
   if (TLIBSmbMd4Hash(password, hash, sizeof hash) < 0) return FAILED_BY("Failed to create NT or LM hash ");
+  memset(text, 0, static_cast<size_t>(size));
   for (int i = 0; i < kHashSize; i++) snprintf(text + 2 * i, 3, "%02X", hash[i]);
   return 0;
 }

@@ -21,7 +21,7 @@ int TEBOAutoPowerConfGet(int which, int max, SCHEDULE_ENTRY *entries) {
     if (line[0] == '[') {
       inside = !found && TLIBCIFileMatchSection(line.c_str(), wanted) == 1;
       found = found || inside;
-    } else if (inside && count < max && isdigit(line[0])) {
+    } else if (inside && count < max && isdigit(static_cast<unsigned char>(line[0]))) {
       entries[count++] = ParseEntry(line);
     }
   }

@@ -1,18 +1,12 @@
 #include "common/common.h"
 
-#include <time.h>
-
 #include "external/external_bios.h"
+#include "time/time_internal.h"
 
 namespace {
 
 // The minutes that the BIOS's clock, which runs in UTC, is ahead of local time.
-int BiosOffset() {
-  const time_t now = time(nullptr);
-  tm local;
-  localtime_r(&now, &local);
-  return static_cast<int>(-local.tm_gmtoff / 60);
-}
+int BiosOffset() { return static_cast<int>(-LocalTime(time(nullptr)).tm_gmtoff / 60); }
 
 // Moves times of the week by some minutes: what leaves a day goes to the one before or after it.
 void Shift(AUTO_POWERON_RECORD &record, int minutes) {

@@ -33,14 +33,15 @@ PanelCommand FindCommand(int code) {
   }
 }
 
+// The error record stays as it was: the panel is told of changes that have been made already.
 int SendToPanel(const PanelCommand &command) {
   if (command.delay) usleep(command.delay);
   const Fd line = Open("/dev/ttyS1", O_RDWR | O_NOCTTY);
-  if (!line) return FAIL(kErrOpen, "open uart2 error, error=(%d)%s", errno, strerror(errno));
+  if (!line) return LOG(LOG_ERR, "open uart2 error, error=(%d)%s", errno, strerror(errno)), -1;
   if (TLIBCConfigUart2(line.Get()) < 0) return -1;
   const std::string_view bytes(command.bytes, std::max<size_t>(strlen(command.bytes), 1));
   if (!WriteAll(line.Get(), bytes))
-    return FAIL(kErrWrite, "write to uart2 error, error=(%d)%s", errno, strerror(errno));
+    return LOG(LOG_ERR, "write to uart2 error, error=(%d)%s", errno, strerror(errno)), -1;
   return 0;
 }
 

@@ -9,9 +9,7 @@ constexpr int kMostGroups = 2047;
 
 void RemoveFolder(const std::string &path) {
   LOG(LOG_ERR, "Remove [%s]", path.c_str());
-  for (const std::string &link : Glob(path + "/*").value_or(std::vector<std::string>()))
-    if (unlink(link.c_str()) != 0) LOG(LOG_ERR, "Fail to rm [%s/*]", path.c_str());
-  if (rmdir(path.c_str()) != 0) LOG(LOG_ERR, "Fail to rmdir [%s]", path.c_str());
+  if (!RemoveVgFolder(path)) LOG(LOG_ERR, "Fail to rmdir [%s]", path.c_str());
 }
 
 // Nodes whose mapping is gone.

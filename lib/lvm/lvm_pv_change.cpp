@@ -2,20 +2,34 @@
 
 #include "lvm/lvm_internal.h"
 
+// Ends the use of a pool that an earlier life of the device left and that came up again; one in use stays.
+static bool DeactivateOldGroup(const char *device) {
+  LVM_PV_SB *read = nullptr;
+  const int found = LVMPvSBGet(device, &read);
+  const Heap<LVM_PV_SB> pv(read);
+  return found == 1 && *pv->vgUuid &&
+         RunLvm({"/sbin/vgchange", "-an", "--select", Format("vg_uuid=%s", pv->vgUuid)}) == 0;
+}
+
 int LVMPvCreate(const char *device) {
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
-  return RunLvm({"/sbin/pvcreate", "-ff", "-y", "--metadatasize", "512K", device});
+  const Arguments command = {"/sbin/pvcreate", "-ff", "-y", "--metadatasize", "512K", device};
+  if (RunLvm(command) == 0 || (DeactivateOldGroup(device) && RunLvm(command) == 0)) return 0;
+  return FAIL(kErrCommand, "Failed to '%s'", CommandLine(command).c_str());
 }
 
 int LVMPvRemove(const char *pvPath) {
   if (!pvPath) return FAIL(kErrBadParameter, "Bad parameters");
-  return RunLvm({"/sbin/pvremove", "-ff", "-y", pvPath}) == 0 ? 0 : FAILED("Failed to pvremove '%s'", pvPath);
+  if (RunLvm({"/sbin/pvremove", "-ff", "-y", pvPath}) == 0) return 0;
+  return FAIL(kErrCommand, "Failed to pvremove '%s'", pvPath);
 }
 
 int LVMPvExpand(const LVM_VG_INFO *vg) {
   if (!vg) return FAIL(kErrBadParameter, "Bad parameters");
   int result = 0;
-  for (int i = 0; i < vg->pvs->count; i++)
-    if (RunLvm({"/sbin/pvresize", vg->pvs->items[i]}) < 0) result = -1;
+  for (int i = 0; i < vg->pvs->count; i++) {
+    const Arguments command = {"/sbin/pvresize", vg->pvs->items[i]};
+    if (RunLvm(command) != 0) result = FAIL(kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
+  }
   return result;
 }

@@ -10,7 +10,7 @@ std::optional<std::vector<LVM_PV_SB>> Read(const char *device) {
   if (!rows) return std::nullopt;
   std::vector<LVM_PV_SB> pvs;
   for (const auto &row : *rows) {
-    if (row.size() != 4) continue;
+    if (row.size() != 4 || !row[0].starts_with('/')) continue;  // one that is missing has no path
     LVM_PV_SB &pv = pvs.emplace_back();
     CopyText(pv.path, sizeof pv.path, row[0]);
     if (row[1].starts_with("vg")) CopyText(pv.vgPath, sizeof pv.vgPath, "/dev/" + row[1]);
@@ -31,7 +31,11 @@ LVM_PV_SB *Copy(const LVM_PV_SB &pv) {
 
 int LVMIsSupport() { return TLIBCSupportRAID(); }
 
-int LVMPvScan() { return RunLvm({"/sbin/lvm", "pvscan"}); }
+int LVMPvScan() {
+  const Arguments command = {"/sbin/lvm", "pvscan"};
+  const int status = RunLvm(command);
+  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to '%s', errno=[%d]", CommandLine(command).c_str(), status);
+}
 
 int LVMPvSBGet(const char *device, LVM_PV_SB **pv) {
   if (!device || !pv) return FAIL(kErrBadParameter, "Bad parameters");

@@ -13,16 +13,22 @@ int LVMRemove(const char *vgPath, PTLIBSZLIST pvs) {
 int LVMRemoveDev(const char *vgPath) {
   LVM_PATH path;
   if (LVMPathParse(vgPath, &path) < 0) return FAILED("Failed to parse '%s'", vgPath ? vgPath : "NULL");
-  const auto nodes = Glob(Format("/dev/mapper/%s-*", path.vgName));
+  const auto nodes = Glob(MapperPath(path.vgName, "") + '*');
   if (!nodes) return FAILED("Failed to opendir %s, errno=%m", "/dev/mapper");
+  bool isInUse = false;
   for (const std::string &node : *nodes) {
-    Run({"/sbin/dmsetup", "remove", BaseName(node)});
-    unlink(node.c_str());
+    // A mapping in use stays, and so does its node: without it nobody could remove the mapping later.
+    if (RunLvm({"/sbin/dmsetup", "remove", BaseName(node)}) != 0 && Open(node.c_str(), O_RDONLY))
+      isInUse = true;
+    else
+      unlink(node.c_str());
   }
-  for (const std::string &link : Glob(Format("%s/*", path.vgPath)).value_or(std::vector<std::string>()))
-    unlink(link.c_str());
-  if (rmdir(path.vgPath) != 0 && errno != ENOENT) return FAIL(kErrUnlink, "Failed to rm -rf '%s'", path.vgPath);
+  if (isInUse || !RemoveVgFolder(path.vgPath)) return FAIL(kErrUnlink, "Failed to rm -rf '%s'", path.vgPath);
   return 0;
+}
+
+static void Try(const Arguments &command) {
+  if (RunLvm(command) != 0) LOG(LOG_ERR, "Failed to %s", CommandLine(command).c_str());
 }
 
 int LVMRemoveLV(const char *pvPath) {
@@ -31,14 +37,13 @@ int LVMRemoveLV(const char *pvPath) {
   LVM_PATH path;
   if (LVMGetLVPath(pvPath, volume, sizeof volume) < 0) return 0;
   if (LVMPathParse(volume, &path) < 0) return FAILED("szLVPath=[%s]", volume);
-  for (const std::string &point : UnmountAll(Format("%ss", volume))) {  // its snapshots
-    sleep(1);
+  // Its snapshots are called like the volume, with an "s" behind it, and go with it.
+  const auto points = UnmountAll(Format("%ss", volume), MapperPath(path.vgName, path.lvName) + 's');
+  if (!points) return -1;
+  for (const std::string &point : *points)
     if (rmdir(point.c_str()) != 0) LOG(LOG_ERR, "Failed to rmdir(%s)", point.c_str());
-  }
-  for (const std::string &snapshot : Glob(Format("%ss*", volume)).value_or(std::vector<std::string>()))
-    RunLvm({"/sbin/lvremove", "-f", snapshot});
-  RunLvm({"/sbin/lvremove", "-f", volume});
-  RunLvm({"/sbin/vgremove", "-f", path.vgPath});
-  RunLvm({"/sbin/pvremove", "-f", pvPath});
+  Try({"/sbin/lvremove", "-f", volume});
+  Try({"/sbin/vgremove", "-f", path.vgPath});
+  Try({"/sbin/pvremove", "-f", pvPath});
   return 0;
 }

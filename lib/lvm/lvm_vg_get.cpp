@@ -4,17 +4,13 @@
 
 namespace {
 
-// One run tells everything about the groups: a row for each piece of a volume on a physical volume, or of free space.
-constexpr char kFields[] = "vg_name,vg_uuid,vg_size,vg_free,vg_extent_size,pv_name,lv_name,lv_uuid,lv_size,lv_role";
-enum Field { kVgName, kVgUuid, kVgSize, kVgFree, kExtentSize, kPvName, kLvName, kLvUuid, kLvSize, kRole, kFieldCount };
+// A row for each physical volume, and one for each logical volume: the tool can't tell of both at once.
+constexpr char kVgFields[] = "vg_name,vg_uuid,vg_size,vg_free,vg_extent_size,pv_name";
+enum VgField { kName, kUuid, kSize, kFree, kExtentSize, kPvName, kVgFieldCount };
+constexpr char kLvFields[] = "vg_uuid,lv_name,lv_uuid,lv_size";
+enum LvField { kVgUuid, kLvName, kLvUuid, kLvSize, kLvFieldCount };
 
 uint64_t Number(const std::string &text) { return ParseNumber<uint64_t>(text).value_or(0); }
-
-bool HasLv(const LVM_LV *list, const std::string &name) {
-  for (; list; list = list->next)
-    if (name == list->name) return true;
-  return false;
-}
 
 LVM_LV *NewLv(const LVM_VG_SB &vg, const std::vector<std::string> &row) {
   LVM_LV *lv = LVMLvAlloc();
@@ -23,9 +19,7 @@ LVM_LV *NewLv(const LVM_VG_SB &vg, const std::vector<std::string> &row) {
   CopyText(lv->name, sizeof lv->name, name);
   CopyText(lv->path, sizeof lv->path, Format("%s/%s", vg.path, name.c_str()));
   CopyText(lv->uuid, sizeof lv->uuid, row[kLvUuid]);
-  std::string mapped;  // the device mapper writes a hyphen of a name twice
-  for (const char character : name) mapped.append(character == '-' ? 2 : 1, character);
-  CopyText(lv->mapperPath, sizeof lv->mapperPath, Format("/dev/mapper/%s-%s", vg.name, mapped.c_str()));
+  CopyText(lv->mapperPath, sizeof lv->mapperPath, MapperPath(vg.name, name));
   lv->size = Number(row[kLvSize]);
   return lv;
 }
@@ -33,39 +27,41 @@ LVM_LV *NewLv(const LVM_VG_SB &vg, const std::vector<std::string> &row) {
 VgSb NewVg(const std::vector<std::string> &row) {
   VgSb vg(LVMVgSBAlloc());
   if (!vg) return nullptr;
-  CopyText(vg->name, sizeof vg->name, row[kVgName]);
-  CopyText(vg->path, sizeof vg->path, "/dev/" + row[kVgName]);
-  CopyText(vg->uuid, sizeof vg->uuid, row[kVgUuid]);
-  vg->size = Number(row[kVgSize]);
-  vg->freeSize = Number(row[kVgFree]);
+  CopyText(vg->name, sizeof vg->name, row[kName]);
+  CopyText(vg->path, sizeof vg->path, "/dev/" + row[kName]);
+  CopyText(vg->uuid, sizeof vg->uuid, row[kUuid]);
+  vg->size = Number(row[kSize]);
+  vg->freeSize = Number(row[kFree]);
   vg->extentSize = Number(row[kExtentSize]);
   return vg;
 }
 
+// All groups, or one. A physical volume that is missing is in no list.
 std::optional<std::vector<VgSb>> Read(const char *vg) {
-  const auto rows = LvmReport("/sbin/pvs", kFields);
-  if (!rows) return std::nullopt;
+  const auto groups = LvmReport("/sbin/vgs", kVgFields, vg);
+  if (!groups) return std::nullopt;
   std::vector<VgSb> vgs;
-  for (const auto &row : *rows) {
-    if (row.size() != kFieldCount) {
+  for (const auto &row : *groups) {
+    if (row.size() != kVgFieldCount) {
       LOG(LOG_ERR, "Failed to get lv_name lv_uuid from '%s'", row.front().c_str());
       continue;
     }
-    if (row[kVgName].empty() || (vg && row[kVgName] != BaseName(vg))) continue;
-    auto found = std::find_if(vgs.begin(), vgs.end(), [&row](const VgSb &each) { return row[kVgUuid] == each->uuid; });
-    if (found == vgs.end()) {
-      vgs.push_back(NewVg(row));
-      if (!vgs.back()) return std::nullopt;
-      found = vgs.end() - 1;
+    if (vgs.empty() || row[kUuid] != vgs.back()->uuid) vgs.push_back(NewVg(row));
+    if (!vgs.back()) return std::nullopt;
+    const std::string &pv = row[kPvName];
+    if (pv.starts_with('/') && TLIBCSzListPush(&vgs.back()->pvs, pv.c_str()) < 0) return std::nullopt;
+  }
+  if (vgs.empty()) return vgs;
+  const auto volumes = LvmReport("/sbin/vgs", kLvFields, vg);
+  if (!volumes) return std::nullopt;
+  for (const auto &row : *volumes) {
+    if (row.size() != kLvFieldCount || row[kLvName].empty()) continue;
+    for (const VgSb &owner : vgs) {
+      if (row[kVgUuid] != owner->uuid) continue;
+      LVM_LV *lv = NewLv(*owner, row);
+      if (!lv) return std::nullopt;
+      LVMLvListPush(&owner->lvs, lv);
     }
-    LVM_VG_SB &sb = **found;
-    const std::string &pv = row[kPvName];  // "[unknown]" for one that is missing
-    if (pv.starts_with('/') && TLIBCSzListFind(sb.pvs, pv.c_str()) < 0 && TLIBCSzListPush(&sb.pvs, pv.c_str()) < 0)
-      return std::nullopt;
-    if (row[kLvName].empty() || HasLv(sb.lvs, row[kLvName])) continue;
-    LVM_LV *lv = NewLv(sb, row);
-    if (!lv) return std::nullopt;
-    LVMLvListPush(&sb.lvs, lv);
   }
   return vgs;
 }

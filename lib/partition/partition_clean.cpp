@@ -6,16 +6,16 @@
 
 int PartitionAddTable(const char *disk) {
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
-  return RunPartitionTool({"-M1", disk}) == 0 ? 0 : FAILED("Failed to add ms-dos signature to %s, err=%d", disk, 1);
+  const int status = RunPartitionTool({"-M1", disk});
+  return status == 0 ? 0 : FAILED("Failed to add ms-dos signature to %s, err=%d", disk, status);
 }
 
 int PartitionClean(const char *disk, int which) {
   constexpr const char *kRanges[] = {nullptr, "1:2", "3:128", "-1"};
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
-  int result = 0;
-  if (which >= PARTITION_SYSTEM && which <= PARTITION_ALL)
-    result = RunPartitionTool({"--fast-delete", kRanges[which], disk});
-  return PartitionAddTable(disk) < 0 ? -1 : result;
+  const bool deletes = which >= PARTITION_SYSTEM && which <= PARTITION_ALL;
+  const bool isDone = !deletes || RunPartitionTool({"--fast-delete", kRanges[which], disk}) == 0;
+  return PartitionAddTable(disk) == 0 && isDone ? 0 : -1;
 }
 
 int PartitionCleanRAID(const char *disk, int number) {

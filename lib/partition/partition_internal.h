@@ -7,7 +7,7 @@
 // The appliance's partitioning tool. Debian's has the same name and knows other options.
 inline constexpr char kPartitionTool[] = "/usr/libexec/tebosdk/sfdisk";
 
-// Runs it; 0, or -1 with the command line in the log.
+// Runs it and gives its exit status. A failure is logged with the command line.
 int RunPartitionTool(const Arguments &arguments);
 
 // Whether the disk's partitions 1 and 2 lie as a layout wants them.

@@ -14,9 +14,11 @@ bool IsForThisModel(const TEBO_PART_LAYOUT &layout, int isRaid) {
          layout.bootsFromInternal == TLIBCSupportGet("support_boot_from_internal");
 }
 
-// The layout of the first disk in the system array; 0 when there is none.
+// The layout of the first disk in the system array; 0 when there is none, -1 when the members can't be listed.
 int VersionOfSystemArray() {
-  for (const std::string &member : Glob("/sys/block/md0/md/dev-*").value_or(std::vector<std::string>())) {
+  const auto members = Glob("/sys/block/md0/md/dev-*");
+  if (!members) return -1;
+  for (const std::string &member : *members) {
     const std::string partition = member.substr(member.rfind('-') + 1);
     int version = 0;
     if (BlTEBOCheckPartitionLayout(partition.substr(0, partition.size() - 1).c_str(), 1, &version)) return version;
@@ -80,6 +82,7 @@ const TEBO_PART_LAYOUT *ChooseLayout(const char *disk, const int *version) {
 int PartitionLayoutGet(int *version) {
   if (INVALID(!version)) return -1;
   *version = VersionOfSystemArray();
+  if (*version < 0) return -1;
   StringList disks;
   if (*version == 0 && TEBODiskPortEnum(TLIBCSupportDualhead() ? EUNIT_DEVICE : INTERNAL_DEVICE, &disks.get) < 0)
     return -1;

@@ -35,8 +35,10 @@ int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout) {
       size);
   if (size == 0)
     return FAIL(kErrFailure, "Fail to calculate extended partition size of [%s], size=%" PRIu64, disk, sectors);
-  return RunPartitionTool({"-N3", "-E", "-uS", "-q", "-f", Format("-j%" PRIu64, layout.creationSizes[2]),
-                           Format("-z%" PRIu64, size), "-tf", "-F", disk});
+  const Arguments extended = {
+      "-N3", "-E", "-uS", "-q", "-f", Format("-j%" PRIu64, layout.creationSizes[2]), Format("-z%" PRIu64, size),
+      "-tf", "-F", disk};
+  return RunPartitionTool(extended) == 0 ? 0 : -1;
 }
 
 // Where a logical partition begins: in the extended one, or behind the partition before it.

@@ -7,7 +7,6 @@ int TEBOPartitionModifyPartitionFSType(const char *device, int number, int fileS
   if (!device || fileSystem < 0 || fileSystem > kLast)
     return FAIL(kErrBadParameter, "bad parameter, device:%s, type:%d", device ? device : "NULL", fileSystem);
   if (fileSystem > kExt4) return FAIL(kErrBadParameter, "Unknow filesystem type:%d", fileSystem);
-  const char *type = fileSystem == kVfat ? "-tb" : "-t83";
-  return RunPartitionTool({Format("-N%d", number), type, device}) == 0 ? 0
-                                                                       : FAILED("sfdisk failed!!, szCmd=[%s]", device);
+  const Arguments command = {kPartitionTool, Format("-N%d", number), fileSystem == kVfat ? "-tb" : "-t83", device};
+  return Run(command) == 0 ? 0 : FAIL(kErrCommand, "sfdisk failed!!, szCmd=[%s]", CommandLine(command).c_str());
 }

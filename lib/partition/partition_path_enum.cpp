@@ -25,5 +25,6 @@ int PartitionPathEnum(const PARTITION_FILTER *filter, PTLIBSZLIST *paths) {
     const std::string name(fields[3]);
     if (Passes(name, filter) && TLIBCSzListPush(paths, ("/dev/" + name).c_str()) < 0) return -1;
   }
+  TLIBCSzListSortItems(*paths, 1);
   return (*paths)->count;
 }

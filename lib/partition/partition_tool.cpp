@@ -6,5 +6,6 @@ int RunPartitionTool(const Arguments &arguments) {
   Arguments command = {kPartitionTool};
   command.insert(command.end(), arguments.begin(), arguments.end());
   const int status = Run(command);
-  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to [%s], err=%d", CommandLine(command).c_str(), status);
+  if (status != 0) FAIL(kErrCommand, "Failed to [%s], err=%d", CommandLine(command).c_str(), status);
+  return status;
 }

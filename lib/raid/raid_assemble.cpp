@@ -17,8 +17,10 @@ int RAIDAssemble(const RAID_ASSEMBLE_INFO *request) {
 int RAIDAssembleByInfo(const RAID_INFO *info) {
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
   StringList devices;
-  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next)
+  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
+    if (!TLIBCFileExist(disk->path)) continue;  // the tool refuses all when one was pulled out
     if (!devices.Push(disk->path)) return FAILED("Failed to allocate, errno=0x%X", TLIBCErrGet());
+  }
   const RAID_ASSEMBLE_INFO request = {info->path, *info->uuid ? info->uuid : nullptr, 0, devices.get};
   if (RAIDAssemble(&request) < 0) LOG(LOG_ERR, "Failed to assemble %s", info->path);
   return 0;

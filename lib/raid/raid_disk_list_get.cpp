@@ -31,8 +31,9 @@ int RAIDDiskListGet(const char *mdPath, RAID_DISK **list) {
   if (INVALID(!mdPath || !list)) return -1;
   const int number = RaidNumber(mdPath);
   if (number < 0) return FAILED("invalide path %s, errno=%m", mdPath);
-  const auto folders = Glob(RaidAttribute(number, "dev-*"));
-  if (!folders) return -1;
+  const std::string pattern = RaidAttribute(number, "dev-*");
+  const auto folders = Glob(pattern);
+  if (!folders) return FAIL(kErrStep, "failed to glob '%s', errno=%m", pattern.c_str());
   *list = nullptr;
   for (const std::string &folder : *folders) {
     if (RaidDisks disk = ReadMember(folder))

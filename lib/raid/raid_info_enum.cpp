@@ -15,7 +15,7 @@ int RAIDIsDetected(const char *mdPath) {
 int RAIDPathEnum(PTLIBSZLIST *paths) {
   if (INVALID(!paths || !*paths)) return -1;
   const auto folders = Glob("/sys/block/md*");
-  if (!folders) return -1;
+  if (!folders) return FAIL(kErrStep, "failed to glob '%s', errno=%m", "/sys/block/md*");
   for (const std::string &folder : *folders) {
     const std::string path = Format("/dev/%s", BaseName(folder));
     if (RaidNumber(path.c_str()) < 0)
@@ -29,18 +29,17 @@ int RAIDPathEnum(PTLIBSZLIST *paths) {
 int RAIDInfoEnum(RAID_LIST **list) {
   if (INVALID(!list)) return -1;
   *list = nullptr;
-  const auto folders = Glob("/sys/block/md*");
-  if (!folders) return -1;
+  StringList paths;
+  if (RAIDPathEnum(&paths.get) < 0) return -1;
   RaidList found;
   int count = 0;
-  for (const std::string &folder : *folders) {
-    const std::string path = Format("/dev/%s", BaseName(folder));
+  for (const char *path : paths) {
     RAID_INFO *info = nullptr;
-    const int result = RAIDInfoGet(path.c_str(), &info);
+    const int result = RAIDInfoGet(path, &info);
     const int code = TLIBCErrGet();
     if (result < 0 && code != kErrTooSmall && code != kErrOpen && code != kErrNotFound)
-      return FAILED("Failed to get RAID information %s, errno=0X%X", path.c_str(), code);
-    if (result < 0) LOG(LOG_ERR, "RAID not exist %s", path.c_str());  // it went while the list was made
+      return FAILED("Failed to get RAID information %s, errno=0X%X", path, code);
+    if (result < 0) LOG(LOG_ERR, "RAID not exist %s", path);  // it went while the list was made
     if (result != 1) continue;
     RAID_LIST *head = found.release();
     const int pushed = RAIDListPush(&head, info);

@@ -2,11 +2,12 @@
 
 #include "raid/raid_internal.h"
 
+// An array may vanish while it is read: these failures stay out of the log that people read.
+#define DEBUG_FAILED(...) (LOG(LOG_DEBUG, __VA_ARGS__), Failure())
+
 namespace {
 
-int Fill(int fd, RAID_INFO &info) {
-  mdu_array_info_t array;
-  if (RAIDIoctlInfo(fd, &array) < 0) return -1;
+int Fill(int fd, const mdu_array_info_t &array, RAID_INFO &info) {
   info.majorVersion = array.major_version;
   info.minorVersion = array.minor_version;
   info.level = RaidLevelCode(array.level);
@@ -14,19 +15,17 @@ int Fill(int fd, RAID_INFO &info) {
   info.raidDisks = array.raid_disks;
   info.activeDisks = array.active_disks;
   info.spareDisks = array.spare_disks;
-  if (RAIDIoctlSize(fd, &info.size) < 0) return -1;
-  if (info.level != RAID_0 && info.level != RAID_LINEAR) {
-    // The driver's field is too short for large members.
-    const bool isCut = array.major_version != 0 && (info.size > 0xFFFFFFFE || array.size <= 0);
-    const uint64_t kibibytes = isCut ? get_component_size(fd) / 2 : static_cast<uint32_t>(array.size);
-    info.componentSize = kibibytes * 1024;
-  }
-  if (RAIDDiskListGet(info.path, &info.disks) < 0 || RAIDRebuildStatusGet(fd, &info.rebuild) < 0) return -1;
-  if (IsRaidBroken(info.number)) {
-    info.status = RAID_CRASHED;
-    return 0;
-  }
-  return array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : RAIDStatusDecide(&array, info.disks, &info.status);
+  if (RAIDIoctlSize(fd, &info.size) < 0)
+    return DEBUG_FAILED("Failed to ioctl for raid size, errno=0X%X", TLIBCErrGet());
+  // The driver's record has a field for it, which is too short for large members.
+  if (info.level != RAID_0 && info.level != RAID_LINEAR) info.componentSize = get_component_size(fd) * 512;
+  if (RAIDDiskListGet(info.path, &info.disks) < 0 || RAIDRebuildStatusGet(fd, &info.rebuild) < 0)
+    return DEBUG_FAILED("Failed to get disk list for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
+  info.status = RAID_CRASHED;
+  if (IsRaidBroken(info.number)) return 0;
+  if ((array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : RAIDStatusDecide(&array, info.disks, &info.status)) < 0)
+    return DEBUG_FAILED("Failed to decide raid status for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
+  return 0;
 }
 
 }  // namespace
@@ -44,18 +43,20 @@ std::string RaidAttribute(int number, const char *name) { return Format("/sys/bl
 int RAIDInfoGet(const char *mdPath, RAID_INFO **info) {
   if (INVALID(!mdPath || !info)) return -1;
   const int number = RaidNumber(mdPath);
-  if (number < 0) return LOG(LOG_DEBUG, "invalide path %s, errno=%m", mdPath), -1;
+  if (number < 0) return DEBUG_FAILED("invalide path %s, errno=%m", mdPath);
   RaidInfo read(RAIDInfoAlloc());
   if (!read) return -1;
   read->number = number;
   CopyText(read->path, sizeof read->path, mdPath);
   const Fd array = Open(mdPath, O_RDONLY);
   if (!array && (errno == ENOENT || errno == ENODEV || errno == ENXIO)) return 0;
-  if (!array) return DEBUG_FAIL(kErrOpen, "Failed to open %s, errno=%m", mdPath);
-  if (Fill(array.Get(), *read) < 0) {
+  if (!array) return RECORD(kErrOpen), DEBUG_FAILED("Failed to open %s, errno=%m", mdPath);
+  mdu_array_info_t driver;
+  if (RAIDIoctlInfo(array.Get(), &driver) < 0) {
     if (TLIBCErrGet() == kErrNotFound) return 0;
-    return LOG(LOG_DEBUG, "Failed to read /dev/md%d, errno=0X%X", number, TLIBCErrGet()), -1;
+    return DEBUG_FAILED("Failed to ioctl for raid status, errno=0X%X", TLIBCErrGet());
   }
+  if (Fill(array.Get(), driver, *read) < 0) return TLIBCErrGet() == kErrNotFound ? 0 : -1;
   *info = read.release();
   return 1;
 }

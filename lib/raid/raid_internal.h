@@ -7,9 +7,6 @@
 #include <memory>
 #include <string>
 
-// A failure that callers meet in ordinary life, as when an array vanishes: it stays out of the log that people read.
-#define DEBUG_FAIL(code, ...) (LOG(LOG_DEBUG, __VA_ARGS__), RECORD(code))
-
 struct FreeRaidInfo {
   void operator()(RAID_INFO *info) const { RAIDInfoFree(info); }
 };

@@ -9,6 +9,5 @@ int RunMdadm(std::initializer_list<std::string> arguments) {
 }
 
 int RunMdadm(const Arguments &command) {
-  const int status = Run(command);
-  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to do '%s', status=%d", CommandLine(command).c_str(), status);
+  return Run(command) == 0 ? 0 : FAIL(kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
 }

@@ -37,8 +37,7 @@ int RAIDRebuildingWait(const char *mdPath, int statusMask) {
     }
     if (info->rebuild.state != 0) continue;
     // A degraded array with a spare is about to recover.
-    const bool hasSpare = info->raidDisks - info->spareDisks == info->activeDisks;
-    if (hasSpare && info->status == RAID_DEGRADED && ++looksForRecovery <= 6) continue;
+    if (info->spareDisks > 0 && info->status == RAID_DEGRADED && ++looksForRecovery <= 6) continue;
     if (statusMask == 0 || (info->status & statusMask)) return 0;
     return FAIL(kErrQuery, "%s build error, status is %d, rebuilding: %d", mdPath, info->status, info->rebuild.state);
   }

@@ -17,7 +17,8 @@ int IsWorking(const char *mdPath, const char *device) {
 }
 
 int WaitUntilFaulty(const char *mdPath, const char *device) {
-  for (int look = 0; look < 6; look++, sleep(1)) {
+  for (int look = 0; look < 6; look++) {
+    if (look > 0) sleep(1);
     const int isWorking = IsWorking(mdPath, device);
     if (isWorking <= 0) return isWorking;
   }
@@ -28,15 +29,16 @@ int WaitUntilFaulty(const char *mdPath, const char *device) {
 
 int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
   if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
+  const int number = RaidNumber(mdPath);
+  if (number < 0) return -1;
+  // A disk that was pulled out has no device node left for the tool; its member is reached by name.
+  const std::string member = RaidAttribute(number, Format("dev-%s/state", BaseName(device)).c_str());
   if (faultFirst) {
     const int status = Run({"/sbin/mdadm", mdPath, "-f", device});
-    if (status != 0)
+    if (status != 0 && !WriteInto(member, "faulty"))
       LOG(LOG_ERR, "Failed to remove '%s' from '%s', WEXITSTATUS(err) = %d, err = %d", device, mdPath, status, status);
     if (WaitUntilFaulty(mdPath, device) < 0) return -1;
   }
-  // A disk that was pulled out has no device node left for the tool; its member is removed by name.
-  const int number = RaidNumber(mdPath);
-  if (number < 0) return -1;
-  if (WriteInto(RaidAttribute(number, Format("dev-%s/state", BaseName(device)).c_str()), "remove")) return 0;
+  if (WriteInto(member, "remove")) return 0;
   return RunMdadm({mdPath, "--remove", device});
 }

@@ -39,6 +39,7 @@ int RAIDEnableRMW(const char *mdPath, int enable) {
 int RAIDEnableRMWMultiple(const RAID_LIST *list, int enable) {
   if (!list) return FAIL(kErrBadParameter, "Bad parameters");
   for (; list; list = list->next)
-    if (RAIDEnableRMW(list->info->path, enable) < 0) LOG(LOG_ERR, "Failed to enable RMW on %s", list->info->path);
+    if (list->info && RAIDEnableRMW(list->info->path, enable) < 0)
+      LOG(LOG_ERR, "Failed to enable RMW on %s", list->info->path);
   return 0;
 }

@@ -90,7 +90,7 @@ int RAIDSBEnum(PTLIBSZLIST devices, RAID_SB_LIST **list) {
   int count = 0;
   for (; count < devices->count; count++) {
     Heap<RAID_SB> sb(static_cast<RAID_SB *>(calloc(1, sizeof(RAID_SB))));
-    if (!sb || RAIDSBGet(devices->items[count], sb.get()) < 0 || RAIDSBPush(&read, sb.get()) < 0) break;
+    if (!sb || RAIDSBGet(devices->items[count], sb.get()) != 1 || RAIDSBPush(&read, sb.get()) < 0) break;
     static_cast<void>(sb.release());  // the list's now
   }
   if (count == devices->count)

@@ -19,15 +19,21 @@ int RAIDSizeLimitGet(uint32_t *kibibytes) {
   return 0;
 }
 
+// What a member could contribute, in KiB: the superblock keeps some of a device, of a large one many MiB.
+static std::optional<uint64_t> Capacity(int number, const char *device) {
+  uint64_t sectors;
+  if (DiskSizeGet(device, &sectors) != 1) return std::nullopt;
+  const std::string dataStart = RaidAttribute(number, Format("dev-%s/offset", BaseName(device)).c_str());
+  return (sectors - std::min(sectors, ParseNumber<uint64_t>(ReadFirstLine(dataStart).value_or("")).value_or(0))) / 2;
+}
+
 int RAIDExpansible(const RAID_INFO *info, uint64_t *kibibytes) {
   constexpr uint64_t kWorthwhile = 2048;
   if (INVALID(!info || !kibibytes)) return -1;
   if (!(info->level & (RAID_1 | RAID_5 | RAID_6))) return 0;
   uint64_t smallest = UINT64_MAX;
-  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
-    uint64_t sectors;
-    if (DiskSizeGet(disk->path, &sectors) == 1) smallest = std::min(smallest, sectors / 2);
-  }
+  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next)
+    smallest = std::min(smallest, Capacity(info->number, disk->path).value_or(UINT64_MAX));
   if (smallest == UINT64_MAX) return FAIL(kErrNoDisk, "Failed to get minimal device size, %s", info->path);
   uint32_t limit;
   if (RAIDSizeLimitGet(&limit)) smallest = std::min<uint64_t>(smallest, limit);

@@ -15,8 +15,9 @@ int RAIDUUIDGet(const char *mdPath, char *uuid, size_t size) {
     for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
       RAID_SB sb;
       if ((disk->status == RAID_DISK_IN_SYNC) != inSync) continue;
-      if (RAIDSBGet(disk->path, &sb) == 1) return CopyText(uuid, size, sb.uuid) ? 1 : RECORD(kErrFailure);
-      LOG(LOG_ERR, "Disk [%s] in RAID [%s] has no RAID superblock, ret=%d", disk->path, mdPath, 0);
+      const int found = RAIDSBGet(disk->path, &sb);
+      if (found == 1) return CopyText(uuid, size, sb.uuid) ? 1 : RECORD(kErrFailure);
+      LOG(LOG_ERR, "Disk [%s] in RAID [%s] has no RAID superblock, ret=%d", disk->path, mdPath, found);
     }
   }
   return RECORD(kErrNoDisk);

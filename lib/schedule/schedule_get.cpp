@@ -6,23 +6,14 @@
 
 namespace {
 
-std::optional<std::string> FindLine(const char *text) {
-  StringList lines;
-  if (TLIBCFileReadLines(kCrontab, &lines.get) < 0) return std::nullopt;
-  for (std::string_view line : lines) {
-    if (line.ends_with('\n')) line.remove_suffix(1);
-    if (IsLineOfJob(line, text)) return std::string(line);
-  }
-  return "";
-}
-
 int ParseDays(std::string_view field) {
   if (field == "*") return 127;
   int days = 0;
   for (std::string_view each : Split(field, ",")) {
-    const int day = ParseNumber(each).value_or(8);
-    if (day >= 0 && day < 7) days |= 1 << day;
-    if (day > 7) LOG(LOG_ERR, "wday field exceeded. : %d", day);
+    const auto day = ParseNumber(each);
+    if (!day || *day < 0) return FAIL(kErrMalformed, "wday field format error. : %s", std::string(field).c_str());
+    if (*day < 7) days |= 1 << *day;
+    if (*day > 7) LOG(LOG_ERR, "wday field exceeded. : %d", *day);  // 7, which is Sunday again, counts for nothing
   }
   return days;
 }
@@ -45,18 +36,21 @@ int ParseHours(const std::string &field, TEBOSCHEDULE &schedule) {
 
 int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule) {
   if (INVALID(!text || !*text || !schedule)) return -1;
-  const auto line = FindLine(text);
-  if (!line) return FAILED_BY("fail to get schedule line from /etc/crontab. ");
-  if (line->empty()) return RECORD(kErrKeyAbsent), 0;
+  const auto crontab = ReadFile(kCrontab);
+  if (!crontab) return RECORD(kErrOpen), FAILED_BY("fail to get schedule line from /etc/crontab. ");
+  const auto lines = Split(*crontab, "\n");
+  const auto line = std::find_if(lines.begin(), lines.end(), [text](auto each) { return IsLineOfJob(each, text); });
+  if (line == lines.end()) return RECORD(kErrKeyAbsent), 0;
   const auto fields = Split(*line);
   if (fields.size() < 7) return RECORD(kErrMalformed);
   *schedule = {};
-  schedule->minute = atoi(std::string(fields[0]).c_str());
+  const auto minute = ParseNumber(fields[0]);
+  if (!minute) return FAIL(kErrMalformed, "minute field format error. : %s", std::string(fields[0]).c_str());
+  schedule->minute = *minute;
   schedule->days = ParseDays(fields[4]);
-  if (ParseHours(std::string(fields[1]), *schedule) < 0) return -1;
+  if (schedule->days < 0 || ParseHours(std::string(fields[1]), *schedule) < 0) return -1;
   schedule->runsADay = schedule->stepHours ? (schedule->endHour - schedule->startHour) / schedule->stepHours + 1 : 1;
   std::string command;
   for (size_t i = 6; i < fields.size(); i++) command.append(i > 6 ? " " : "").append(fields[i]);
-  CopyText(schedule->command, sizeof schedule->command, command);
-  return 1;
+  return CopyText(schedule->command, sizeof schedule->command, command) ? 1 : RECORD(kErrFailure);
 }

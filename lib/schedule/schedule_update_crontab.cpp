@@ -10,15 +10,19 @@ namespace {
 // An empty text would match every job, a line feed would add one.
 bool IsSound(const char *text) { return *text && !strchr(text, '\n'); }
 
-std::optional<std::vector<std::string>> FindLines(const char *text) {
-  StringList lines;
-  if (TLIBCFileExist(kCrontab) && TLIBCFileReadLines(kCrontab, &lines.get) < 0) return std::nullopt;
-  std::vector<std::string> found;
-  for (std::string_view line : lines) {
-    if (line.ends_with('\n')) line.remove_suffix(1);
-    if (IsLineOfJob(line, text)) found.emplace_back(line);
+// The crontab with the job's first line replaced and its others left out. Without a line of the job, the new one comes
+// last.
+std::string Update(std::string_view crontab, const char *text, const char *line) {
+  std::string updated;
+  while (!crontab.empty()) {
+    const std::string_view old = crontab.substr(0, crontab.find('\n'));
+    crontab.remove_prefix(std::min(old.size() + 1, crontab.size()));
+    if (!IsLineOfJob(old, text))
+      updated.append(old) += '\n';
+    else if (line)
+      updated.append(std::exchange(line, nullptr)) += '\n';
   }
-  return found;
+  return line ? updated + line + '\n' : updated;
 }
 
 }  // namespace
@@ -39,20 +43,13 @@ void TellCronDaemon() {
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {
   if (INVALID(!text || !IsSound(text) || (line && !IsSound(line)))) return -1;
-  const auto old = FindLines(text);
-  if (!old) return FAILED("Failed to get line in crontab (0x%x)", TLIBCErrGet());
-  // A single line is replaced in its place; of several, one is left, at the end.
-  if (line && old->size() == 1) {
-    if (TLIBCFileReplaceLine(kCrontab, old->front().c_str(), line, 1) < 0)
-      return FAILED("Failed to set line in crontab (0x%x)", TLIBCErrGet());
-  } else {
-    for (const std::string &each : *old)
-      if (TLIBCFileRemoveLine(kCrontab, each.c_str()) < 0)
-        return FAILED("Failed to remove line in crontab (0x%x)", TLIBCErrGet());
-    if (line && TLIBCFileAddLine(kCrontab, line, 0x200) < 0)
-      return FAILED("Failed to add line in crontab (0x%x)", TLIBCErrGet());
-  }
-  if (TLIBCFileExist(kCrontab)) chmod(kCrontab, 0644);
+  const auto old = ReadFile(kCrontab);
+  if (!old && errno != ENOENT) return FAIL(kErrOpen, "Failed to get line in crontab (0x%x)", kErrOpen);
+  const std::string crontab = Update(old.value_or(""), text, line);
+  if (crontab != old.value_or(""))
+    if (const int code = ReplaceFile(kCrontab, crontab))
+      return FAIL(code, "Failed to %s line in crontab (0x%x)", line ? "set" : "remove", code);
+  chmod(kCrontab, 0644);
   if (tellDaemon) TellCronDaemon();
   return 0;
 }

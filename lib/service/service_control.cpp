@@ -8,10 +8,14 @@ namespace {
 
 bool IsEnabled(const ServiceConfig &config) { return config.autoStart == "yes" || config.autoStart == "pause"; }
 
-int RunJobs(const ServiceConfig &config, const char *action) {
-  for (const std::string &job : config.jobs)
-    if (Run({"/sbin/initctl", action, job}) != 0)
-      return FAIL(kErrCommand, "Failed to %s job [%s]", action, job.c_str());
+// Gives the service's jobs the goal "start" or "stop". The init daemon refuses a job the goal that it has.
+int SetGoal(const ServiceConfig &config, const char *goal) {
+  constexpr char kInit[] = "/sbin/initctl";
+  for (const std::string &job : config.jobs) {
+    const std::string status = RunForOutput({kInit, "status", job}).text;  // "smbd start/running, process 9"
+    if (status.find(Format(" %s/", goal)) == std::string::npos && Run({kInit, goal, job}) != 0)
+      return FAIL(kErrCommand, "Failed to %s job [%s]", goal, job.c_str());
+  }
   return 0;
 }
 
@@ -25,7 +29,7 @@ int Start(const std::string &service, std::vector<std::string> &chain) {
   for (const std::string &required : config.required)
     if (Start(required, chain) < 0) return -1;
   chain.pop_back();
-  return RunJobs(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
+  return SetGoal(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
 }
 
 }  // namespace
@@ -42,11 +46,12 @@ int TLIBServiceStop(const char *service, int) {
   if (INVALID(!service)) return -1;
   const ServiceConfig config = ReadServiceConfig(service);
   if (!IsEnabled(config)) return 0;
-  return WriteAutoStart(service, "no") ? RunJobs(config, "stop") : -1;
+  return WriteAutoStart(service, "no") ? SetGoal(config, "stop") : -1;
 }
 
 int TLIBServiceRestart(const char *service) {
   if (INVALID(!service)) return -1;
   const ServiceConfig config = ReadServiceConfig(service);
-  return config.autoStart == "yes" ? RunJobs(config, "restart") : 0;
+  if (config.autoStart != "yes") return 0;
+  return SetGoal(config, "stop") == 0 ? SetGoal(config, "start") : -1;
 }

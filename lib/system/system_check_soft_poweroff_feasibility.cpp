@@ -11,7 +11,8 @@ bool IsRecovering() {
   const auto status = ReadFile("/proc/mdstat");
   if (!status) return RECORD(kErrOpen), true;
   const auto words = Split(*status);
-  return std::find(words.begin(), words.end(), "recovery") != words.end() && RECORD(kErrRecovery);
+  if (std::find(words.begin(), words.end(), "recovery") == words.end()) return false;
+  return RECORD(kErrRecovery), true;
 }
 
 bool IsBackingUp() {

@@ -4,7 +4,7 @@
 #include <time.h>
 
 int TEBOSystemNanoSleep(int retries, double seconds) {
-  if (seconds <= 0) return -1;
+  if (!(seconds > 0)) return -1;
   const auto whole = static_cast<time_t>(seconds);
   const timespec time = {whole, static_cast<long>((seconds - static_cast<double>(whole)) * 1e9)};
   for (int interruptions = 0; nanosleep(&time, nullptr) != 0; interruptions++)

@@ -10,22 +10,21 @@ constexpr char kUpsFlag[] = "/tmp/ups_safe_shutdown";
 constexpr int kGoingDown = 5;
 
 // The tool goes on by itself: the caller may be one of the processes that it ends.
-void Start(const Arguments &command) {
+void Start(const char *tool, const char *argument = nullptr) {
   const pid_t pid = TLIBCProcForkChildNoWait();
   if (pid == 0) {
-    TLIBCFileCloseLock();
-    Run(command);
-    _exit(0);
+    TLIBCExecl(tool, TLIBC_EXEC_REPLACE, argument, nullptr);
+    _exit(127);
   }
-  if (pid < 0) LOG(LOG_ERR, "Failed to start %s, errno=%m", command[0].c_str());
+  if (pid < 0) LOG(LOG_ERR, "Failed to start %s, errno=%m", tool);
 }
 
 void ShutDownForUps(int mode) {
   TLIBSystemSafeShutdownSet(0);
   if (mode == TLIB_SYS_FAST_REBOOT) return LOG(LOG_ERR, "unknown option");
-  const int runlevel = mode == TLIB_SYS_POWEROFF ? 0 : 6;
-  Start({"/sbin/telinit", std::to_string(runlevel)});
-  LOG(LOG_ERR, "System is on safe mode, change runlevel to %d", runlevel);
+  const char *runlevel = mode == TLIB_SYS_POWEROFF ? "0" : "6";
+  Start("/sbin/telinit", runlevel);
+  LOG(LOG_ERR, "System is on safe mode, change runlevel to %s", runlevel);
 }
 
 }  // namespace
@@ -43,7 +42,7 @@ void TLIBSysInit(int mode) {
   if (TEBOHAIsRunning()) TEBOHAStop();
   if (mode == TLIB_SYS_FAST_REBOOT && TLIBCFileTouch("/tmp/.KexecReboot") < 0)
     LOG(LOG_ERR, "Failed to touch %s", "/tmp/.KexecReboot");
-  Start({mode == TLIB_SYS_POWEROFF ? "/sbin/poweroff" : "/sbin/reboot"});
+  Start(mode == TLIB_SYS_POWEROFF ? "/sbin/poweroff" : "/sbin/reboot");
 }
 
 int TLIBSystemSafeShutdownSet(int on) { return on ? TLIBCFileTouch(kUpsFlag) : unlink(kUpsFlag); }

@@ -3,7 +3,11 @@
 #include <sys/time.h>
 #include <tebosdk/time.h>
 
+#include "time/time_internal.h"
+
 namespace {
+
+constexpr int kDay = 24 * 60 * 60;
 
 bool IsLeapYear(int year) { return year % 400 == 0 || (year % 4 == 0 && year % 100 != 0); }
 
@@ -28,9 +32,7 @@ tm ToTm(const TEBODATE &date) {
 
 int TEBODateGet(TEBODATE *date) {
   if (INVALID(!date)) return -1;
-  const time_t now = time(nullptr);
-  tm local;
-  if (!localtime_r(&now, &local)) return RECORD(kErrQuery);
+  const tm local = LocalTime(time(nullptr));
   *date = {local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec};
   return 0;
 }
@@ -47,28 +49,26 @@ int TEBODateSet(const TEBODATE *date) {
   return TEBORTCSet(0);
 }
 
+// A day has the same number in every zone.
 int TEBOIDateFromDateToDays(int *days, const TEBODATE *date) {
   if (INVALID(!days || !date)) return -1;
   tm midnight = ToTm(*date);
-  *days = static_cast<int>((mktime(&midnight) - timezone) / 86400);
+  *days = static_cast<int>(timegm(&midnight) / kDay);
   return 0;
 }
 
 int TEBOIDateFromDaysToDate(int days, TEBODATE *date) {
   if (INVALID(days <= 0 || !date)) return -1;
-  tzset();
-  const time_t midnight = timezone + static_cast<time_t>(days) * 86400;
-  tm local;
-  if (!localtime_r(&midnight, &local)) return RECORD(kErrQuery);
-  date->year = local.tm_year + 1900;
-  date->month = local.tm_mon + 1;
-  date->day = local.tm_mday;
+  const time_t midnight = static_cast<time_t>(days) * kDay;
+  tm day;
+  if (!gmtime_r(&midnight, &day)) return RECORD(kErrQuery);
+  date->year = day.tm_year + 1900;
+  date->month = day.tm_mon + 1;
+  date->day = day.tm_mday;
   return 0;
 }
 
 int TEBOSchedGetNowIndex() {
-  const time_t now = time(nullptr);
-  tm local = {};
-  localtime_r(&now, &local);
+  const tm local = LocalTime(time(nullptr));
   return local.tm_hour + 24 * local.tm_wday;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/time.h>
 
 #include "external/external_bios.h"
+#include "time/time_internal.h"
 
 int TEBORTCSet(time_t wanted) {
   const time_t when = wanted ? wanted : time(nullptr);
@@ -20,8 +21,7 @@ int TEBORTCSet(time_t wanted) {
 int TEBORTCGet(time_t *seconds) {
   if (INVALID(!seconds)) return -1;
   const time_t now = time(nullptr);
-  tm local;
-  if (!localtime_r(&now, &local) || local.tm_isdst < 0) return RECORD(kErrQuery);
+  const tm local = LocalTime(now);
   *seconds = now + local.tm_gmtoff - (local.tm_isdst > 0 ? 3600 : 0);
   return 0;
 }

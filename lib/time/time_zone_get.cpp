@@ -15,7 +15,7 @@ int TEBOZoneEnum(char **zones, int size, int *needed) {
   const auto table = ReadFile(kZoneDescriptions);
   if (!table) return RECORD(kErrOpen);
   std::vector<std::string_view> names;
-  size_t bytes = 0;
+  size_t bytes = 1;  // for the end of the list
   for (std::string_view line : Split(*table, "\n")) {
     if (line.find('=') == std::string_view::npos) continue;
     names.push_back(line.substr(0, line.find_first_of("= ")));

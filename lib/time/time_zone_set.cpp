@@ -22,7 +22,8 @@ int Install(const char *path, std::string_view text) { return ReplaceFile(path, 
 
 void TellKernel() {
   tzset();
-  const struct timezone offset = {static_cast<int>(timezone / 60), 0};
+  const struct timezone none = {}, offset = {static_cast<int>(timezone / 60), 0};
+  settimeofday(nullptr, &none);  // at the first call since the start the kernel moves its clock by the offset
   settimeofday(nullptr, &offset);
 }
 

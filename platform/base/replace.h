@@ -6,21 +6,38 @@
 
 #include "base/system.h"
 
+// Where a path leads, whether or not there is a file.
+inline std::string FollowLinks(std::string path) {
+  char link[PATH_MAX];
+  ssize_t length;
+  for (int links = 0; links < 40 && (length = readlink(path.c_str(), link, sizeof link)) > 0; links++) {
+    path.resize(link[0] == '/' ? 0 : path.rfind('/') + 1);
+    path.append(link, static_cast<size_t>(length));
+  }
+  return path;
+}
+
+// The name of a new file beside another, for mkostemp. Should the file be left behind, those who read whole folders pass
+// over a hidden one. The name is one of its own: callers build files under names like "….tmp" beside theirs.
+inline std::string NameBeside(const std::string &path) {
+  const size_t name = path.rfind('/') + 1;
+  return path.substr(0, name) + "." + path.substr(name) + ".XXXXXX";
+}
+
 enum class Links { kFollow, kReplace };
 
 // Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner
-// and mode, and a link to it stays a link unless it is to be replaced; a new file gets the given mode. 0, or the error
-// code to record, with errno.
+// and mode, and a link to it stays a link. With kReplace a new file of the given mode takes the place of whatever is
+// there. 0, or the error code to record, with errno.
 inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mode = 0644,
                        Links links = Links::kFollow) {
-  const Heap<char> resolved(links == Links::kFollow ? realpath(path.c_str(), nullptr) : nullptr);
-  const std::string target = resolved ? resolved.get() : path;
-  // The name is one of its own: callers build files under names like "….tmp" beside this one.
-  std::string beside = target + ".XXXXXX";
+  const std::string target = links == Links::kFollow ? FollowLinks(path) : path;
+  struct stat old {};
+  const bool exists = links == Links::kFollow && lstat(target.c_str(), &old) == 0;
+  if (exists && !S_ISREG(old.st_mode)) return errno = EINVAL, TLIBC_ERR_OPEN;  // such as /dev/null
+  std::string beside = NameBeside(target);
   Fd fd(mkostemp(beside.data(), O_CLOEXEC));
   if (!fd) return TLIBC_ERR_OPEN;
-  struct stat old {};
-  const bool exists = lstat(target.c_str(), &old) == 0 && S_ISREG(old.st_mode);
   int code = 0;
   if ((exists && fchown(fd.Get(), old.st_uid, old.st_gid) != 0) ||
       fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) != 0 || !WriteAll(fd.Get(), text) || fsync(fd.Get()) != 0)

@@ -1,3 +1,4 @@
+#include "base/replace.h"
 #include "core_internal.h"
 
 int TLIBCFileExist(const char *path) {
@@ -28,7 +29,7 @@ int TLIBCSysUnlink(const char *path) {
 
 int TLIBCFileITmpName(const char *path, char *name, int size) {
   if (!path || !*path || !name || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  if (!CopyText(name, static_cast<size_t>(size), std::string(path) + ".XXXXXX")) return FAIL(TLIBC_ERR_FAILURE);
+  if (!CopyText(name, static_cast<size_t>(size), NameBeside(path))) return FAIL(TLIBC_ERR_FAILURE);
   // A file that was just made and removed proves both that the name is unused and that the folder takes new files.
   const Fd fd(mkostemp(name, O_CLOEXEC));
   return fd && unlink(name) == 0 ? 0 : FAIL(TLIBC_ERR_OPEN);

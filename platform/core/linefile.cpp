@@ -36,9 +36,10 @@ bool HasFields(std::string_view line, PTLIBSZLIST fields, const char *separator)
   return true;
 }
 
-// Replaces every line that matches, or deletes it without a new line; how many there were.
+// Replaces every line that matches, or deletes it without a new line; how many there were. Merged into one, the new line
+// stands only where the first of them stood.
 template <class Match>
-int ChangeLines(std::string &text, const char *line, Match matches) {
+int ChangeLines(std::string &text, const char *line, Match matches, bool merge = false) {
   std::string changed;
   int count = 0;
   for (std::string_view rest = text; !rest.empty();) {
@@ -46,7 +47,7 @@ int ChangeLines(std::string &text, const char *line, Match matches) {
     if (!matches(WithoutEnd(old))) {
       changed += old;
     } else {
-      if (line) AppendLine(changed, line);
+      if (line && !(merge && count)) AppendLine(changed, line);
       count++;
     }
   }
@@ -128,23 +129,13 @@ int TLIBCFileAddLineByKey(const char *path, PTLIBSZLIST fields, const char *sepa
     return FAIL(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kCreate);
   if (!file) return -1;
-  bool first = true;  // the new line stands once, however many it replaces
-  ChangeLines(file.text, nullptr,
-              [&](std::string_view old) { return HasFields(old, fields, separator) && !std::exchange(first, false); });
-  if (first)
-    AppendLine(file.text, line);
-  else
-    ChangeLines(file.text, line, [&](std::string_view old) { return HasFields(old, fields, separator); });
+  const auto matches = [&](std::string_view old) { return HasFields(old, fields, separator); };
+  if (ChangeLines(file.text, line, matches, true) == 0) AppendLine(file.text, line);
   return file.Save(1);
 }
 
 int TLIBCFileReplaceSubStr(const char *path, const char *text, const char *replacement) {
   if (IsEmpty(path) || IsEmpty(text) || !replacement) return FAIL(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
-  if (!file) return -1;
-  const std::string_view wanted = text, added = replacement;
-  int count = 0;
-  for (size_t at = 0; (at = file.text.find(wanted, at)) != std::string::npos; at += added.size(), count++)
-    file.text.replace(at, wanted.size(), added);
-  return file.Save(count);
+  return file ? file.Save(ReplaceEach(file.text, text, replacement)) : -1;
 }

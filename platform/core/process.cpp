@@ -1,6 +1,7 @@
 #include <limits.h>
 #include <signal.h>
 
+#include "base/replace.h"
 #include "core_internal.h"
 #include "deadline.h"
 
@@ -108,15 +109,9 @@ int TLIBCProcSignalByPidFile(const char *path, int signal) {
 
 int TLIBCProcPidFileCreate(const char *path) {
   if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  // A new file takes the path's place: nobody reads half a number, and a link that is there is not followed.
-  std::string beside = std::string(path) + ".XXXXXX";
-  const Fd file(mkostemp(beside.data(), O_CLOEXEC));
-  if (!file) return FAIL(TLIBC_ERR_OPEN);
-  if (fchmod(file.Get(), 0644) == 0 && WriteAll(file.Get(), Format("%d\n", getpid())) &&
-      rename(beside.c_str(), path) == 0)
-    return 0;
-  unlink(beside.c_str());
-  return FAIL(TLIBC_ERR_WRITE);
+  // Nobody reads half a number, and a link or a file that somebody has put there is not written to.
+  const int code = ReplaceFile(path, Format("%d\n", getpid()), 0644, Links::kReplace);
+  return code ? FAIL(code) : 0;
 }
 
 int TLIBCPs(const char *name, pid_t *pids, int max) {

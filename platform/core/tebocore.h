@@ -249,7 +249,7 @@ int TLIBCProcAlive(pid_t pid);
 int TLIBCProcAliveByPidFile(const char *path);
 int TLIBCProcSignalByPidFile(const char *path, int signal);
 int TLIBCProcPidFileCreate(const char *path);
-int TLIBCPs(const char *name, pid_t *pids, int max); /* processes of a base name or full path; how many there are */
+int TLIBCPs(const char *name, pid_t *pids, int max); /* processes of a base name or full path; how many, at most max */
 int TLIBCBlProcessIsAlive(const char *name);
 int TLIBCIsProcAlive(const char *pathEnd);
 int TLIBCKill(const char *name, int unused); /* ends all processes of the name */

@@ -1,5 +1,17 @@
 #include "core_internal.h"
 
+int ReplaceEach(std::string &text, std::string_view wanted, std::string_view replacement) {
+  std::string result;
+  std::string_view rest = text;
+  int count = 0;
+  for (size_t at; (at = rest.find(wanted)) != std::string_view::npos; count++) {
+    result.append(rest.substr(0, at)).append(replacement);
+    rest.remove_prefix(at + wanted.size());
+  }
+  text = result.append(rest);
+  return count;
+}
+
 int TLIBCStrTok(const char *text, const char *delimiters, PTLIBSZLIST *pieces) {
   if (!text || !delimiters || !pieces || !*pieces) return FAIL(TLIBC_ERR_BAD_PARAMETER);
   int count = 0;
@@ -39,10 +51,7 @@ int TLIBCStrTrimSpace(char *text, int) {
 int TLIBCStrReplace(char *buffer, const char *text, const char *replacement, int, int size) {
   if (!buffer || !text || !*text || !replacement || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
   std::string result = buffer;
-  const std::string_view wanted = text, added = replacement;
-  int count = 0;
-  for (size_t at = 0; (at = result.find(wanted, at)) != std::string::npos; at += added.size(), count++)
-    result.replace(at, wanted.size(), added);
+  const int count = ReplaceEach(result, text, replacement);
   if (result.size() >= static_cast<size_t>(size)) return FAIL(TLIBC_ERR_FAILURE);
   memcpy(buffer, result.c_str(), result.size() + 1);
   return count;

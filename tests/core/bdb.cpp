@@ -193,6 +193,57 @@ TEST("a killed writer loses nothing that it has stored and leaves whole records"
   }
 }
 
+TEST("writers that are killed among others lose and mix up nothing") {
+  constexpr int kWriters = 4, kKeys = 50;
+  struct Key {
+    volatile int stored, next;  // the record's number, 0 for none, and the one that is being stored
+  };
+  void *shared = mmap(nullptr, sizeof(Key[kWriters][kKeys]), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  auto *keys = static_cast<Key(*)[kKeys]>(shared);
+  const auto name = [](int writer, int i) { return Format("%d-%d", writer, i); };
+  const auto check = [&](PTLIBCBDB db, int writer) {
+    for (int i = 0; i < kKeys; i++) {
+      Key &key = keys[writer][i];
+      const std::string found = Get(db, name(writer, i));
+      const auto holds = [&](int number) { return found == (number ? Large(number) : "0x2000"); };
+      if (holds(key.next)) key.stored = key.next;
+      CHECK(holds(key.stored));
+    }
+  };
+  const auto start = [&](int writer) {
+    const pid_t pid = fork();
+    if (pid != 0) return pid;
+    PTLIBCBDB db = Database("/tmp/db", TLIBC_BDB_WRITE);
+    check(db, writer);
+    for (int number = getpid();; number++) {
+      const int i = number * 7 % kKeys;
+      Key &key = keys[writer][i];
+      key.next = key.stored && number % 3 == 0 ? 0 : number;
+      CHECK((key.next ? Set(db, name(writer, i), Large(number)) : Delete(db, name(writer, i))) == 0);
+      key.stored = key.next;
+    }
+  };
+  const auto end = [](pid_t pid) {
+    int status;
+    kill(pid, SIGKILL);
+    waitpid(pid, &status, 0);
+    CHECK(WIFSIGNALED(status));
+  };
+
+  PTLIBCBDB db = Database("/tmp/db");
+  pid_t pids[kWriters];
+  for (int writer = 0; writer < kWriters; writer++) pids[writer] = start(writer);
+  for (int round = 0; round < 100; round++) {
+    usleep(static_cast<useconds_t>(round * 197 % 20000));
+    end(pids[round % kWriters]);
+    pids[round % kWriters] = start(round % kWriters);
+  }
+  for (const pid_t pid : pids) end(pid);
+  for (int writer = 0; writer < kWriters; writer++) check(db, writer);
+  TLIBCBdbClose(db);
+  EQUAL(Damage("/tmp/db"), "");
+}
+
 TEST("a full disk fails the change and harms nothing") {
   Shell("mkdir /tmp/small && mount -t tmpfs -o size=200k small /tmp/small");
   PTLIBCBDB db = Database("/tmp/small/db");

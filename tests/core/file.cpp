@@ -22,7 +22,7 @@ TEST("temporary files are new, private and beside their target") {
   Shell("mkdir /tmp/etc && umask 0");
   char name[32], small[16], pattern[] = "/tmp/etc/new.XXXXXX";
   EQUAL(TLIBCFileITmpName("/tmp/etc/hosts", name, sizeof name), 0);
-  CHECK(std::string_view(name).starts_with("/tmp/etc/hosts."));
+  CHECK(std::string_view(name).starts_with("/tmp/etc/.hosts."));
   EQUAL(TLIBCFileExist(name), 0);
   CHECK(TLIBCFileITmpName("/tmp/etc/hosts", small, sizeof small) < 0);
   EQUAL(Shell("ls /tmp/etc"), "");

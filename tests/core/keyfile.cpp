@@ -136,6 +136,16 @@ TEST("a settings file keeps its mode and owner, a link to it stays one, and file
   EQUAL(Shell("stat -c %a /etc/some/new"), "644\n");
 }
 
+TEST("a settings link leads the way to a file that is still to be made, and never to a device") {
+  Shell("mkdir -p /etc/some /etc/real && cd /etc/some && ln -s ../real/keys.conf next && ln -s next keys.conf");
+  EQUAL(TLIBCFileSetKeyValue(kPath, "a", "1", nullptr), 1);
+  EQUAL(Text("/etc/real/keys.conf"), "a=\"1\"\n");
+  EQUAL(Shell("cd /etc/some && readlink next keys.conf"), "../real/keys.conf\nnext\n");
+  Shell("cd /etc/some && mknod null c 1 3 && ln -sf null keys.conf");
+  CHECK(TLIBCFileSetKeyValue(kPath, "a", "1", nullptr) < 0);
+  EQUAL(Shell("stat -c %F /etc/some/null"), "character special file\n");
+}
+
 TEST("eight processes that write into one file lose no key, also when they are not root") {
   Shell("mkdir /etc/some && chown 65534 /etc/some");
   for (int writer = 0; writer < 8; writer++) {
@@ -185,6 +195,7 @@ TEST("a writer killed at any system call leaves the old file or the new one, and
     if (text == after) EQUAL(TLIBCFileSetKeyValue(kPath, "a", "1", "%s=%s\n"), 1);
   }
   CHECK(stops > 20);
+  EQUAL(Shell("ls /etc/some"), "keys.conf\n");  // what is left of a writer is hidden from those who read whole folders
 }
 
 TEST("a write that fails is reported and changes nothing") {

@@ -22,7 +22,7 @@ TEST("processes are found by base name, full path and the path's end") {
   Shell(
       "mkdir -p /usr/tebo/sbin && cp /bin/sleep /usr/tebo/sbin/usbipd && ln -s /usr/tebo/sbin /sbin2 && mkfifo "
       "/tmp/usbipd");
-  Put("/usr/tebo/sbin/indexer", "#!/bin/sh -e\nsleep $1\nexit\n");
+  Put("/usr/tebo/sbin/indexer", "#!/bin/sh\nread _ < /tmp/usbipd\n");  // waits, and starts nothing
   const pid_t program = StartDaemon("/usr/tebo/sbin/usbipd", "100");
   const pid_t script = StartDaemon("/usr/tebo/sbin/indexer", "100");
   StartDaemon("/bin/cat", "/tmp/usbipd");  // waits for somebody to write

@@ -1,4 +1,4 @@
-#include <sys/stat.h>
+#include <sys/wait.h>
 #include <tebosdk/crypt.h>
 
 #include "tests/test.h"
@@ -36,6 +36,11 @@ TEST("the key setting decides, and one that can't be read is no default") {
   Put("/usr/tebo/etc/private/crypt.conf", "passphrase=\"of my own\"\nsalt=\"ab\"\n");
   CHECK(TLIBCryptSzEncrypt("secret", own, sizeof own));
   CHECK(strcmp(defaults, own) != 0);
+  Shell("chmod 700 /usr/tebo/etc/private");
+  if (fork() == 0) _exit(setuid(65534) == 0 && !TLIBCryptSzEncrypt("secret", own, sizeof own) ? 0 : 1);
+  int status = 1;
+  wait(&status);
+  EQUAL(status, 0);
   Shell("rm /usr/tebo/etc/private/crypt.conf && mkdir -p /usr/tebo/etc/private/crypt.conf");
   EQUAL(TLIBCryptSzEncrypt("secret", own, sizeof own), nullptr);
 }

@@ -40,8 +40,9 @@ TEST("a password is hashed from its first 127 characters, surrogate pairs whole"
 
 TEST("a password that is no UTF-8 is refused") {
   char text[33];
+  unsigned char hash[16];
   for (const char *password : {"caf\xE9", "a\x80", "\xC0\xAF", "\xED\xA0\x80", "\xF5\x80\x80\x80", "end\xE2\x82"})
-    CHECK(TLIBSmbNtEncrypt(password, text, sizeof text) < 0);
+    CHECK(TLIBSmbNtEncrypt(password, text, sizeof text) < 0 && TLIBSmbLmHash(password, hash, sizeof hash) < 0);
 }
 
 TEST("Base64 is encoded in whole groups that fit") {
@@ -61,6 +62,10 @@ TEST("Base64 is encoded in whole groups that fit") {
           1);
     EQUAL(text, each.text);
   }
+  EQUAL(SzBase64EncodeBuffer("abc\0def", 7), "YWJjAGRlZg==");
+  EQUAL(SzBase64EncodeOneLine("abc\0def", 7), "YWJj");
+  EQUAL(strlen(SzBase64EncodeBuf(std::string(3000, 'x').c_str(), 3000, 0)), 3068);
+  EQUAL(CBase64Table(64 + 62), '+');
 }
 
 TEST("Base64 is decoded as far as it is sound") {

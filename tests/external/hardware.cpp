@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <tebosdk/hardware.h>
 #include <termios.h>
@@ -44,6 +45,32 @@ TEST("the front panel gets the bytes of each control code") {
   EQUAL(Received(panel), "1");
 }
 
+TEST("serial numbers and the hardware's version come from the kernel") {
+  Shell("mount -t tmpfs kernel /proc/sys/kernel");
+  Put("/proc/sys/kernel/tebo_serial", "1230ABC000001\n");
+  Put("/proc/sys/kernel/tebo_custom_serial", std::string(40, 'x'));
+  char text[40];
+  EQUAL(TLIBGetSerialNumber(text, 14), 0);
+  EQUAL(text, "1230ABC000001");
+  EQUAL(TLIBGetOriginalSerialNumber(text, 13), -1);  // no room for its end
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(text, "");
+  EQUAL(TLIBGetCustomSerialNumber(text, sizeof text), 0);
+  EQUAL(text, std::string(36, 'x'));
+  EQUAL(TLIBGetOriginalCustomSerialNumber(text, sizeof text), 0);
+
+  CHECK(TeboHWVersionGet(text, sizeof text) < 0 && TeboHWRevisionGet(text, sizeof text) < 0);
+  Put("/proc/sys/kernel/tebo_hw_version", "ds1-v20-j\n");
+  Put("/proc/sys/kernel/tebo_hw_revision", " r2 \n");
+  EQUAL(TeboHWVersionGet(text, sizeof text), 0);
+  EQUAL(text, "ds1-v20");
+  EQUAL(TeboHWRevisionGet(text, sizeof text), 0);
+  EQUAL(text, "r2");
+  Put("/proc/sys/kernel/tebo_hw_revision", "");
+  EQUAL(TeboHWRevisionGet(text, sizeof text), 0);
+  EQUAL(text, "");
+}
+
 TEST("one power schedule is replaced and the other kept") {
   const SCHEDULE_ENTRY on[] = {{1, 0x3E, 7, 30}, {0, 0x41, 9, 0}}, off[] = {{1, 0x7F, 23, 15}};
   SCHEDULE_ENTRY read[4];
@@ -73,13 +100,28 @@ TEST("buzzer bits are set and cleared, and the daemon is told") {
   EQUAL(Text("/etc/teboinfo.conf"), "buzzeroffcfg=\"0x2\"\n");
   EQUAL(Text("/tmp/told"), "-signal 49\n");
   EQUAL(TEBOBuzzerOffConfigGet(), 2);
-  EQUAL(TLIBHwevdNotify(18), 0);  // a signal, but no daemon runs
+  EQUAL(TLIBChangeHwevdLight(7), 0);
+  EQUAL(Text("/tmp/told"), "-signal 7\n");
+  Put("/etc.defaults/teboinfo.conf", "buzzeroffen=\"0x1f\"\n");
+  EQUAL(TEBOBuzzerOffEnableBitGet(), 0x1F);
+  EQUAL(TEBOBuzzerCurrentBitmapGet(), 0);
+  Put("/tmp/buzzerCurrentBitMap", "buzzerCurrentBitMap=\"10\"\n");
+  EQUAL(TEBOBuzzerCurrentBitmapGet(), 0x10);
+}
+
+TEST("the hardware event daemon takes some numbers as signals") {
+  EQUAL(TLIBHwevdNotify(15), 0);  // no daemon runs
+  static volatile sig_atomic_t received = 0;
+  signal(SIGTERM, [](int number) { received = number; });
+  Put("/var/run/hwevd.pid", std::to_string(getpid()));
+  EQUAL(TLIBHwevdNotify(15), 0);
+  EQUAL(received, 15);
 }
 
 KERNEL_TEST("the BIOS keeps the power-on schedule in its own time") {
   StartBiosDevice();
   PutBiosAnswer(19, AUTO_POWERON_RECORD{});
-  PutBiosAnswer(1, std::string(136, '\0').c_str());
+  PutBiosAnswer(1, 0);
   setenv("TZ", "IST-5:30", 1);
   const AUTO_POWERON_RECORD local = {1, 1, {{30, 0, 1}}};
   EQUAL(TEBOAutoPoweronHWSet(&local), 0);
@@ -94,6 +136,17 @@ KERNEL_TEST("the BIOS keeps the power-on schedule in its own time") {
 
   PutBiosAnswer(18, AUTO_POWERON_RECORD{101, 1, {}});  // claims more than it holds
   CHECK(TEBOAutoPoweronHWGet(&read) < 0);
+
+  // The stored schedule: what is not enabled stays out, and the panel hears whether anything is.
+  const SCHEDULE_ENTRY stored[] = {{0, 1, 1, 1}, {1, 2, 12, 45}};
+  EQUAL(TEBOAutoPowerConfSet(0, 2, stored), 2);
+  EQUAL(TEBOAutoPoweronSet(), 0);
+  EQUAL(Text("/tmp/bios/19.sent").substr(0, 11), std::string("\1\0\0\0\1\0\0\0\x0F\7\2", 11));
+  EQUAL(Text("/tmp/bios/1.sent").substr(0, 2), std::string("\x00\x57", 2));
+  EQUAL(TEBOAutoPowerConfSet(0, 1, stored), 1);
+  EQUAL(TEBOAutoPoweronSet(), 0);
+  EQUAL(Text("/tmp/bios/19.sent"), std::string(308, '\0'));
+  EQUAL(Text("/tmp/bios/1.sent").substr(0, 2), "\x01\x57");
 }
 
 KERNEL_TEST("BIOS requests carry their records") {
@@ -107,9 +160,12 @@ KERNEL_TEST("BIOS requests carry their records") {
   const int32_t capability[] = {3, 1};
   PutBiosAnswer(23, capability);
   EQUAL(TEBOHWCapabilityGet(3), 1);
+  EQUAL(TEBOAutoPoweronSupportGet(), 0);  // the model must offer it, too
+  Put("/etc.defaults/teboinfo.conf", "support_auto_poweron=\"yes\"\n");
+  EQUAL(TEBOAutoPoweronSupportGet(), 1);
   EQUAL(Text("/tmp/bios/23.sent"), std::string("\3\0\0\0\0\0\0\0", 8));
 
-  PutBiosAnswer(1, std::string(136, '\0').c_str());
+  PutBiosAnswer(1, 0);
   EQUAL(TEBOHWExternalControl(0x5108, 200, std::string(200, 'x').c_str()), 0);
   EQUAL(Text("/tmp/bios/1.sent").substr(8), std::string(127, 'x') + '\0');
 
@@ -150,13 +206,25 @@ KERNEL_TEST("the EuP mode is off only while something is to wake the machine") {
   const uint8_t eup[] = {4, 0xFA, 0x81};
   PutBiosAnswer(216, eup);
   PutBiosAnswer(217, eup);
+  const auto written = [] {
+    const auto sent = ReadFile("/tmp/bios/217.sent");
+    unlink("/tmp/bios/217.sent");
+    return sent ? static_cast<uint8_t>(sent->back()) : -1;
+  };
   for (const auto &each : cases) {
     Put("/tmp/bios/218.result", each.state);
     Put("/etc/teboinfo.conf", each.settings);
     Put("/etc/power_sched.conf", each.schedule);
-    unlink("/tmp/bios/217.sent");
     EQUAL(TEBOModifyEUPStatus(), 0);
-    const auto sent = ReadFile("/tmp/bios/217.sent");
-    EQUAL(sent ? static_cast<uint8_t>(sent->back()) : -1, each.value);
+    EQUAL(written(), each.value);
   }
+  // After a change of wake-on-LAN the same holds, but it is switched off for it in any state.
+  EQUAL(TEBOSuperioCheckAllWakeOnLanEnabled(), 0);
+  EQUAL(written(), 0x93);
+  Put("/tmp/bios/218.result", "2");
+  EQUAL(TEBOSuperioCheckAllWakeOnLanEnabled(), 0);
+  EQUAL(written(), -1);
+  Put("/etc/teboinfo.conf", "eth0_wol_options=\"g\"\n");
+  EQUAL(TEBOSuperioCheckAllWakeOnLanEnabled(), 0);
+  EQUAL(written(), 0x81);
 }

@@ -36,6 +36,9 @@ KERNEL_TEST("a volume group lives over arrays: its volumes are created, grown, r
 
   EQUAL(LVMPvCreate("/dev/md3"), 0);
   EQUAL(LVMVgExpand("/dev/vg1", "/dev/md3"), 0);
+  EQUAL(LVMVgReduce("/dev/vg1", "/dev/md3"), 0);
+  EQUAL(Trim(Shell("pvs --noheadings -o vg_name /dev/md3")), "");
+  EQUAL(LVMVgExpand("/dev/vg1", "/dev/md3"), 0);
   LVM_VG_SB *vg = nullptr;
   EQUAL(LVMVgSBGet("/dev/vg1", &vg), 1);
   EQUAL(vg->name, "vg1");
@@ -50,12 +53,17 @@ KERNEL_TEST("a volume group lives over arrays: its volumes are created, grown, r
   EQUAL(LVMVgSB2Info(vg, &info), 0);
   EQUAL(info->pvCount, 2);
   LVMVgInfoFree(info);
+  EQUAL(LVMLvUUIDGet(lun->path, uuid, sizeof uuid), 0);
+  EQUAL(uuid, lun->uuid);
   LVMVgSBFree(vg);
 
+  EQUAL(LVMLvExpand("/dev/vg1", "my-lun", 40), 0);  // it has the size
+  EQUAL(LVMLvExpand("/dev/vg1", "my-lun", 20), -1);
   EQUAL(LVMLvExpand("/dev/vg1", "volume_10", 0), 0);  // all that is free
   EQUAL(LVMVgSBGet("/dev/vg1", &vg), 1);
   EQUAL(vg->freeSize, 0);
   LVMVgSBFree(vg);
+  EQUAL(LVMLvExpand("/dev/vg1", "volume_10", 0), 0);  // nothing is left
   Shell("resize2fs /dev/vg1/volume_10 2>&1");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
@@ -66,12 +74,66 @@ KERNEL_TEST("a volume group lives over arrays: its volumes are created, grown, r
   EQUAL(LVMVgActivate("vg5"), 0);
   Shell("mount /dev/vg5/volume_2 /tmp/data");
   CheckFolder("/tmp/data");
+  Shell("cd /tmp/data && sleep 1000 > /dev/null 2>&1 &");
   EQUAL(LVMPoweroff(), 0);
   EQUAL(access("/dev/vg5/volume_2", F_OK), -1);
   EQUAL(LVMRemove("/dev/vg5", pvs), 0);
   EQUAL(LVMVgSBGet("/dev/vg5", &vg), 0);
   EQUAL(LVMIsDevPV("/dev/md2"), 0);
   TLIBCSzListFree(pvs);
+}
+
+KERNEL_TEST("a volume group grows with its array, and only what is free is taken away") {
+  PrepareDisks();
+  PTLIBSZLIST member = MakePartitions("sda", 128), pvs = List({"/dev/md2", "/dev/md3"}), other = List({"/dev/md4"});
+  const RAID_CREATE_INFO half = {"/dev/md2", nullptr, RAID_1, 0, 2, 64 << 20, member, 0};
+  EQUAL(RAIDCreate(&half), 0);
+  CreateArray("/dev/md3", "sdb");
+  CreateArray("/dev/md4", "sdc");
+  EQUAL(LVMCreate(pvs, "/dev/vg1", "lv", nullptr, 0), 0);
+  EQUAL(LVMCreate(other, "/dev/vg10", "lv", nullptr, 0), 0);
+
+  uint64_t kibibytes;
+  EQUAL(LVMPvExpansible("/dev/md2", &kibibytes), 0);
+  Shell("mdadm -q --grow /dev/md2 -z max 2>&1");
+  EQUAL(LVMPvExpansible("/dev/md2", &kibibytes), 1);
+  EQUAL(Format("%llu\n", 2ULL * kibibytes), Shell("blockdev --getsz /dev/md2"));
+  LVM_VG_SB *vg = nullptr;
+  LVM_VG_INFO *info = nullptr;
+  EQUAL(LVMVgSBGet("/dev/vg1", &vg), 1);
+  EQUAL(LVMVgSB2Info(vg, &info), 0);
+  LVMVgSBFree(vg);
+  PTLIBSZHASH sizes = TLIBCSzHashAlloc(0);
+  EQUAL(LVMVgExpansible(info, &sizes), 1);
+  EQUAL(TLIBCSzHashGetValue(sizes, "/dev/md2"), std::to_string(kibibytes).c_str());
+  EQUAL(LVMPvExpand(info), 0);
+  EQUAL(LVMVgExpansible(info, nullptr), 0);
+  TLIBCSzHashFree(sizes);
+  LVMVgInfoFree(info);
+
+  Fd user = Open("/dev/vg1/lv", O_RDONLY);
+  EQUAL(LVMRemoveDev("/dev/vg1"), -1);
+  EQUAL(access("/dev/vg1/lv", F_OK), 0);
+  user.Reset();
+  EQUAL(LVMRemoveDev("/dev/vg1"), 0);
+  EQUAL(Shell("ls -d /dev/mapper/vg* /dev/vg[0-9]*"), "/dev/mapper/vg10-lv\n/dev/vg10\n");
+
+  // An array that is made anew may bring its old pool back.
+  user = Open("/dev/vg10/lv", O_RDONLY);
+  EQUAL(LVMPvCreate("/dev/md4"), -1);
+  user.Reset();
+  EQUAL(LVMPvCreate("/dev/md4"), 0);
+  EQUAL(Trim(Shell("pvs --noheadings -o vg_name /dev/md4")), "");
+
+  Shell("mdadm -qS /dev/md3");  // a physical volume is missing
+  EQUAL(LVMVgSBGet("/dev/vg1", &vg), 1);
+  EQUAL(vg->pvs->count, 1);
+  EQUAL(vg->lvs->name, "lv");
+  LVMVgSBFree(vg);
+  EQUAL(LVMVgActivate("vg1"), -1);
+  EQUAL(LVMRemove("/dev/vg1", pvs), 0);
+  EQUAL(LVMVgSBGet("/dev/vg1", &vg), 0);
+  for (PTLIBSZLIST list : {member, pvs, other}) TLIBCSzListFree(list);
 }
 
 KERNEL_TEST("a pool is removed by its own array and no other") {
@@ -99,12 +161,27 @@ KERNEL_TEST("a pool is removed by its own array and no other") {
 KERNEL_TEST("groups on the appliance's plain disks are cleared, those on foreign disks and arrays stay") {
   PrepareDisks();
   CreateArray("/dev/md2", "sda");
+  // The one on sdc has the name of the appliance's own.
   Shell(
-      "pvcreate -qy /dev/md2 /dev/sdb /dev/sdf /dev/sdh && vgcreate -q vg1 /dev/md2 && vgcreate -q vg2 /dev/sdb && "
+      "pvcreate -qy /dev/md2 /dev/sdb /dev/sdc /dev/sdf /dev/sdh && vgcreate -q vg1 /dev/sdc && vgcreate -q vg2 "
+      "/dev/sdb && "
       "vgcreate -q vg3 /dev/sdh && lvcreate -q -n lv -L 40M vg2 && lvcreate -q -n lv -L 40M vg3");
+  Shell(
+      "only='devices { global_filter = [ \"a|/dev/md2|\", \"r|.*|\" ] }'; "
+      "vgcreate -q --config \"$only\" vg1 /dev/md2 && lvcreate -q --config \"$only\" -n lv -L 40M vg1");
   EQUAL(LVMCleanIllegal(), 0);
-  EQUAL(Shell("pvs --noheadings -o pv_name,vg_name --separator :").substr(0),
-        "  /dev/md2:vg1\n  /dev/sdf:\n  /dev/sdh:vg3\n");
+  EQUAL(Shell("pvs --noheadings -o pv_name,vg_name --separator :"), "  /dev/md2:vg1\n  /dev/sdf:\n  /dev/sdh:vg3\n");
+  EQUAL(access("/dev/vg1/lv", F_OK), 0);
+}
+
+TEST("a tool that hangs is ended, and has failed") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  Shell("rm /sbin/vgs /sbin/lvcreate /sbin/vgchange && mv /usr/bin/timeout /usr/bin/patience");
+  Put("/sbin/vgs", "#!/bin/sh\necho '  vg1|uuid|1|1|1|'\n");
+  for (const char *tool : {"/sbin/lvcreate", "/sbin/vgchange"}) Put(tool, "#!/bin/sh\ntrap '' TERM\nsleep 1000\n");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /usr/bin/patience -k 0.1 0.1 \"$@\"\n");
+  EQUAL(LVMLvCreate("/dev/vg1", "lv", 0), -1);
+  EQUAL(LVMVgActivate("vg1"), -1);
 }
 
 TEST("the path of a volume group or volume is taken apart") {

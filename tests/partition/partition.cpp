@@ -3,6 +3,28 @@
 
 #include "tests/machine/disks.h"
 
+namespace {
+
+std::string Paths(const PARTITION_FILTER *filter) {
+  PTLIBSZLIST paths = TLIBCSzListAlloc(8);
+  std::string text;
+  EQUAL(PartitionPathEnum(filter, &paths), paths->count);
+  for (int i = 0; i < paths->count; i++) text += Format("%s%s", i ? " " : "", paths->items[i]);
+  TLIBCSzListFree(paths);
+  return text;
+}
+
+int CommonLayout(std::initializer_list<const char *> names) {
+  PTLIBSZLIST disks = TLIBCSzListAlloc(8);
+  for (const char *name : names) TLIBCSzListPush(&disks, name);
+  int version = 0;
+  const int result = PartitionLayoutGetByDisk(disks, &version);
+  TLIBCSzListFree(disks);
+  return result < 0 ? -1 : version;
+}
+
+}  // namespace
+
 KERNEL_TEST("a blank disk gets the system and the data partitions of its model") {
   PrepareDisks();
   EQUAL(PartitionCreate("/dev/sda", PARTITION_SYSTEM, nullptr), 0);
@@ -25,6 +47,25 @@ KERNEL_TEST("a blank disk gets the system and the data partitions of its model")
   EQUAL(Format("%d %d %d %d", layout.partitions[0].kind, layout.partitions[1].kind, layout.partitions[2].kind,
                layout.partitions[3].kind),
         "1 2 2 3");
+  const PARTITION_FILTER ofDisk = {"sda", 0}, onUsb = {nullptr, DISK_CONTAINER_USB};
+  EQUAL(Paths(&ofDisk), "/dev/sda /dev/sda1 /dev/sda2 /dev/sda3");
+  EQUAL(Paths(&onUsb), "/dev/sdh");
+
+  // A new disk gets the layout of the installed system.
+  const int older = 7;
+  EQUAL(PartitionCreate("/dev/sdb", PARTITION_SYSTEM, &older), 0);
+  EQUAL(CommonLayout({"/dev/sda"}), 8);
+  EQUAL(CommonLayout({"/dev/sda", "/dev/sdb"}), -1);
+  EQUAL(CommonLayout({"/dev/sda", "/dev/sdc"}), -1);
+  EQUAL(PartitionLayoutGet(&version), 0);
+  EQUAL(version, 10);  // none is installed
+  Shell("mdadm -C /dev/md0 -e 0.90 -amd -R -l1 -n2 --assume-clean /dev/sdb1 missing 2>&1");
+  EQUAL(PartitionLayoutGet(&version), 0);
+  EQUAL(version, 7);
+  EQUAL(PartitionCleanRAID("/dev/sdb", 1), -1);  // in use
+  Shell("mdadm -qS /dev/md0");
+  EQUAL(PartitionCleanRAID("/dev/sdb", 1), 0);
+  EQUAL(Shell("mdadm -E /dev/sdb1 2>&1 | grep -c UUID || true"), "0\n");
 }
 
 KERNEL_TEST("data partitions are deleted while the system's are in use") {
@@ -85,18 +126,20 @@ KERNEL_TEST("single partitions are made and deleted by a specification") {
   CHECK(RCPartitionConfigs(1, "/dev/sdb", &start, &type) > 0);
   EQUAL(type, 0x0b);
   EQUAL(PartitionExec(2, "/dev/sdb", &first), 0);
-  EQUAL(Shell("ls /dev/sdb*"), "/dev/sdb\n/dev/sdb2\n");
-}
+  EQUAL(PartitionAddTable("/dev/sdb"), 0);  // there is one: it stays
+  EQUAL(Shell("ls /dev/sdb*; sfdisk -d /dev/sdb | grep -c start"), "/dev/sdb\n/dev/sdb2\n1\n");
 
-KERNEL_TEST("a sector is read and written beyond 4 GiB") {
-  PrepareDisks();
-  char written[512], read[512];
-  memset(written, 'x', sizeof written);
-  EQUAL(TEBOWriteOneSectorToDev("sda", 8'400'000, written), 0);
-  EQUAL(TEBOReadOneSectorFromDev("/dev/sda", 8'400'000, read), 0);
-  CHECK(memcmp(written, read, sizeof read) == 0);
-  CHECK(TEBOReadOneSectorFromDev("/dev/sda", 1ULL << 40, read) < 0);
-  EQUAL(TEBOIsUSBDiskFATNoPartition("sda"), 0);
+  // A table that can't be read is not taken for none.
+  Put("/usr/sbin/sfdisk", "#!/bin/sh\necho \"sfdisk: cannot open: Input/output error\" >&2; exit 1\n");
+  EQUAL(PartitionAddTable("/dev/sdb"), -1);
+  EQUAL(PartitionExec(1, "/dev/sdb", &first), -1);
+  EQUAL(RCPartitionConfigs(2, "/dev/sdb", &start, &type), -1);
+
+  EQUAL(TEBOCheckSpecialDevice("sdh"), -1);
+  Shell("blockdev --setro /dev/sdh");
+  const int answer = TEBOCheckSpecialDevice("sdh");
+  Shell("blockdev --setrw /dev/sdh");
+  EQUAL(answer, 0);
 }
 
 TEST("a model's layouts are found by version") {
@@ -105,4 +148,19 @@ TEST("a model's layouts are found by version") {
   EQUAL(TEBOPartitionLayoutIdxGet(0, 1), -1);
   Put("/etc.defaults/teboinfo.conf", "support_buildin_storage=\"yes\"\nsupport_boot_from_internal=\"yes\"\n");
   EQUAL(TEBOPartitionLayoutIdxGet(0, 0), 16);
+}
+
+TEST("portable players with a layout of their own are known") {
+  Shell("mount -t tmpfs block /sys/block && mkdir -p /sys/block/sdq /tmp/usb/devices/1-1/host/disk");
+  Shell("ln -s /tmp/usb/devices/1-1/host/disk /sys/block/sdq/device");
+  Put("/sys/block/sdq/ro", "0\n");
+  const struct {
+    const char *vendor, *product;
+    int answer;
+  } cases[] = {{"05ac", "1209", 2}, {"05ac", "1300", 0}, {"05ac", "1400", -1}, {"0781", "1209", -1}};
+  for (const auto &each : cases) {
+    Put("/tmp/usb/devices/1-1/idVendor", Format("%s\n", each.vendor));
+    Put("/tmp/usb/devices/1-1/idProduct", Format("%s\n", each.product));
+    EQUAL(TEBOCheckSpecialDevice("sdq"), each.answer);
+  }
 }

@@ -1,28 +1,8 @@
 #include <tebosdk/disk.h>
-#include <tebosdk/raid.h>
 
-#include "tests/machine/disks.h"
+#include "tests/raid/arrays.h"
 
 namespace {
-
-int Create(const char *path, int level, PTLIBSZLIST devices, int count, int spares = 0, int resync = 0) {
-  const RAID_CREATE_INFO request = {path, nullptr, level, spares, count, 0, devices, resync};
-  return RAIDCreate(&request);
-}
-
-// The array's record, which the case keeps until it ends.
-RAID_INFO *Read(const char *path) {
-  RAID_INFO *info = nullptr;
-  if (RAIDInfoGet(path, &info) != 1) TestFailed(__FILE__, __LINE__, Format("%s does not run", path));
-  return info;
-}
-
-int StatusOf(const char *path) {
-  RAID_INFO *info = Read(path);
-  const int status = info->status;
-  RAIDInfoFree(info);
-  return status;
-}
 
 void MountNew(const char *device) {
   Shell(Format("mkfs.ext4 -q -F %s && mkdir -p /tmp/data && mount %s /tmp/data", device, device));
@@ -135,15 +115,64 @@ KERNEL_TEST("an array grows onto larger partitions") {
   EQUAL(RAIDCreate(&request), 0);
   MountNew("/dev/md5");
   RAID_INFO *info = Read("/dev/md5");
-  uint64_t size;
+  uint64_t size, bytes;
   EQUAL(RAIDExpansible(info, &size), 1);
+  EQUAL(RAIDSizeUnallocGet(info, &bytes), 1);
   EQUAL(RAIDExpand("/dev/md5", 0), 0);
   EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
   RAIDInfoFree(info);
   info = Read("/dev/md5");
   CHECK(info->size > 90 << 20);
+  EQUAL(info->size, bytes);
   EQUAL(RAIDExpansible(info, &size), 0);
+  EQUAL(RAIDSizeUnallocGet(info, &bytes), 0);
+  EQUAL(bytes, info->size);
   Shell("resize2fs /dev/md5 2>&1");
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data");
+  RAIDInfoFree(info);
+  TLIBCSzListFree(devices);
+
+  // The superblock of a large disk keeps many MiB of it: they are no room to grow.
+  EQUAL(Create("/dev/md6", RAID_1, Words("/dev/sdc /dev/sdd"), 2), 0);
+  info = Read("/dev/md6");
+  EQUAL(RAIDExpansible(info, &size), 0);
+  const uint64_t most = info->componentSize;
+  info->componentSize = most - (2048 << 10);
+  EQUAL(RAIDExpansible(info, &size), 0);
+  info->componentSize -= 1024;
+  EQUAL(RAIDExpansible(info, &size), 1);
+  EQUAL(size, most / 1024);
+  RAIDInfoFree(info);
+}
+
+KERNEL_TEST("an array does without a disk that was pulled out, and takes it back") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64);
+  EQUAL(Create("/dev/md5", RAID_5, devices, 3), 0);
+  MountNew("/dev/md5");
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  RAID_INFO *info = Read("/dev/md5");
+  const std::string port = Shell("readlink -f /sys/block/sdb/device | grep -o 'host[0-9]*' | head -1");
+  Shell("echo 1 > /sys/block/sdb/device/delete");
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  CheckFolder("/tmp/data");
+  Shell("umount /tmp/data");
+  EQUAL(RAIDStop("/dev/md5"), 0);
+  EQUAL(RAIDAssembleByInfo(info), 0);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  Shell("mount /dev/md5 /tmp/data");
+  CheckFolder("/tmp/data");
+
+  Shell(Format("echo '- - -' > /sys/class/scsi_host/%s/scan; while [ ! -b /dev/sdb1 ]; do sleep 0.1; done",
+               std::string(Trim(port)).c_str()));
+  Put("/etc/precious", "as it was\n");
+  Shell("ln -s /etc/precious /tmp/raid_add.log");
+  EQUAL(RAIDAddRobustCheck("/dev/md5", "/dev/sdb1"), 0);
+  EQUAL(Text("/etc/precious"), "as it was\n");
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sda1", 1), 0);
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
   RAIDInfoFree(info);
@@ -190,6 +219,19 @@ KERNEL_TEST("the system arrays spread over a new disk and leave a removed one") 
   EQUAL(status, RAID_NORMAL);
   EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sdd", &status), 0);
   EQUAL(status, RAID_DISK_ABSENT);
+
+  // A broken member is put back in order.
+  Shell("mdadm -q /dev/md0 -f /dev/sdc1");
+  RAIDSystemFree(&system);
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sdc", &status), 1);
+  EQUAL(status, 2);
+  EQUAL(RAIDSystemRepair(&system, "/dev/sdc"), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md0", RAID_DEGRADED), 0);
+  RAIDSystemFree(&system);
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sdc", &status), 1);
+  EQUAL(status, RAID_NORMAL);
   RAIDSystemFree(&system);
 
   // No longer a swap disk: a repair takes it out of the swap array and never puts it back.
@@ -205,7 +247,26 @@ KERNEL_TEST("the system arrays spread over a new disk and leave a removed one") 
   EQUAL(RAIDDiskListSearch(system.root->disks, "/dev/sdc", nullptr), 1);
   RAIDSystemFree(&system);
 
-  EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sdc"), 1);
+  // Swap moves from one disk to another, but never leaves all of them.
+  EQUAL(TLIBRaidSwapDiskSet(Words("/dev/sdc"), Words("/dev/sda")), 0);
+  EQUAL(Text("/etc/teboinfo.conf"), "swap_disks=\"2 3\"\n");
+  EQUAL(TEBODiskIsDiskAssignedToSwap("sda"), 0);
+  EQUAL(TEBODiskIsDiskAssignedToSwap("/dev/sdc"), 1);
+  EQUAL(TLIBRaidSwapDiskSet(nullptr, Words("/dev/sdb /dev/sdc")), -1);
+  EQUAL(TLIBRaidSwapDiskSet(nullptr, nullptr), -1);
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDDiskCount(system.swap->disks, RAID_DISK_IN_SYNC), 2);
+  EQUAL(RAIDDiskListSearch(system.swap->disks, "/dev/sda", nullptr), 0);
+  RAIDSystemFree(&system);
+
+  // Without a stored list it begins with the members.
+  Put("/etc/teboinfo.conf", "other=\"yes\"\n");
+  EQUAL(TEBODiskAssignToSwap("/dev/sdh", 0), 0);  // on USB
+  EQUAL(TEBODiskAssignToSwap("sda", 0), 0);
+  EQUAL(Text("/etc/teboinfo.conf"), "other=\"yes\"\nswap_disks=\"2 3 1\"\n");
+
+  EQUAL(TLIBDiskRemoveFromSysAndSwap("sdc"), 1);
+  Shell("mdadm -q /dev/md0 -f /dev/sdb1");
   EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sdb"), 1);
   EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sda"), 0);  // the last one stays
   EQUAL(StatusOf("/dev/md0"), RAID_DEGRADED);

@@ -45,7 +45,7 @@ TEST("a job's line is replaced and removed, others stay") {
   EQUAL(Text("/etc/crontab"), kOthers + std::string("0\t2\t*\t*\t*\troot\tjob 1\n"));
   EQUAL(TEBOScheduleRemove("job 1"), 0);
   EQUAL(Text("/etc/crontab"), kOthers);
-  EQUAL(TEBOScheduleRemove("job 1"), 0);
+  EQUAL(TEBOScheduleRemoveNoHup("job 1"), 0);
   TEBOSCHEDULE read;
   EQUAL(TEBOScheduleGet("job 1", &read), 0);
   EQUAL(TLIBCErrGet(), 0x2000);
@@ -65,9 +65,10 @@ TEST("texts that would match every job or add one are refused") {
 }
 
 TEST("hand-written lines are read as far as they are schedules") {
-  Put("/etc/crontab", "0 1-5 * * * root range\n0 3 * * 0,7 root  two   words\n0 3 * * *\n");
+  Put("/etc/crontab",
+      "0 1-5 * * * root range\n0 3 * * 0,7 root  two   words\n0 3 * * 1-5 root workdays\n*/5 3 * * * root often\n");
   TEBOSCHEDULE read;
-  CHECK(TEBOScheduleGet("range", &read) < 0);
+  for (const char *job : {"range", "workdays", "often"}) CHECK(TEBOScheduleGet(job, &read) < 0);
   EQUAL(TEBOScheduleGet("words", &read), 1);
   EQUAL(read.days, 1);
   EQUAL(read.command, "two words");

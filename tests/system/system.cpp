@@ -1,7 +1,9 @@
+#include <signal.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <tebosdk/system.h>
 
-#include "tests/test.h"
+#include "tests/machine/bios_device.h"
 
 static void PutRunlevel(const char *runlevel) { Put("/sbin/runlevel", Format("#!/bin/sh\necho 'N %s'\n", runlevel)); }
 
@@ -22,7 +24,7 @@ TEST("the boot step follows the start-up and the runlevel") {
 
 TEST("a power-off runs its tool once, unless the system upgrades or goes down already") {
   for (const char *tool : {"poweroff", "reboot", "telinit"})
-    Put(Format("/sbin/%s.new", tool), Format("#!/bin/sh\necho %s \"$@\" >> /tmp/done\n", tool));
+    Put(Format("/sbin/%s.new", tool), Format("#!/bin/sh\necho %s \"$@\" >> /tmp/done\nsleep 9\n", tool));
   Shell("cd /sbin && for t in poweroff reboot telinit; do rm -f $t; mv $t.new $t; done; touch /tmp/done");
   const auto run = [](int mode) {
     TLIBSysInit(mode);
@@ -105,6 +107,34 @@ TEST("a component's word names its failed units") {
   EQUAL(TEBOIsComponentFail(words, 7, &word), -1);
 }
 
+KERNEL_TEST("the BIOS keeps the components' words") {
+  StartBiosDevice();
+  EQUAL(TEBOCheckModule("cuse"), 1);  // by which this test plays the device
+  EQUAL(TEBOCheckModule("cus"), 0);
+  uint32_t word = 0, read[6];
+  EQUAL(TEBOSysStatusCompLookUp(nullptr, 5, &word), -1);  // the BIOS does not answer
+  const uint32_t words[] = {0x12, 0x885, 0, 0, 0, 0};
+  PutBiosAnswer(28, words);
+  EQUAL(TEBOSysStatusGet(read), 0);
+  CHECK(memcmp(read, words, sizeof read) == 0);
+  EQUAL(TEBOSysStatusCompLookUp(nullptr, 5, &word), 0);
+  EQUAL(word, 0x885);
+  word = 0;
+  EQUAL(TEBOSysStatusAdd(&word, 0x33, 1, 0), -1);
+  EQUAL(TEBOSysStatusAdd(&word, 5, 1, 0), 0);  // joins what the BIOS knows
+  EQUAL(word, 0x985);
+  PutBiosAnswer(29, word);
+  EQUAL(TEBOSysStatusCommit(&word), 0);
+  EQUAL(Text("/tmp/bios/29.sent"), std::string("\x85\x09\0\0", 4));
+}
+
+KERNEL_TEST("a block device reads ahead as far as told") {
+  EQUAL(TEBOSysBlkDevReadAheadSet("/dev/sda", 512), 0);
+  EQUAL(Text("/sys/block/sda/queue/read_ahead_kb"), "256\n");
+  EQUAL(TEBOSysBlkDevReadAheadSet("/dev/sda", 256), 0);
+  EQUAL(TEBOSysBlkDevReadAheadSet("/dev/none", 512), -1);
+}
+
 TEST("memory and kernel are what the kernel says") {
   TEBO_MEM_INFO memory = {};
   EQUAL(TEBOSysMemInfoGet(&memory), 0);
@@ -134,6 +164,40 @@ TEST("an image's information wins over its platform's name") {
   char platform[16];
   EQUAL(TEBOSysPlatformGet("/etc.defaults/teboinfo.conf", platform, sizeof platform), 0);
   EQUAL(platform, "88f6281");
+  EQUAL(TLIBIsJuniorInstallModel(), 0);
+  Put("/etc.defaults/teboinfo.conf", "unique=\"maker_ppc824x_ds1\"\n");
+  EQUAL(TLIBIsJuniorInstallModel(), 1);
+  Put("/etc.defaults/teboinfo.conf", "unique=\"maker_88f6281\"\n");
+  EQUAL(TEBOSysPlatformGet("/etc.defaults/teboinfo.conf", platform, sizeof platform), -1);
+}
+
+TEST("the first vendor address has six bytes") {
+  uint8_t mac[6];
+  EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), -1);
+  EQUAL(TLIBCErrGet(), 0x0900);
+  Shell("mount -t tmpfs kernel /proc/sys/kernel");
+  Put("/proc/sys/kernel/tebo_mac_address1", "001132fe0Ac9\n");
+  EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), 0);
+  EQUAL(std::string(mac, mac + 6), std::string("\x00\x11\x32\xFE\x0A\xC9", 6));
+  Put("/proc/sys/kernel/tebo_mac_address1", "001132\n");
+  EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), -1);
+  EQUAL(TLIBCErrGet(), 0x4000);
+}
+
+TEST("a sleep begins again after some interruptions") {
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGALRM, &action, nullptr);
+  const itimerval once = {{}, {0, 200'000}}, always = {{0, 50'000}, {0, 50'000}};
+  timespec start, end;
+  clock_gettime(CLOCK_MONOTONIC, &start);
+  setitimer(ITIMER_REAL, &once, nullptr);
+  EQUAL(TEBOSystemNanoSleep(1, 0.4), 0);
+  clock_gettime(CLOCK_MONOTONIC, &end);
+  CHECK((end.tv_sec - start.tv_sec) * 1000 + (end.tv_nsec - start.tv_nsec) / 1'000'000 >= 599);
+  setitimer(ITIMER_REAL, &always, nullptr);
+  EQUAL(TEBOSystemNanoSleep(2, 0.4), -1);
+  EQUAL(TEBOSystemNanoSleep(2, 0), -1);
 }
 
 TEST("salt characters cover the whole alphabet") {

@@ -1,6 +1,6 @@
 #include <tebosdk/time.h>
 
-#include "tests/test.h"
+#include "tests/machine/bios_device.h"
 
 namespace {
 
@@ -14,6 +14,15 @@ void PutZones() {
   Put("/usr/share/zoneinfo/Timezone/tzlist", "Fiji=<+12>-12\nBerlin=CET-1CEST\n");
 }
 
+// An init daemon that tells what it was asked to start and to stop, and the time services.
+void PutTimeServices() {
+  Put("/sbin/initctl", "#!/bin/sh\n[ $1 = status ] || echo \"$@\" >> /tmp/jobs\n");
+  for (const char *service : {"ntpd-client", "ntpd-server"}) {
+    Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", service),
+        Format("{\"auto_start\": \"no\", \"init_job_map\": {\"upstart\": [\"%s\"]}}", service));
+  }
+}
+
 }  // namespace
 
 TEST("days are counted from 1970") {
@@ -21,7 +30,7 @@ TEST("days are counted from 1970") {
   tzset();
   TEBODATE date = {};
   int days = 0;
-  for (const int day : {1, 59, 11016, 20454, 24800}) {
+  for (const int day : {1, 59, 11016, 20454, 20635, 24800}) {
     EQUAL(TEBOIDateFromDaysToDate(day, &date), 0);
     EQUAL(TEBOIDateFromDateToDays(&days, &date), 0);
     EQUAL(days, day);
@@ -43,11 +52,30 @@ TEST("a date that does not exist is refused") {
   }
 }
 
+TEST("local time is that of the zone in force") {
+  unsetenv("TZ");
+  TEBODATE utc, fiji;
+  Shell("ln -sf /usr/share/zoneinfo/UTC /etc/localtime");
+  EQUAL(TEBODateGet(&utc), 0);
+  Shell("ln -sf /usr/share/zoneinfo/Pacific/Fiji /etc/localtime");
+  EQUAL(TEBODateGet(&fiji), 0);
+  EQUAL((utc.hour + 12) % 24 * 60 + utc.minute, fiji.hour * 60 + fiji.minute);
+  setenv("TZ", "STD-2DST,0/0,J365/25", 1);  // summer all year
+  time_t standard;
+  EQUAL(TEBORTCGet(&standard), 0);
+  EQUAL((standard - time(nullptr) + 60) / 3600, 2);
+}
+
 KERNEL_TEST("the clock is set from a local date") {
+  StartBiosDevice();
+  PutBiosAnswer(6, '\0');
   setenv("TZ", "Europe/Berlin", 1);
   const TEBODATE date = {2024, 2, 29, 12, 30, 15};
   EQUAL(TEBODateSet(&date), 0);
   EQUAL(Shell("date -u '+%F %H:%M'"), "2024-02-29 11:30\n");
+  EQUAL(Text("/tmp/bios/6.sent").substr(1), "\x1E\x0B\x04\x1D\x01\x7C");  // after the seconds, which may have gone on
+  EQUAL(TEBORTCSet(1), 0);
+  EQUAL(Text("/tmp/bios/6.sent"), std::string("\1\0\0\4\1\0\x46", 7));
   TEBODATE read;
   EQUAL(TEBODateGet(&read), 0);
   EQUAL(Format("%d %d", read.day, read.hour), "29 12");
@@ -93,6 +121,17 @@ KERNEL_TEST("a zone is installed by its name alone") {
   CHECK(Text("/etc/shadow") == shadow);
 }
 
+TEST("the clock's description tells of daylight saving") {
+  int flag = 7;
+  EQUAL(TEBOZoneIsDayLightSaving(&flag), -1);
+  Put("/etc/sysconfig/clock", "ZONE=Timezone/Berlin\nUTC=True\nARC=false\n");
+  EQUAL(TEBOZoneIsDayLightSaving(&flag), 0);
+  EQUAL(flag, 1);
+  Put("/etc/sysconfig/clock", "UTC=false\n");
+  EQUAL(TEBOZoneIsDayLightSaving(&flag), 0);
+  EQUAL(flag, 0);
+}
+
 TEST("a time server is a host name or an address and nothing else") {
   TEBONTP ntp = {1, "", "", "", 0};
   for (const char *server : {"", "a b", "x\nrestrict default", "-c", "a;b", "\"x\""}) {
@@ -124,11 +163,7 @@ KERNEL_TEST("ntpd takes the configuration and answers") {
 }
 
 TEST("the time services are started and stopped as wanted") {
-  Put("/sbin/initctl", "#!/bin/sh\necho \"$@\" >> /tmp/jobs\n");
-  for (const char *service : {"ntpd-client", "ntpd-server"}) {
-    Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", service),
-        Format("{\"auto_start\": \"no\", \"init_job_map\": {\"upstart\": [\"%s\"]}}", service));
-  }
+  PutTimeServices();
   TEBONTP ntp = {1, "", "time.example.org", "", 0}, read;
   EQUAL(TEBONtpSet(&ntp), 1);
   EQUAL(TEBONtpSet(&ntp), 1);
@@ -138,5 +173,52 @@ TEST("the time services are started and stopped as wanted") {
   EQUAL(read.server, "time.example.org");
   ntp.clientEnabled = 0;
   EQUAL(TEBONtpSet(&ntp), 1);
-  EQUAL(Text("/tmp/jobs"), "start ntpd-client\nrestart ntpd-client\nstop ntpd-client\n");
+  EQUAL(Text("/tmp/jobs"), "start ntpd-client\nstop ntpd-client\nstart ntpd-client\nstop ntpd-client\n");
+}
+
+TEST("the clock's synchronisation is waited for") {
+  PutTimeServices();
+  unlink("/usr/sbin/ntpq");
+  Put("/usr/sbin/ntpq", "#!/bin/sh\necho \"associd=0 status=$(cat /tmp/status) leap_none,\"\n");
+  Put("/tmp/status", "c016");        // not synchronised
+  EQUAL(TEBONtpdTriggerSync(5), 0);  // no client, nothing to wait for
+  const TEBONTP ntp = {1, "", "time.example.org", "", 0};
+  EQUAL(TEBONtpSet(&ntp), 1);
+  EQUAL(TEBONtpdTriggerSync(0), 0);
+  EQUAL(TEBONtpdTriggerSync(1), 1);
+  Shell("(sleep 0.5; echo 0615 > /tmp/status) > /dev/null 2>&1 &");
+  EQUAL(TEBONtpdTriggerSync(-1), 0);
+  TEBONTPDSTATUS status;
+  EQUAL(TEBONtpdStatusGet(&status), 0);
+  EQUAL(Format("%d %d %d %d", status.leap, status.source, status.count, status.code), "0 6 1 5");
+  Put("/usr/sbin/ntpq", "#!/bin/sh\necho timed out\necho a b=1\n");
+  EQUAL(TEBONtpdTriggerSync(-1), -1);
+  EQUAL(TLIBCErrGet(), 0x2A00);
+}
+
+TEST("one line of ntp.conf is added, replaced and removed") {
+  Put("/etc/ntp.conf", "dscp 0\n");
+  EQUAL(TEBOUpdateNTPConf("server", "server one"), 0);
+  EQUAL(Text("/etc/ntp.conf"), "dscp 0\nserver one\n");
+  EQUAL(TEBOUpdateNTPConf("server", "server two"), 0);
+  EQUAL(Text("/etc/ntp.conf"), "dscp 0\nserver two\n");
+  CHECK(TEBOUpdateNTPConf("server", "a\nb") < 0);
+  CHECK(TEBOUpdateNTPConf("", nullptr) < 0);
+  EQUAL(TEBOUpdateNTPConf("server", nullptr), 0);
+  EQUAL(Text("/etc/ntp.conf"), "dscp 0\n");
+}
+
+TEST("the port of the time service is described once") {
+  constexpr char kFile[] = "/usr/tebo/etc/services.d/tebo_ntp.sc";
+  EQUAL(TEBONTPConfCreate(), -1);
+  Shell("mkdir -p /usr/tebo/etc");
+  EQUAL(TEBONTPConfCreate(), 0);
+  char value[32];
+  EQUAL(TLIBCFileGetSectionValue(kFile, "ntp", "dst.ports", value, sizeof value), 0);
+  EQUAL(value, "123/udp");
+  EQUAL(TLIBCFileGetSectionValue(kFile, "ntp", "desc_key", value, sizeof value), 0);
+  EQUAL(value, "time:ntp_service");
+  Put(kFile, "[ntp]\n");
+  EQUAL(TEBONTPConfCreate(), 0);
+  EQUAL(Text(kFile), "[ntp]\n");
 }
