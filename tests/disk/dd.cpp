@@ -13,7 +13,7 @@ static pid_t StartHolder(const char *device) {
     const int fd = open(device, O_RDWR);
     close(ready[0]);
     close(ready[1]);
-    while (fd >= 0) pause();
+    if (fd >= 0) pause();  // until it is killed
     _exit(1);
   }
   close(ready[1]);

@@ -170,6 +170,7 @@ TEST("a list keeps its first record in front, and a shared one outlives its firs
     info->number = number;
     EQUAL(RAIDListPush(&list, info), 0);
   }
+  CHECK(list);
   list->references = 2;
   RAIDListFree(list);
   EQUAL(RAIDListCount(list), 3);
