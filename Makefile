@@ -16,6 +16,7 @@ endif
 BUILD ?= build
 PREFIX ?= /usr/local
 CROSS ?=
+DEBUG ?= -g
 CXX = $(CROSS)g++
 VERSION = 1.0.0
 MAJOR = $(firstword $(subst ., ,$(VERSION)))
@@ -26,7 +27,7 @@ WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wno-missing
 HARDENING = -D_FORTIFY_SOURCE=2 -fstack-protector-strong -fstack-clash-protection
 # No exception leaves a library: without unwind tables one ends the process where it is thrown, and nothing throws but
 # memory that has run out.
-CXXFLAGS = -std=c++20 -O2 -g -fPIC -fvisibility=hidden -fno-exceptions -fno-rtti -fno-asynchronous-unwind-tables \
+CXXFLAGS = -std=c++20 -O2 $(DEBUG) -fPIC -fvisibility=hidden -fno-exceptions -fno-rtti -fno-asynchronous-unwind-tables \
   -ffunction-sections -fdata-sections $(WARNINGS) $(HARDENING) $(SANITIZE)
 LDFLAGS = -Wl,-z,relro,-z,now,-z,defs,-Bsymbolic,--gc-sections,--as-needed $(SANITIZE) -L$(BUILD)/lib
 
@@ -105,7 +106,7 @@ test:
 
 test-arm:
 	@tools/setup build test arm
-	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- all build/arm/tests/cases
+	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
 
 SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* examples bench))
@@ -115,7 +116,7 @@ check:
 	@tools/setup build test check
 	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
 	@$(MAKE) --no-print-directory lint
-	@$(MAKE) --no-print-directory BUILD=build/sanitized SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
+	@$(MAKE) --no-print-directory BUILD=build/sanitized DEBUG=-g1 SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
 
