@@ -13,22 +13,11 @@ bool IsSound(const RAID_CREATE_INFO &request) {
 }
 
 const char *LevelWord(int level) {
-  switch (level) {
-    case RAID_0:
-      return "0";
-    case RAID_1:
-      return "1";
-    case RAID_5:
-      return "5";
-    case RAID_6:
-      return "6";
-    case RAID_10:
-      return "10";
-    case RAID_LINEAR:
-      return "linear";
-    default:
-      return nullptr;
-  }
+  constexpr std::pair<int, const char *> kWords[] = {{RAID_0, "0"}, {RAID_1, "1"},   {RAID_5, "5"},
+                                                     {RAID_6, "6"}, {RAID_10, "10"}, {RAID_LINEAR, "linear"}};
+  for (const auto &[code, word] : kWords)
+    if (code == level) return word;
+  return nullptr;
 }
 
 // In KiB; 0 leaves it to the devices.
