@@ -120,11 +120,22 @@ check:
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
 
-# Each file is looked at again only when it or a header has changed.
-lint: $(SOURCES:%=$(BUILD)/lint/%)
-$(BUILD)/lint/%: % $(HEADERS) .clang-tidy
+# A folder is looked at as one unit: clang goes into the files that a "UnifiedSource" includes as into any others. The
+# names of helpers are unique within a folder. Programs stand alone.
+ALONE = $(wildcard bench/*.cpp platform/tools/*.cpp)
+FOLDERS = $(patsubst %/,%,$(sort $(dir $(filter-out $(ALONE),$(SOURCES)))))
+TIDY = clang-tidy --quiet --config-file=.clang-tidy $(1) -- -std=c++20 -fno-exceptions $(CPPFLAGS) \
+  -Xclang -analyzer-config -Xclang max-nodes=50000 > $@.log 2>&1 || { cat $@.log; exit 1; }
+lint: $(FOLDERS:%=$(BUILD)/lint/%/all) $(ALONE:%=$(BUILD)/lint/%)
+.SECONDEXPANSION:
+$(BUILD)/lint/%/all: $$(wildcard $$*/*.cpp) $(HEADERS) .clang-tidy
+	$(call say,lint $*)
+	@printf '#include "%s"\n' $(filter %.cpp,$^) > $(@D)/UnifiedSource.cpp
+	@$(call TIDY,$(@D)/UnifiedSource.cpp)
+	@touch $@
+$(BUILD)/lint/%.cpp: %.cpp $(HEADERS) .clang-tidy
 	$(call say,lint $<)
-	@clang-tidy --quiet $< -- -std=c++20 -fno-exceptions $(CPPFLAGS) > $@.log 2>&1 || { cat $@.log; exit 1; }
+	@$(call TIDY,$<)
 	@touch $@
 
 bench:

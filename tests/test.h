@@ -21,10 +21,12 @@ struct TestCase {
 
 #define TEST_JOIN2(a, b) a##b
 #define TEST_JOIN(a, b) TEST_JOIN2(a, b)
-#define TEST_CASE(name, kernel)                                                                     \
-  static void TEST_JOIN(Test, __LINE__)();                                                          \
-  static TestCase TEST_JOIN(testCase, __LINE__)(name, __FILE__, kernel, TEST_JOIN(Test, __LINE__)); \
-  static void TEST_JOIN(Test, __LINE__)()
+#define TEST_CASE_OF(name, kernel, body)                    \
+  static void body();                                       \
+  static TestCase body##Case(name, __FILE__, kernel, body); \
+  static void body()
+#define TEST_CASE_IN(name, kernel, body) TEST_CASE_OF(name, kernel, body)
+#define TEST_CASE(name, kernel) TEST_CASE_IN(name, kernel, TEST_JOIN(Test, __COUNTER__))
 #define TEST(name) TEST_CASE(name, false)
 #define KERNEL_TEST(name) TEST_CASE(name, true)
 

@@ -5,8 +5,15 @@
 #include <syslog.h>
 #include <tebocore.h>
 
+#include <concepts>
+#include <optional>
+#include <string_view>
+
 // A failure found here.
 #define FAIL(code, ...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), RECORD(code))
+// A failure that a helper reports in its caller's name: the helper's last parameter is Place caller = Here().
+#define FAIL_AT(place, code, ...) \
+  (LogLine(LOG_ERR, (place).file, (place).line, __VA_ARGS__), TLIBCErrSetEx(code, (place).file, (place).line), Failure())
 // A failure of something that was called and has recorded why: the record stays.
 #define FAILED(...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
 // The same, and the line ends with the recorded failure: "[0x0900 file:line]".
@@ -19,7 +26,29 @@
 // Checks arguments: if (INVALID(!path || size < 1)) return -1;
 #define INVALID(condition) ((condition) && (LogInvalid(#condition, __FILE_NAME__, __LINE__), true))
 
-inline int Failure() { return -1; }
+struct Place {
+  const char *file;
+  int line;
+};
+constexpr Place Here(const char *file = __builtin_FILE(), int line = __builtin_LINE()) {
+  return {file + std::string_view(file).rfind('/') + 1, line};
+}
+
+// What a failed function gives: -1, NULL or nothing, as its result's type has it. One that gives false or 0 says so.
+struct Failure {
+  template <std::signed_integral Number>
+  constexpr operator Number() const {
+    return -1;
+  }
+  template <class T>
+  constexpr operator T *() const {
+    return nullptr;
+  }
+  template <class T>
+  constexpr operator std::optional<T>() const {
+    return std::nullopt;
+  }
+};
 [[gnu::format(printf, 4, 5)]] void LogLine(int priority, const char *file, int line, const char *format, ...);
 [[gnu::format(printf, 4, 5)]] void LogLineWithRecord(int priority, const char *file, int line, const char *format, ...);
 void LogInvalid(const char *condition, const char *file, int line);  // records 0x0D00

@@ -5,7 +5,7 @@
 namespace {
 
 // All physical volumes, or the one on a device.
-std::optional<std::vector<LVM_PV_SB>> Read(const char *device) {
+std::optional<std::vector<LVM_PV_SB>> ReadPvs(const char *device) {
   const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_name,vg_uuid,pv_count", device);
   if (!rows) return std::nullopt;
   std::vector<LVM_PV_SB> pvs;
@@ -20,7 +20,7 @@ std::optional<std::vector<LVM_PV_SB>> Read(const char *device) {
   return pvs;
 }
 
-LVM_PV_SB *Copy(const LVM_PV_SB &pv) {
+LVM_PV_SB *CopyPv(const LVM_PV_SB &pv) {
   auto *copy = static_cast<LVM_PV_SB *>(malloc(sizeof pv));
   if (!copy) return FAIL(kErrNoMemory, "Failed to calloc, errno=%m"), nullptr;
   *copy = pv;
@@ -40,10 +40,10 @@ int LVMPvScan() {
 int LVMPvSBGet(const char *device, LVM_PV_SB **pv) {
   if (!device || !pv) return FAIL(kErrBadParameter, "Bad parameters");
   if (!LVMIsSupport()) return 0;
-  const auto pvs = Read(device);
+  const auto pvs = ReadPvs(device);
   if (!pvs) return -1;
   if (pvs->empty()) return 0;
-  *pv = Copy(pvs->front());
+  *pv = CopyPv(pvs->front());
   return *pv ? 1 : -1;
 }
 
@@ -57,10 +57,10 @@ int LVMIsDevPV(const char *device) {
 int LVMPvSBEnum(LVM_PV_SB_LIST **list) {
   if (!list) return FAIL(kErrBadParameter, "Bad parameters");
   *list = nullptr;
-  const auto pvs = Read(nullptr);
+  const auto pvs = ReadPvs(nullptr);
   if (!pvs) return -1;
   for (const LVM_PV_SB &pv : *pvs) {
-    LVM_PV_SB *copy = Copy(pv);
+    LVM_PV_SB *copy = CopyPv(pv);
     if (copy && LVMPvSBListPush(list, copy) == 0) continue;
     free(copy);
     LVMPvSBListFree(std::exchange(*list, nullptr));

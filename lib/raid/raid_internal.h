@@ -2,6 +2,7 @@
 
 #include <tebosdk/raid.h>
 
+#include "common/failure.h"
 #include "common/run.h"
 
 #include <memory>
@@ -50,5 +51,5 @@ int RaidLevelCode(int driverLevel);
 int Raid10Status(int raidDisks, const RAID_DISK *disks);
 
 // Runs mdadm; 0, or -1 with the command line in the log. The second form takes the tool's path, too.
-int RunMdadm(std::initializer_list<std::string> arguments);
-int RunMdadm(const Arguments &command);
+int RunMdadm(std::initializer_list<std::string> arguments, Place caller = Here());
+int RunMdadm(const Arguments &command, Place caller = Here());

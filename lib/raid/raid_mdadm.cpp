@@ -2,12 +2,12 @@
 
 #include "raid/raid_internal.h"
 
-int RunMdadm(std::initializer_list<std::string> arguments) {
+int RunMdadm(std::initializer_list<std::string> arguments, Place caller) {
   Arguments command = {"/sbin/mdadm"};
   command.insert(command.end(), arguments);
-  return RunMdadm(command);
+  return RunMdadm(command, caller);
 }
 
-int RunMdadm(const Arguments &command) {
-  return Run(command) == 0 ? 0 : FAIL(kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
+int RunMdadm(const Arguments &command, Place caller) {
+  return Run(command) == 0 ? 0 : FAIL_AT(caller, kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
 }

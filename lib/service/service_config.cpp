@@ -54,5 +54,6 @@ bool WriteAutoStart(const std::string &service, const char *value) {
   mkdir(kOverrides, 0755);
   const int code =
       ReplaceFile(Format("%s/%s.cfg", kOverrides, service.c_str()), json_object_to_json_string(layer.get()));
-  return code == 0 || FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str()) == 0;
+  if (code) FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str());
+  return code == 0;
 }

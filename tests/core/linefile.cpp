@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr char kPath[] = "/etc/some/lines.conf";
+constexpr char kLines[] = "/etc/some/lines.conf";
 
 PTLIBSZLIST List(std::initializer_list<const char *> items) {
   PTLIBSZLIST list = TLIBCSzListAlloc(8);
@@ -31,18 +31,18 @@ TEST("a line matches by its beginning, by a part or by a whole word") {
 }
 
 TEST("a line is read without its line end, all lines with it") {
-  Put(kPath, "netgroup: a\ngroup: b\n\nlast");
+  Put(kLines, "netgroup: a\ngroup: b\n\nlast");
   char line[9];
-  EQUAL(TLIBCFileGetLine(kPath, "group:", line, sizeof line, 2), 1);
+  EQUAL(TLIBCFileGetLine(kLines, "group:", line, sizeof line, 2), 1);
   EQUAL(line, "group: b");
-  EQUAL(TLIBCFileGetLine(kPath, "group:", line, sizeof line, 1), 1);
+  EQUAL(TLIBCFileGetLine(kLines, "group:", line, sizeof line, 1), 1);
   EQUAL(line, "netgroup");
-  EQUAL(TLIBCFileGetLine(kPath, "hosts:", line, sizeof line, 2), 0);
+  EQUAL(TLIBCFileGetLine(kLines, "hosts:", line, sizeof line, 2), 0);
   EQUAL(line, "");
   CHECK(TLIBCFileGetLine("/missing", "group:", line, sizeof line, 2) < 0);
 
   PTLIBSZLIST lines = List({"first"});
-  EQUAL(TLIBCFileReadLines(kPath, &lines), 4);
+  EQUAL(TLIBCFileReadLines(kLines, &lines), 4);
   EQUAL(lines->count, 5);
   EQUAL(TLIBCSzListGet(lines, 3), "\n");
   EQUAL(TLIBCSzListGet(lines, 4), "last\n");
@@ -52,16 +52,16 @@ TEST("a line is read without its line end, all lines with it") {
 }
 
 TEST("lines are replaced, deleted and added, with or without a line end of their own") {
-  Put(kPath, "netgroup: a\ngroup: b\ngroup: c\n/volume1\n/volume10");
-  EQUAL(TLIBCFileSetLine(kPath, "group:", "group: d", 2), 2);
-  EQUAL(TLIBCFileSetLine(kPath, "hosts:", "hosts: d", 2), 0);
-  EQUAL(TLIBCFileSetLine(kPath, "netgroup", nullptr, 1), 1);
-  EQUAL(TLIBCFileReplaceLine(kPath, "/volume1\n", "/volume2\n", 1), 1);
-  EQUAL(TLIBCFileAddLine(kPath, "one", 0x200), 1);
-  EQUAL(TLIBCFileAddLine(kPath, "two\n", 0x200), 1);
-  EQUAL(Text(kPath), "group: d\ngroup: d\n/volume2\n/volume10\none\ntwo\n");
-  EQUAL(TLIBCFileRemoveLine(kPath, "/volume1"), 0);
-  EQUAL(TLIBCFileRemoveLine(kPath, "group: d"), 2);
+  Put(kLines, "netgroup: a\ngroup: b\ngroup: c\n/volume1\n/volume10");
+  EQUAL(TLIBCFileSetLine(kLines, "group:", "group: d", 2), 2);
+  EQUAL(TLIBCFileSetLine(kLines, "hosts:", "hosts: d", 2), 0);
+  EQUAL(TLIBCFileSetLine(kLines, "netgroup", nullptr, 1), 1);
+  EQUAL(TLIBCFileReplaceLine(kLines, "/volume1\n", "/volume2\n", 1), 1);
+  EQUAL(TLIBCFileAddLine(kLines, "one", 0x200), 1);
+  EQUAL(TLIBCFileAddLine(kLines, "two\n", 0x200), 1);
+  EQUAL(Text(kLines), "group: d\ngroup: d\n/volume2\n/volume10\none\ntwo\n");
+  EQUAL(TLIBCFileRemoveLine(kLines, "/volume1"), 0);
+  EQUAL(TLIBCFileRemoveLine(kLines, "group: d"), 2);
   EQUAL(TLIBCFileAddLine("/etc/some/new", "a", 0x200), 1);
   EQUAL(Text("/etc/some/new"), "a\n");
   CHECK(TLIBCFileSetLine("/missing", "a", "b", 1) < 0);
@@ -69,21 +69,21 @@ TEST("lines are replaced, deleted and added, with or without a line end of their
 }
 
 TEST("a table's line is found by its fields, and added once") {
-  Put(kPath,
+  Put(kLines,
       "# /volume1 is the first\n/dev/md2  /volume1\text4\n/dev/md3 /volume10 ext4\n/dev/md4 /volume1 ext4\nshort\n");
   PTLIBSZLIST fields = List({"", "/volume1"});
-  EQUAL(TLIBCFileAddLineByKey(kPath, fields, " ", "/dev/md5 /volume1 btrfs"), 1);
-  EQUAL(Text(kPath), "# /volume1 is the first\n/dev/md5 /volume1 btrfs\n/dev/md3 /volume10 ext4\nshort\n");
-  EQUAL(TLIBCFileSetLineByKey(kPath, fields, " ", nullptr), 1);
-  EQUAL(TLIBCFileSetLineByKey(kPath, fields, " ", nullptr), 0);
-  EQUAL(TLIBCFileAddLineByKey(kPath, fields, " ", "/dev/md6 /volume1 ext4\n"), 1);
-  EQUAL(Text(kPath), "# /volume1 is the first\n/dev/md3 /volume10 ext4\nshort\n/dev/md6 /volume1 ext4\n");
+  EQUAL(TLIBCFileAddLineByKey(kLines, fields, " ", "/dev/md5 /volume1 btrfs"), 1);
+  EQUAL(Text(kLines), "# /volume1 is the first\n/dev/md5 /volume1 btrfs\n/dev/md3 /volume10 ext4\nshort\n");
+  EQUAL(TLIBCFileSetLineByKey(kLines, fields, " ", nullptr), 1);
+  EQUAL(TLIBCFileSetLineByKey(kLines, fields, " ", nullptr), 0);
+  EQUAL(TLIBCFileAddLineByKey(kLines, fields, " ", "/dev/md6 /volume1 ext4\n"), 1);
+  EQUAL(Text(kLines), "# /volume1 is the first\n/dev/md3 /volume10 ext4\nshort\n/dev/md6 /volume1 ext4\n");
   TLIBCSzListFree(fields);
 }
 
 TEST("a text is replaced everywhere, but not in what replaced it") {
-  Put(kPath, "%NAME%, %NAME%%NAME%\nNAME");
-  EQUAL(TLIBCFileReplaceSubStr(kPath, "%NAME%", "<%NAME%>"), 3);
-  EQUAL(Text(kPath), "<%NAME%>, <%NAME%><%NAME%>\nNAME");
-  EQUAL(TLIBCFileReplaceSubStr(kPath, "missing", ""), 0);
+  Put(kLines, "%NAME%, %NAME%%NAME%\nNAME");
+  EQUAL(TLIBCFileReplaceSubStr(kLines, "%NAME%", "<%NAME%>"), 3);
+  EQUAL(Text(kLines), "<%NAME%>, <%NAME%><%NAME%>\nNAME");
+  EQUAL(TLIBCFileReplaceSubStr(kLines, "missing", ""), 0);
 }

@@ -6,7 +6,7 @@
 namespace {
 
 // Bays sda and sdb, USB sdc, a cache port sdd, eSATA sdg.
-void PutModel(const char *more = "") {
+void PutPorts(const char *more = "") {
   Put("/etc.defaults/teboinfo.conf",
       std::string("internalportcfg=\"0x3\"\nusbportcfg=\"0x4\"\ncacheportcfg=\"0x8\"\nesataportcfg=\"0x40\"\n") + more);
 }
@@ -20,7 +20,7 @@ std::string Parsed(const char *name) {
 }  // namespace
 
 TEST("a disk's name is taken apart") {
-  PutModel();
+  PutPorts();
   const struct {
     const char *name, *parsed;  // disk, container, unit, partition
   } cases[] = {
@@ -44,7 +44,7 @@ TEST("a disk's name is taken apart") {
 }
 
 KERNEL_TEST("a disk in an expansion unit is counted by its place") {
-  PutModel();
+  PutPorts();
   PutExpansionPorts();
   PutChip(6, "/dev/sdgb,/dev/sdgc,/dev/sdga", "deviceid=\"3726\"\nEMID=\"0\"\nUnique=\"EU5\"\n");
   PutChip(7, "/dev/sdgx", "deviceid=\"1\"\nEMID=\"0\"\nUnique=\"EU5\"\n");  // of no unit
@@ -72,7 +72,7 @@ KERNEL_TEST("a disk in an expansion unit is counted by its place") {
 }
 
 TEST("a disk in the machine is found by its slot") {
-  PutModel();
+  PutPorts();
   DISK_PATH path;
   int container, slot;
   EQUAL(DiskPathParse("/dev/sdb3", &path), 0);
@@ -134,7 +134,7 @@ TEST("the model tells where the system and the data are") {
       {"support_buildin_storage=\"yes\"\nsupport_vol_from_internal_usb=\"yes\"\n", "/dev/sda1", "/dev/sdb1"},
   };
   for (const auto &each : cases) {
-    PutModel(each.settings);
+    PutPorts(each.settings);
     char system[10], data[10];
     EQUAL(TEBODiskSysDevicePathGet(system, sizeof system), 0);
     EQUAL(system, each.system);
