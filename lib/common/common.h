@@ -9,5 +9,7 @@
 #include "common/containers.h"
 #include "common/failure.h"
 #include "common/files.h"
+#include "common/owned.h"
 #include "common/run.h"
 #include "common/scopes.h"
+#include "common/settings.h"

@@ -12,8 +12,9 @@
 // A failure found here.
 #define FAIL(code, ...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), RECORD(code))
 // A failure that a helper reports in its caller's name: the helper's last parameter is Place caller = Here().
-#define FAIL_AT(place, code, ...) \
-  (LogLine(LOG_ERR, (place).file, (place).line, __VA_ARGS__), TLIBCErrSetEx(code, (place).file, (place).line), Failure())
+#define FAIL_AT(place, code, ...)                                                                              \
+  (LogLine(LOG_ERR, (place).file, (place).line, __VA_ARGS__), TLIBCErrSetEx(code, (place).file, (place).line), \
+   Failure())
 // A failure of something that was called and has recorded why: the record stays.
 #define FAILED(...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
 // The same, and the line ends with the recorded failure: "[0x0900 file:line]".

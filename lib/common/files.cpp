@@ -14,17 +14,6 @@ bool WriteInto(const std::string &path, std::string_view text) {
   return fd && WriteAll(fd.Get(), text);
 }
 
-std::optional<std::string> KeyValue(const char *path, const char *key) {
-  const KeepRecord keep;
-  const int length = TLIBCFileGetKeyValue(path, key, nullptr, 0, 0);
-  if (length <= 0) return std::nullopt;
-  std::string value(static_cast<size_t>(length) + 1, '\0');
-  const int read = TLIBCFileGetKeyValue(path, key, value.data(), length + 1, 0);
-  if (read <= 0) return std::nullopt;
-  value.resize(static_cast<size_t>(std::min(read, length)));
-  return value;
-}
-
 std::optional<std::vector<std::string>> Glob(const std::string &pattern) {
   glob_t found{};
   const int result = glob(pattern.c_str(), 0, nullptr, &found);

@@ -14,9 +14,6 @@ std::optional<std::string> ReadFirstLine(const std::string &path);
 // Writes into a file that exists, as those of /proc and /sys do.
 bool WriteInto(const std::string &path, std::string_view text);
 
-// The value of a key file's key; nothing when it is absent or empty. The error record stays as it was.
-std::optional<std::string> KeyValue(const char *path, const char *key);
-
 // The paths that match a pattern, sorted, or none; nothing on a failure, which is logged and recorded.
 std::optional<std::vector<std::string>> Glob(const std::string &pattern);
 
@@ -26,6 +23,3 @@ inline const char *BaseName(const char *path) {
   return slash ? slash + 1 : path;
 }
 inline const char *BaseName(const std::string &path) { return BaseName(path.c_str()); }
-
-inline constexpr char kSettings[] = "/etc/teboinfo.conf";
-inline constexpr char kDefaults[] = "/etc.defaults/teboinfo.conf";
