@@ -1,0 +1,49 @@
+#include "common/common.h"
+
+#include <tebosdk/volume.h>
+
+MOUNT_VOL_INFO *TEBOMountVolInfoAlloc() {
+  auto *record = static_cast<MOUNT_VOL_INFO *>(calloc(1, sizeof(MOUNT_VOL_INFO)));
+  if (!record) RECORD(kErrNoMemory);
+  return record;
+}
+
+MOUNT_VOL_INFO *TEBOMountVolInfoInsert(MOUNT_VOL_INFO *list, MOUNT_VOL_INFO *record) {
+  if (!record) return list;
+  record->next = list;
+  return record;
+}
+
+void TEBOMountVolInfoFree(MOUNT_VOL_INFO *list) {
+  while (list) free(std::exchange(list, list->next));
+}
+
+int TEBOMountVolInfoCount(const MOUNT_VOL_INFO *list, const int *type) {
+  int count = 0;
+  for (; list; list = list->next) count += !type || list->type == *type;
+  return count;
+}
+
+int TEBOMountVolInfoSearch(MOUNT_VOL_INFO *list, const MOUNT_VOL_FILTER *filter, MOUNT_VOL_INFO **found) {
+  const MOUNT_VOL_FILTER wanted = filter ? *filter : MOUNT_VOL_FILTER{};
+  for (; list; list = list->next) {
+    if (wanted.writable && *wanted.writable != (list->writable != 0)) continue;
+    if (wanted.types && !(*wanted.types & list->type)) continue;
+    if (wanted.path && strcmp(wanted.path, list->path) != 0) continue;
+    if (found) *found = list;
+    return 1;
+  }
+  return 0;
+}
+
+MOUNT_VOL_INFO *TEBOMountVolInfoSort(MOUNT_VOL_INFO *list) {
+  MOUNT_VOL_INFO *sorted = nullptr;
+  while (MOUNT_VOL_INFO *record = list) {
+    list = record->next;
+    MOUNT_VOL_INFO **place = &sorted;
+    while (*place && (*place)->number <= record->number) place = &(*place)->next;
+    record->next = *place;
+    *place = record;
+  }
+  return sorted;
+}
