@@ -1,12 +1,411 @@
-/* Storage spaces. */
+/* Storage spaces: disks joined by arrays and volume groups, with what lies on them.
+ *
+ * Functions return 0 or -1 unless told otherwise. Lists of records are released with the Free function of their kind. A
+ * disk is the path of a whole disk, such as "/dev/sda". */
 #ifndef TEBOSDK_SPACE_H
 #define TEBOSDK_SPACE_H
 
+#include <stddef.h>
 #include <stdint.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosdk/lvm.h>
+#include <tebosdk/raid.h>
 
-/* A long storage task, as its process announces it to all others. */
+/* ======== The record of a space ======== */
+
+/* What lies on a space. The bits can be joined to a mask. */
+enum {
+  SPACE_REF_VOLUME = 1,
+  SPACE_REF_ISCSI = 2,
+  SPACE_REF_POOL = 4,
+  SPACE_REF_SSD_CACHE = 8, /* of another space */
+  SPACE_REF_UNUSED = 16,
+  SPACE_REF_ALL = 31
+};
+
+/* How a space is built. */
+enum {
+  SPACE_DEV_VXR = 1,        /* flexible: arrays in layers over disks of different sizes */
+  SPACE_DEV_RAID = 2,       /* one array of a chosen level, or a pool on one */
+  SPACE_DEV_DISK = 3,       /* one disk without RAID */
+  SPACE_DEV_EUNIT_RAID = 4, /* arrays of expansion units, numbered above 100 */
+  SPACE_DEV_MIXED_RAID = 5, /* arrays of both kinds */
+  SPACE_DEV_RAID_GROUP = 6  /* several disk groups, an array on each */
+};
+
+/* What is wrong with a space: bits; 0 is normal. */
+enum {
+  SPACE_STATUS_CRASHED = 1, /* an array is */
+  SPACE_STATUS_DEGRADED = 2,
+  SPACE_STATUS_VG_CRASHED = 4,
+  SPACE_STATUS_TASK_LOCKED = 8
+};
+
+enum {
+  SPACE_ACTION_IDLE = 1,
+  SPACE_ACTION_SYNCING = 2, /* an array does */
+  SPACE_ACTION_BUILDING = 3 /* a storage task runs */
+};
+
+/* Where the disks of a space sit. */
+enum {
+  SPACE_CONTAINER_MIXED = 1, /* in more than one place */
+  SPACE_CONTAINER_INTERNAL = 2,
+  SPACE_CONTAINER_EUNIT = 4, /* in one expansion unit */
+  SPACE_CONTAINER_NONE = 8
+};
+
+/* What can be done with a space. */
+enum {
+  SPACE_TASK_NONE = -1,
+  SPACE_TASK_CREATE = 1,
+  SPACE_TASK_REPAIR = 4,
+  SPACE_TASK_ADD_DISK = 5,
+  SPACE_TASK_EXPAND_UNALLOCATED = 6,
+  SPACE_TASK_ADD_MIRROR = 7, /* to an array of one disk */
+  SPACE_TASK_RAID1_TO_RAID5 = 8,
+  SPACE_TASK_RAID5_TO_RAID6 = 9,
+  SPACE_TASK_MORE_MIRRORS = 10,
+  SPACE_TASK_RAID5_WITH_SPARE = 11,
+  SPACE_TASK_SYNC_MIRROR = 12,
+  SPACE_TASK_SYNC_PARITY = 13,
+  SPACE_TASK_SYNC_OTHER = 14
+};
+
+typedef struct SPACE_INFO {
+  char path[128];       /* of the array, the group of a pool, the logical volume or the data partition */
+  char reference[257];  /* the mount path, the LUN's name, the cached space's UUID, "@unused" or the pool's own path */
+  char poolPath[128];   /* the path itself, but for what lies in a pool */
+  char originPath[128]; /* of the snapshot layer; empty when there is none */
+  char topPath[128];    /* the device to use in the place of the path; empty without layers */
+  int deviceType;       /* SPACE_DEV_... */
+  int status;           /* SPACE_STATUS_... */
+  int action;           /* SPACE_ACTION_... */
+  int task, step;       /* of what runs */
+  uint64_t done, total; /* how far it is */
+  int pid;
+  int container;     /* SPACE_CONTAINER_... */
+  int referenceType; /* SPACE_REF_... */
+  int protection;    /* of a flexible space: how many disks may fail, 1 or 2; else 0 */
+  uint64_t size;     /* in bytes */
+  LVM_VG_INFO *vg;   /* or NULL */
+  RAID_LIST *raids;  /* or NULL; the spaces of a pool share both */
+  struct SPACE_INFO *next;
+} SPACE_INFO;
+
+/* Which spaces are meant; what is NULL is not asked. */
+typedef struct SPACE_FILTER {
+  const char *reference; /* never matches a pool */
+  const char *path;
+  const char *disk; /* a member, or a partition of it */
+  const char *vgPath;
+  const char *vgUuid;
+  const char *raidPath;
+  const char *poolPath; /* what lies in this pool */
+  const int *action;
+  const int *referenceTypes; /* a mask */
+} SPACE_FILTER;
+
+/* ======== Requests ======== */
+
+/* How many disks a task takes, and how large they must be. */
+typedef struct SPACE_DISK_LIMIT {
+  int most;      /* -1: any number */
+  int least;     /* negative: any number */
+  uint64_t size; /* of each, in bytes; 0: any */
+} SPACE_DISK_LIMIT;
+
+/* What long operations tell their callers on the way. */
+typedef struct SPACE_PROGRESS {
+  int step;
+  PTLIBSZLIST devices; /* only for the call */
+  int unused;
+} SPACE_PROGRESS;
+typedef void (*SPACE_PROGRESS_CALLBACK)(SPACE_PROGRESS *progress);
+
+/* The array that a group of disks joins. */
+typedef struct SPACE_MULTI_RAID_ADDDISK_IN {
+  int isNew;
+  char mdPath[64]; /* of one that exists */
+} SPACE_MULTI_RAID_ADDDISK_IN;
+
+typedef struct SPACE_MULTI_DISKGROUP_IN {
+  PTLIBSZLIST disks;
+  void *target; /* expanding: a SPACE_MULTI_RAID_ADDDISK_IN; creating: the array's path as text, or NULL */
+  struct SPACE_MULTI_DISKGROUP_IN *next;
+} SPACE_MULTI_DISKGROUP_IN;
+
+typedef struct SPACE_CREATE_INPUT {
+  int referenceType; /* SPACE_REF_... */
+  int deviceType;    /* SPACE_DEV_VXR, _RAID, _DISK or _RAID_GROUP */
+  int level;         /* RAID_...; not for flexible spaces */
+  int protection;    /* of a flexible space: how many disks may fail, 1 or 2 */
+  int spares;        /* of each array */
+  int unused;
+  uint64_t mebibytes;  /* of the logical volume; 0: all that is free */
+  int check;           /* wait until the arrays are in sync, or read all disks */
+  int noDump;          /* leave the mapping file to the caller */
+  int keepLayout;      /* the disks have their system partitions */
+  char vgPath[128];    /* for a pool; empty: a free one */
+  char reference[257]; /* "/volume1" or the LUN's name */
+  char poolPath[128];  /* add a logical volume to this pool and build nothing */
+  char description[512];
+  const char *reuseId; /* NULL: a free one */
+  PTLIBSZLIST disks;
+  PTLIBSZLIST mdPaths; /* taken when there are as many as arrays; or NULL */
+  SPACE_MULTI_DISKGROUP_IN *groups;
+  SPACE_PROGRESS_CALLBACK progress; /* or NULL */
+  char lvName[128];                 /* for a LUN in a pool; empty: a free one */
+} SPACE_CREATE_INPUT;
+
+typedef struct SPACE_ADD_DISK_INPUT {
+  SPACE_INFO *space;
+  RAID_INFO *raid;
+  PTLIBSZLIST disks;
+  int spares;         /* of the added disks */
+  uint64_t mebibytes; /* the new size of a logical volume in a pool; 0: the whole pool */
+  SPACE_MULTI_DISKGROUP_IN *groups;
+  SPACE_PROGRESS_CALLBACK progress; /* or NULL */
+} SPACE_ADD_DISK_INPUT;
+
+/* ======== What is written on the disks ======== */
+
+/* The super block that each disk of a space carries. */
+typedef struct TEBO_BLOCK {
+  char magic[64]; /* empty: no valid block */
+  int version;
+  int referenceType;
+  char reference[256];
+  char reuseId[128];
+  char description[512];
+  int crossesUnits; /* the disks are not all in one place */
+  int cacheMode;
+  char cache[256];
+  int hasVg;
+  char vgPath[128];
+  char vgUuid[256];
+  int pvCount; /* that the group is meant to have */
+  PTLIBSZLIST raidUuids;
+} TEBO_BLOCK;
+
+/* From what a super block is made. */
+enum {
+  SPACE_BLOCK_FROM_SPACE = 0,
+  SPACE_BLOCK_FROM_REQUEST = 1,
+  SPACE_BLOCK_FROM_UUIDS = 2,
+  SPACE_BLOCK_FROM_DEVICE = 3, /* one that was found without a block */
+  SPACE_BLOCK_FROM_DISK = 4    /* the volume on a single disk */
+};
+
+typedef struct SPACE_BLOCK_INIT_IN {
+  int kind; /* SPACE_BLOCK_FROM_... */
+  const SPACE_INFO *space;
+  const char *device; /* from a space: an array that it gets; from a device: the one to look at */
+  int referenceType;
+  char reference[256];
+  char reuseId[128];
+  char description[512];
+  int crossesUnits;
+  int cacheMode;
+  char cache[256];
+  int hasVg;
+  char vgPath[128];
+  char vgUuid[256];
+  int pvCount;
+  PTLIBSZLIST raidUuids, mdPaths, disks;
+  const char *spacePath;
+} SPACE_BLOCK_INIT_IN;
+
+typedef struct SPACE_BLOCK_UPDATE_IN {
+  const SPACE_INFO *space;
+  const char *mdPath;            /* of an added array, or NULL */
+  const char *oldUuid, *newUuid; /* of an array that was built anew, or NULL */
+  PTLIBSZLIST disks;             /* that were added, or NULL */
+} SPACE_BLOCK_UPDATE_IN;
+
+/* The store that a pool keeps in a logical volume of its own: what the volume group can't say about its volumes. */
+typedef struct SPACE_POOL_META_HEADER {
+  char magic[64];
+  uint32_t version;
+  uint32_t count; /* of live records */
+} SPACE_POOL_META_HEADER;
+
+typedef struct SPACE_POOL_META {
+  int fd; /* -1 when closed */
+  char path[257];
+  SPACE_POOL_META_HEADER header;
+} SPACE_POOL_META;
+
+typedef struct SPACE_POOL_META_QUERY {
+  const char *key, *value; /* one of them is known, the other NULL */
+} SPACE_POOL_META_QUERY;
+
+/* Each gives 1 when the record was there, 0 or -1; add gives 0 or -1. */
+typedef struct SPACE_POOL_META_OPERATIONS {
+  int (*add)(SPACE_POOL_META *store, const char *key, const char *value);
+  int (*getValue)(SPACE_POOL_META *store, const char *key, char *value, size_t size);
+  int (*getKey)(SPACE_POOL_META *store, const char *value, char *key, size_t size);
+  int (*setValue)(SPACE_POOL_META *store, const char *key, const char *value);
+  int (*remove)(SPACE_POOL_META *store, const char *key);
+  int (*enumerate)(SPACE_POOL_META *store, PTLIBSZHASH *records);
+} SPACE_POOL_META_OPERATIONS;
+
+typedef struct SPACE_POOL_LV_ADD_IN {
+  const char *vgPath;
+  const char *reference;   /* "/volume1", the LUN's name, or "lv" for what fills the whole group */
+  const char *description; /* of a volume */
+  uint64_t mebibytes;      /* 0: all that is free */
+  const char *lvName;      /* for a LUN, or NULL */
+} SPACE_POOL_LV_ADD_IN;
+
+typedef struct SPACE_POOL_LV_NAME_IN {
+  const char *reference, *vgPath;
+  const char *lvName; /* that a LUN's volume should get, or NULL */
+} SPACE_POOL_LV_NAME_IN;
+
+typedef struct SPACE_POOL_LV_PARSE_IN {
+  const TEBO_BLOCK *block; /* of the space; NULL for a pool's volumes */
+  const LVM_LV *lv;
+  const char *vgPath;
+} SPACE_POOL_LV_PARSE_IN;
+
+/* What people call a space, and the number that it keeps while its path changes. */
+typedef struct SPACE_META {
+  char path[128];
+  char reuseId[128]; /* "reuse_1" */
+  char description[512];
+  struct SPACE_META *next;
+} SPACE_META;
+
+typedef struct SPACE_META_FILTER {
+  const char *path, *reuseId, *description; /* what is NULL is not asked */
+} SPACE_META_FILTER;
+
+/* ======== Locks of storage actions ======== */
+
+enum {
+  SPACE_LOCK_BATCH = 0x1,
+  SPACE_LOCK_VG = 0x2,
+  SPACE_LOCK_ISCSI_PROGRESS = 0x4,
+  SPACE_LOCK_ISCSI_LUN = 0x8,
+  SPACE_LOCK_ISCSI_TARGET = 0x10,
+  SPACE_LOCK_ISCSI_MAPPING = 0x20,
+  SPACE_LOCK_ISCSI_ACL = 0x40,
+  SPACE_LOCK_SERVICE = 0x80,
+  SPACE_LOCK_LUN_BACKUP = 0x100,
+  SPACE_LOCK_ISCSI_FAMILY = 0x200,
+  SPACE_LOCK_SNAPSHOT_PROGRESS = 0x400,
+  SPACE_LOCK_SEQUENCE = 0x800,
+  SPACE_LOCK_ISCSI_SST = 0x1000
+};
+
+typedef struct SPACE_LOCK_FILE {
+  int bit;          /* 0 ends the table */
+  const char *path; /* NULL there */
+} SPACE_LOCK_FILE;
+
+typedef struct SPACE_LOCK_STATE {
+  int value;   /* 1 free, 0 taken */
+  int pid;     /* of the last one who took or released it */
+  int waiting; /* how many processes */
+} SPACE_LOCK_STATE;
+
+enum { SPACE_SERVICE_START = 1, SPACE_SERVICE_STOP = 2 };
+
+/* ======== Disks and their partitions. Sizes are sectors of 512 bytes unless told otherwise ======== */
+
+enum { SPACE_RESERVE_GAP = 1, SPACE_RESERVE_SYSTEM = 2, SPACE_RESERVE_ALIGNMENT = 4 };
+
+typedef struct SPACE_DISK_RESERVE {
+  uint32_t parts; /* SPACE_RESERVE_... joined */
+  uint64_t diskSize;
+  const int *layout; /* the version; NULL: the installed system's */
+} SPACE_DISK_RESERVE;
+
+typedef struct SPACE_DISK_SIZE {
+  char disk[32];
+  uint64_t size, alignedSize;
+  uint64_t freeSize; /* behind the system partitions; in planning what is left */
+} SPACE_DISK_SIZE;
+
+typedef struct SPACE_DISK_CONTAINER {
+  int container; /* SPACE_CONTAINER_... */
+  int internalDisks, unitDisks;
+} SPACE_DISK_CONTAINER;
+
+typedef struct SPACE_DISK_STATUS_INPUT {
+  const char *disk;
+  const RAID_SYSTEM *system; /* NULL: not asked */
+  const SPACE_INFO *spaces;  /* NULL: not asked */
+} SPACE_DISK_STATUS_INPUT;
+
+enum {
+  SPACE_DISK_USED = 1,      /* by a space */
+  SPACE_DISK_FAULTY = 2,    /* in that space */
+  SPACE_DISK_IN_SYSTEM = 4, /* a member of the system arrays */
+  SPACE_DISK_SYSTEM_DAMAGED = 8
+};
+
+typedef struct SPACE_DISK_STATUS {
+  char disk[64];
+  char space[128];
+  int referenceType;
+  int status; /* SPACE_DISK_... joined */
+} SPACE_DISK_STATUS;
+
+typedef struct SPACE_MIN_SIZE_INPUT {
+  const SPACE_INFO *space;
+  const char *mdPath; /* NULL: all arrays */
+  const int *layout;
+} SPACE_MIN_SIZE_INPUT;
+
+/* The data partitions that a kind of space has on its disks. */
+enum {
+  DATA_PART_PRIMARY = 1,   /* partition 3 */
+  DATA_PART_LOGICAL = 2,   /* partitions from 5 on, one for each layer of a flexible space */
+  DATA_PART_WHOLE_DISK = 3 /* none */
+};
+
+typedef struct SPACE_DISK_INPUT {
+  int protection; /* of a flexible space: how many disks may fail, 1 or 2 */
+  int deviceType; /* SPACE_DEV_... */
+  PTLIBSZLIST disks;
+  int keepLayout;          /* the disks have their system partitions: their version holds */
+  const SPACE_INFO *space; /* the one that gets the disks; NULL: a new one */
+  const RAID_INFO *raid;   /* of a space with arrays of both kinds: the one that gets them */
+  const int *level;        /* not NULL but for flexible spaces */
+  int layout;              /* the version, 1 to 10 */
+  int fill;                /* use each disk to its end; else disks of similar size get partitions of one size */
+} SPACE_DISK_INPUT;
+
+/* A partition to make on each of some disks. */
+typedef struct SPACE_PARTITION_LIST {
+  int number; /* -1: the whole disk */
+  uint64_t size;
+  PTLIBSZLIST disks;
+  struct SPACE_PARTITION_LIST *next;
+  int fill; /* 1: to the end of the disk */
+} SPACE_PARTITION_LIST;
+
+typedef struct SPACE_DATA_PARTITION {
+  int number;
+  uint64_t start, end, size;
+} SPACE_DATA_PARTITION;
+
+/* A step that brings new partitions into the arrays of a space. */
+typedef struct SPACE_RAID_ACTION {
+  char mdPath[64];
+  int level;
+  int action; /* SPACE_TASK_...: _CREATE, _REPAIR, _ADD_DISK, _ADD_MIRROR or _RAID1_TO_RAID5 */
+  PTLIBSZLIST devices;
+  int unused;
+  uint64_t size;
+  struct SPACE_RAID_ACTION *next;
+} SPACE_RAID_ACTION;
+
+/* ======== Storage tasks, announced to all other processes ======== */
+
 typedef struct SPACE_BUILD_FILE_OBJ {
   int32_t pid, sequence;
   int32_t spaceType, deviceType;
@@ -20,11 +419,29 @@ typedef struct SPACE_BUILD_FILE_OBJ {
   char targetPath[257];
 } SPACE_BUILD_FILE_OBJ;
 
+typedef struct SPACE_BUILD_FILE_SEARCH {
+  const char *path, *disk; /* either may be NULL */
+} SPACE_BUILD_FILE_SEARCH;
+
+/* What TEBOSpacePathUnusedGet finds. */
+enum {
+  SPACE_UNUSED_VOLUME = 1,   /* "/volume1" */
+  SPACE_UNUSED_RAID = 2,     /* "/dev/md2" */
+  SPACE_UNUSED_POOL = 3,     /* "/dev/vg1" */
+  SPACE_UNUSED_VG = 4,       /* "/dev/vg1000", for a space of one volume */
+  SPACE_UNUSED_REUSE_ID = 5, /* "reuse_1" */
+  SPACE_UNUSED_SSD_CACHE = 6 /* "ssd_1" */
+};
+
 TEBO_API_BEGIN
+
+/* ======== Registry, tasks, names, creating and deleting ======== */
 
 /* Lists the tasks whose processes are alive, into a head that holds NULL. 0 or -1. */
 int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks);
 void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *tasks); /* the whole list */
+
+/* ======== Locks, what is written on the disks, disks and partitions ======== */
 
 TEBO_API_END
 #endif
