@@ -443,5 +443,13 @@ void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *tasks); /* the whole list *
 
 /* ======== Locks, what is written on the disks, disks and partitions ======== */
 
+/* ---- Partitions to make ---- */
+
+SPACE_PARTITION_LIST *TEBOSpacePartitionListAlloc(void);                                 /* one node */
+int TEBOSpacePartitionListPush(SPACE_PARTITION_LIST **list, SPACE_PARTITION_LIST *node); /* appends */
+void TEBOSpacePartitionListFree(SPACE_PARTITION_LIST *list);
+int TEBOSpacePartitionLayoutCount(const SPACE_PARTITION_LIST *list);
+int TEBOSpacePartitionDump2List(const SPACE_PARTITION_LIST *list, PTLIBSZLIST *paths); /* appends the devices' paths */
+
 TEBO_API_END
 #endif
