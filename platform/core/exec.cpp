@@ -2,8 +2,8 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include "base/deadline.h"
 #include "core_internal.h"
-#include "deadline.h"
 
 namespace {
 

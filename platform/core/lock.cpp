@@ -1,7 +1,7 @@
 #include <pthread.h>
 
+#include "base/deadline.h"
 #include "core_internal.h"
-#include "deadline.h"
 
 namespace {
 

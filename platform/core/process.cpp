@@ -1,9 +1,9 @@
 #include <limits.h>
 #include <signal.h>
 
+#include "base/deadline.h"
 #include "base/replace.h"
 #include "core_internal.h"
-#include "deadline.h"
 
 namespace {
 

@@ -1,0 +1,101 @@
+#include "base/change.h"
+
+#include <sys/wait.h>
+#include <thread>
+
+#include "tests/test.h"
+
+namespace {
+
+template <class Act>
+int AsUser(uid_t user, Act act) {
+  const pid_t pid = fork();
+  if (pid == 0) _exit(setresgid(user, user, user) == 0 && setresuid(user, user, user) == 0 ? act() : 99);
+  int status = 0;
+  waitpid(pid, &status, 0);
+  return WEXITSTATUS(status);
+}
+
+int Add(const std::string &path, int seconds = 30) {
+  return ChangeFile(path, [](std::string &text) { return text += "x", true; }, {.create = true, .seconds = seconds});
+}
+
+}  // namespace
+
+TEST("processes and threads that change a file at once lose nothing") {
+  Shell("mkdir -m 777 /tmp/all && mkdir /tmp/mine && touch /tmp/all/file /tmp/mine/file && chown -R 1000 /tmp/*/");
+  for (const std::string path : {"/etc/file", "/tmp/file", "/tmp/mine/file", "/tmp/all/file"}) {
+    const bool users = path.starts_with("/tmp/") && path != "/tmp/file";
+    std::vector<pid_t> writers;
+    for (const uid_t user : {0, 0, users ? 1000 : 0, users ? 1000 : 0}) {
+      const pid_t pid = fork();
+      if (pid == 0) {
+        if (setuid(user) != 0) _exit(99);
+        const auto add = [&] {
+          for (int i = 0; i < 20; i++)
+            if (const int code = Add(path)) _exit(code >> 8);
+        };
+        std::thread other(add);
+        add();
+        other.join();
+        _exit(0);
+      }
+      writers.push_back(pid);
+    }
+    for (const pid_t pid : writers) {
+      int status = 0;
+      waitpid(pid, &status, 0);
+      EQUAL(status, 0);
+    }
+    EQUAL(Text(path).size(), 160);
+  }
+  EQUAL(Shell("find /tmp -name '.*'"), "");  // no lock file stays behind
+}
+
+TEST("only who may write a file can keep others from writing it") {
+  Put("/etc/mine", "");
+  EQUAL(AsUser(1000, [] { return Add("/etc/mine", 0) == TLIBC_ERR_OPEN && errno == EACCES; }), 1);
+  // What a user can do to the lock's file, and to the file and its folder, stops nobody.
+  EQUAL(AsUser(1000,
+               [] {
+                 return system(
+                     "flock /etc sleep 9 & flock -s /etc/mine sleep 9 & flock /run/tebosdk.lock sleep 9 & "
+                     "mv /run/tebosdk.lock /run/other; rm -f /run/tebosdk.lock; ln -s /etc/passwd /tmp/.new.lock");
+               }),
+        0);
+  usleep(200000);
+  EQUAL(Add("/etc/mine", 0), 0);
+  EQUAL(Add("/tmp/new", 0), 0);
+}
+
+TEST("a file under change waits for nobody else's, and not for ever") {
+  Put("/etc/a", "a");
+  FileChange held("/etc/a");
+  CHECK(held);
+  EQUAL(Add("/etc/a"), 0);  // its holder can take it again
+  held.text += "b";
+  if (fork() == 0) {  // a forked child does not hold it, nor does its end let it go
+    const bool right = Add("/etc/a", 0) == TLIBC_ERR_LOCK && Add("/etc/b", 0) == 0;
+    held.~FileChange();
+    _exit(right ? 0 : 1);
+  }
+  int status = 0;
+  wait(&status);
+  EQUAL(status, 0);
+  EQUAL(AsUser(0, [] { return Add("/etc/a", 1) == TLIBC_ERR_LOCK; }), 1);
+  EQUAL(held.Save(), 0);
+  EQUAL(Text("/etc/a"), "ab");
+}
+
+TEST("a file is changed as a whole, through links, with its owner and mode") {
+  Put("/etc/real", "old");
+  Shell("chown 7:8 /etc/real && chmod 640 /etc/real && ln -s real /etc/link");
+  EQUAL(ChangeFile("/etc/link", [](std::string &text) { return text += " and new", true; }), 0);
+  EQUAL(ChangeFile("/etc/link", [](std::string &text) { return text = "never", false; }), 0);
+  EQUAL(Text("/etc/real"), "old and new");
+  EQUAL(Shell("stat -c '%F %u:%g %a' /etc/link /etc/real"), "symbolic link 0:0 777\nregular file 7:8 640\n");
+  EQUAL(ChangeFile("/etc/none", [](std::string &) { return true; }), TLIBC_ERR_OPEN);
+  EQUAL(errno, ENOENT);
+  EQUAL(ChangeFile("/etc/none", [](std::string &text) { return text = "1", true; }, {.create = true, .mode = 0600}), 0);
+  EQUAL(Shell("stat -c %a /etc/none"), "600\n");
+}
