@@ -4,6 +4,8 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
+#include "common/tree.h"
+
 int SHAREIRemoveDir(const char *path, int type) {
   if (!path || type < 0) return FAIL(kErrBadParameter, "Bad arguments; type = [%d], szPath = [%s]\n", type, path);
   struct stat status;
@@ -11,7 +13,7 @@ int SHAREIRemoveDir(const char *path, int type) {
       !S_ISDIR(status.st_mode))
     return 1;
   const int fileSystem = TEBOGetFSType(path, 0);
-  if (Run({"/bin/rm", "-Rf", path}) != 0)
+  if (RemoveTree(path) < 0)
     FAIL(kErrWrite, "Failed to remove %s", path);
   else
     TEBOEARemove(path, fileSystem, nullptr);

@@ -3,12 +3,14 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/share.h>
 
+#include "common/tree.h"
+
 int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode) {
   if (INVALID(!path || !*path)) return -1;
   struct stat status;
   const bool exists = stat(path, &status) == 0 && S_ISDIR(status.st_mode);
   if (exists && keep) return 0;
-  if (exists && Run({"/bin/rm", "-Rf", path}) < 0) return FAIL(kErrUnlink, "Failed to rmdir : %s", path);
+  if (exists && RemoveTree(path) < 0) return FAILED("Failed to rmdir : %s", path);
   if (mkdir(path, mode) == 0 || (exists && errno == EEXIST)) return 0;
   return FAIL(errno == ENOSPC ? int{kErrNoSpace} : kErrMakeFolder, "Failed to mkdir : %s , reason=%s", path,
               strerror(errno));

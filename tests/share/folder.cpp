@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <tebosdk/share.h>
 
 #include "tests/test.h"
@@ -27,4 +28,37 @@ TEST("a destination folder is made, emptied or kept") {
   EQUAL(Shell("cd /tmp && find a -printf '%p %m\n'"), "a 777\n");
   EQUAL(TEBOShareSetDestFolder("/tmp/a/b/c", 0, 0777), -1);
   EQUAL(TLIBCErrGet(), 0x3C00);
+}
+
+TEST("a tree is removed whole, however deep, and leads nowhere else") {
+  Shell("mkdir -p /volume1/a/sub /tmp/outside && touch /tmp/outside/file && ln -s /tmp/outside /volume1/a/sub/link");
+  Shell("ln -s /tmp/outside /volume1/link && umask 0 && mkdir '/volume1/a/ [x]*\n' && mkfifo /volume1/a/pipe");
+  Fd folder = Open("/volume1/a", O_RDONLY | O_DIRECTORY);
+  for (int depth = 0; depth < 5000; depth++) {  // far more than a path can name, or a process open
+    CHECK(mkdirat(folder.Get(), "deep", 0777) == 0 && mkdirat(folder.Get(), "other", 0777) == 0);
+    folder = Fd(openat(folder.Get(), "deep", O_RDONLY | O_DIRECTORY));
+  }
+  const struct rlimit few = {64, 64};
+  CHECK(setrlimit(RLIMIT_NOFILE, &few) == 0);
+  EQUAL(SHAREIRemoveDir("/volume1/a", 0), 1);
+  EQUAL(SHAREIRemoveDir("/volume1/link", 0), 1);
+  EQUAL(Shell("ls -A /volume1 /tmp/outside"), "/tmp/outside:\nfile\n\n/volume1:\n");
+}
+
+TEST("nothing is removed where anything is mounted") {
+  Shell(
+      "mkdir -p '/volume1/a/su b/mount' /volume1/aa/mount && touch /volume1/a/file /volume1/aa/file && "
+      "mount -t tmpfs new '/volume1/a/su b/mount' && mount -t tmpfs new /volume1/aa/mount && "
+      "touch '/volume1/a/su b/mount/file' && mkdir /volume1/b && mount -t tmpfs new /volume1/b && touch "
+      "/volume1/b/file");
+  for (const char *path : {"/volume1/a", "/volume1/a/", "/volume1/a/su b/mount", "/volume1/b"}) {
+    EQUAL(SHAREIRemoveDir(path, 0), 1);
+    EQUAL(TLIBCErrGet(), 0x0B00);
+    EQUAL(TEBOShareSetDestFolder(path, 0, 0777), -1);
+    EQUAL(TLIBCErrGet(), 0x3900);
+  }
+  EQUAL(Shell("find /volume1/[ab] -type f | sort"), "/volume1/a/file\n/volume1/a/su b/mount/file\n/volume1/b/file\n");
+  Shell("umount '/volume1/a/su b/mount'");
+  SHAREIRemoveDir("/volume1/a", 0);  // whose name another mount's begins with
+  EQUAL(Shell("ls /volume1"), "aa\nb\n");
 }
