@@ -438,10 +438,103 @@ TEBO_API_BEGIN
 /* ======== Registry, tasks, names, creating and deleting ======== */
 
 /* Lists the tasks whose processes are alive, into a head that holds NULL. 0 or -1. */
+int TEBOSpaceTmpFolderCreate(void); /* "/tmp/space", where files of running spaces are */
 int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks);
 void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *tasks); /* the whole list */
 
 /* ======== Locks, what is written on the disks, disks and partitions ======== */
+
+/* ---- Locks of storage actions, given back when their holder ends. A process that takes one twice waits for itself ---- */
+
+extern const SPACE_LOCK_FILE rgLockFile[];
+const char *TEBOLockFileGet(int bit); /* NULL when there is none */
+/* Takes a lock. Its id, or -1: after so many seconds with the error 0x2E00. Negative seconds wait without limit. */
+int TEBOSpaceLock(int bit, int seconds);
+void TEBOSpaceUnLock(int lock);
+/* Takes all locks of a mask, in an order that all processes share, or none of them. */
+int TEBOSpaceLockMulti(int bits, int seconds, int *locks, int size);
+void TEBOSpaceUnLockMulti(int *locks, int size);
+int TEBOSpaceLockGet(const char *path, SPACE_LOCK_STATE *state); /* by the path of the lock's file */
+int TEBOSpaceLockDel(const char *path);
+
+/* Around storage actions for which the system's services must be stopped (SPACE_SERVICE_STOP before, _START after). The
+ * lock's id, or -1; the decision is 1 when the caller must stop or start them now, 2 when other actions hold them stopped.
+ * Then the lock is released with the same action. */
+int TEBOSpaceLockService(int action, int *decision);
+void TEBOSpaceServiceUnLock(int lock, int action);
+
+/* ---- Super blocks ---- */
+
+TEBO_BLOCK *TEBOSpaceBlockAlloc(void);
+void TEBOSpaceBlockFree(TEBO_BLOCK *block);
+void TEBOSpaceBlockClean(TEBO_BLOCK *block);
+int TEBOSpaceBlockIsValid(const TEBO_BLOCK *block, PTLIBSZLIST raidUuids); /* 1 when it names one of the arrays; 0 */
+
+/* 1 with the block, 0 when there is none, -1 when that can't be told. */
+int TEBOSpaceDiskBlockGet(const char *disk, TEBO_BLOCK *block);
+int TLIBSpaceDiskBlockGetByOffset(const char *disk, uint64_t offset, TEBO_BLOCK *block); /* at byte 512000 or 20480 */
+int TEBOSpaceRAIDBlockGet(const RAID_INFO *raid, TEBO_BLOCK *block);
+int TEBOSpaceBlockGet(const SPACE_INFO *space, TEBO_BLOCK *block);
+
+/* These go on behind a disk that fails, and then give -1. */
+int TEBOSpaceDiskBlockSet(PTLIBSZLIST disks, const TEBO_BLOCK *block);
+int TEBOSpaceDiskBlockRemove(PTLIBSZLIST disks);
+int TEBOSpaceBlockSet(const SPACE_INFO *space, const TEBO_BLOCK *block);
+int TEBOSpaceBlockRemove(const SPACE_INFO *space);
+
+/* ---- What a pool knows of its volumes: "volume_1" has a description, "iscsi_0" the name of its LUN ---- */
+
+int TEBOSpacePoolMetaCreate(const char *vgPath);
+int TEBOSpacePoolMetaAdd(const char *vgPath, const char *key, const char *value); /* 0x2100: the key exists */
+int TEBOSpacePoolMetaSet(const char *vgPath, const char *key, const char *value); /* 0 also when there is no such key */
+int TEBOSpacePoolMetaDelete(const char *vgPath, const char *key);                 /* the same */
+/* Writes what the query lacks into the buffer; nothing when there is no such record. */
+int TEBOSpacePoolMetaGet(const char *vgPath, const SPACE_POOL_META_QUERY *query, char *buffer, size_t size);
+int TEBOSpacePoolMetaEnum(const char *vgPath, PTLIBSZHASH *records); /* adds all to the hash */
+
+/* The store, open for several operations. The flags are those of open(). */
+int TEBOSpacePoolMetaOpen(const char *vgPath, int flags, SPACE_POOL_META *store,
+                          SPACE_POOL_META_OPERATIONS *operations);
+int TEBOSpacePoolMetaInit(const char *vgPath, int flags, SPACE_POOL_META *store); /* for a new header */
+void TEBOSpacePoolMetaClose(SPACE_POOL_META *store);
+int TEBOSpacePoolMetaHeaderRead(int fd, SPACE_POOL_META_HEADER *header); /* both at the file's position */
+int TEBOSpacePoolMetaHeaderSet(const SPACE_POOL_META *store);
+
+/* ---- Logical volumes of a pool. Changes take SPACE_LOCK_VG: its holder can't call them ---- */
+
+int TEBOSpacePoolLvNameGet(const SPACE_POOL_LV_NAME_IN *request, char *name, size_t size);
+/* What a volume carries, by its name. 0 with nothing set for the pool's own store. */
+int TEBOSpacePoolLvNameParse(const SPACE_POOL_LV_PARSE_IN *request, char *reference, size_t size, int *referenceType);
+int TEBOSpacePoolLvAdd(const SPACE_POOL_LV_ADD_IN *request, char *lvPath, size_t size);
+int TEBOSpacePoolLvDelete(const char *vgPath, const char *lv); /* a path or a name; one that is in use stays */
+int TEBOSpacePoolLvExpand(const char *vgPath, const char *lv, uint64_t mebibytes); /* the new size */
+
+/* ---- What people call a space ---- */
+
+SPACE_META *TEBOSpaceMetaAlloc(void);
+void TEBOSpaceMetaFree(SPACE_META *list);
+int TEBOSpaceMetaPush(SPACE_META **list, SPACE_META *meta);                                     /* appends */
+int TEBOSpaceMetaSearch(const SPACE_META_FILTER *filter, SPACE_META *list, SPACE_META **found); /* 1 or 0 */
+int TEBOSpaceMetaEnum(const SPACE_META_FILTER *filter, SPACE_META **list); /* their number; either may be NULL */
+int TEBOSpaceMetaGet(const char *path, SPACE_META **meta);                 /* 0x2200: there is none */
+int TEBOSpaceMetaSet(const SPACE_INFO *space, const SPACE_META *meta);     /* on the disks, too */
+int TEBOSpaceMetaRemove(const SPACE_INFO *space);
+int TEBOSpaceMetaUpdate(const SPACE_INFO *space, const SPACE_META *meta); /* what is not empty */
+int TEBOSpaceMetaRegister(const char *path, const SPACE_META *meta);      /* 0x2300: there is one */
+int TEBOSpaceMetaUnregister(const char *path);
+int TEBOSpaceMetaDump2File(const SPACE_META *list);
+int TEBOSpaceMetaCanHaveReuseID(int referenceType, int isInPool); /* 1 or 0 */
+int TEBOSpaceReuseIDParse(const char *text, int32_t *number);
+
+/* ---- Disks of spaces ---- */
+
+int TEBOSpaceDiskEnum(const SPACE_INFO *space, PTLIBSZLIST *disks); /* adds them, sorted; the list's count */
+int TEBOSpaceDiskListContainerType(PTLIBSZLIST disks, SPACE_DISK_CONTAINER *places);
+int TEBOSpaceDiskListSplitByLoc(PTLIBSZLIST disks, PTLIBSZLIST *internalDisks, PTLIBSZLIST *unitDisks);
+int TEBOSpaceDiskLimitCheck(PTLIBSZLIST disks, const SPACE_DISK_LIMIT *limit);
+uint64_t TEBOSpaceDiskReservedSizeGet(const SPACE_DISK_RESERVE *request);          /* 0 on failure */
+int TEBOSpaceDiskSizeEnum(PTLIBSZLIST disks, int layout, SPACE_DISK_SIZE **sizes); /* their number; free() the array */
+int TEBOSpaceDevSizeGet(const char *path, uint64_t *bytes);
 
 /* ---- Partitions to make ---- */
 

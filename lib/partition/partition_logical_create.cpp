@@ -4,27 +4,13 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/ha.h>
 
+#include "common/layout_sizes.h"
 #include "common/run_logged.h"
 #include "partition/partition_internal.h"
 
 namespace {
 
 constexpr uint64_t kCylinder = 255 * 63;
-constexpr uint64_t kBeforeLogical = 16096;  // sectors in front of each logical partition
-
-// What the system partitions take at the beginning of a disk, with the gap behind them.
-uint64_t SystemSectors(int version) {
-  switch (version) {
-    case 1:
-      return 2634660;
-    case 2:
-      return 6281415;
-    case 6:
-      return 9430155;
-    default:
-      return 9437184;
-  }
-}
 
 int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout) {
   uint64_t sectors = 0;

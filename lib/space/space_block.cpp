@@ -1,0 +1,55 @@
+#include "common/common.h"
+
+#include "space/space_internal.h"
+
+// A disk may still carry the block of the space that it was taken from: one that names the array is preferred.
+int TEBOSpaceRAIDBlockGet(const RAID_INFO *raid, TEBO_BLOCK *block) {
+  if (!raid || !block) return FAIL(kErrBadParameter, "Bad parameters");
+  char uuid[sizeof raid->uuid];
+  CopyText(uuid, sizeof uuid, raid->uuid);
+  StringList uuids;
+  if (*uuid || RAIDUUIDGet(raid->path, uuid, sizeof uuid) == 1) uuids.Push(uuid);
+  bool isUnreadable = false;
+  const RAID_DISK *other = nullptr;
+  for (const RAID_DISK *member = raid->disks; member; member = member->next) {
+    const int found = TEBOSpaceDiskBlockGet(member->path, block);
+    if (found < 0) LOG(LOG_ERR, "Failed to get TEBO-block of '%s'", member->path);
+    isUnreadable |= found < 0;
+    if (found != 1) continue;
+    if (uuids.size() == 0 || TEBOSpaceBlockIsValid(block, uuids.get)) return 1;
+    if (!other) other = member;
+  }
+  if (other) return TEBOSpaceDiskBlockGet(other->path, block);
+  TEBOSpaceBlockClean(block);
+  return isUnreadable ? -1 : 0;
+}
+
+int TEBOSpaceBlockGet(const SPACE_INFO *space, TEBO_BLOCK *block) {
+  if (!space || !block) return FAIL(kErrBadParameter, "Bad parameters");
+  if (space->deviceType == SPACE_DEV_DISK) return TEBOSpaceDiskBlockGet(space->path, block);
+  int result = 0;
+  for (const RAID_LIST *node = space->raids; node; node = node->next) {
+    const int found = TEBOSpaceRAIDBlockGet(node->info, block);
+    if (found == 1) return 1;
+    if (found < 0) result = FAILED("failed to get RAID block of [%s]", node->info->path);
+  }
+  return result;
+}
+
+int TEBOSpaceBlockSet(const SPACE_INFO *space, const TEBO_BLOCK *block) {
+  if (!space || !block) return FAIL(kErrBadParameter, "Bad parameters");
+  StringList disks;
+  if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 1)
+    return FAILED("Failed to enum disks of space '%s'", space->path);
+  if (TEBOSpaceDiskBlockSet(disks.get, block) == 0) return 0;
+  return FAILED("Failed to set disk block of space '%s'", space->path);
+}
+
+int TEBOSpaceBlockRemove(const SPACE_INFO *space) {
+  if (!space) return FAIL(kErrBadParameter, "Bad parameters");
+  StringList disks;
+  if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 0)
+    return FAILED("Failed to enum disks of space '%s'", space->path);
+  if (TEBOSpaceDiskBlockRemove(disks.get) == 0) return 0;
+  return FAILED("Failed to remove tebo-block of space '%s'", space->path);
+}

@@ -1,0 +1,73 @@
+#include "common/common.h"
+
+#include <tebosdk/ha.h>
+
+#include "space/space_internal.h"
+
+namespace {
+
+bool MayHaveMeta(const SPACE_INFO &space, const SPACE_META &meta) {
+  const bool isPlainDisk = space.deviceType == SPACE_DEV_DISK || space.deviceType == SPACE_DEV_EUNIT_RAID ||
+                           space.deviceType == SPACE_DEV_MIXED_RAID;
+  const bool isLunWithDescription = space.referenceType == SPACE_REF_ISCSI && space.vg && *meta.description;
+  return !isPlainDisk && space.referenceType != SPACE_REF_SSD_CACHE && !isLunWithDescription;
+}
+
+// A volume's description is a record of its own in the pool's store. A LUN's record there is its name: it stays.
+int StoreInPool(const SPACE_INFO &space, const SPACE_META &meta) {
+  if (space.referenceType != SPACE_REF_VOLUME) return 0;
+  const char *name = BaseName(space.path);
+  if (*meta.description) {
+    if (StorePoolMeta(space.poolPath, name, meta.description) == 0) return 0;
+    return FAILED("failed to update pool meta (%s,%s) of pool: %s", name, meta.description, space.poolPath);
+  }
+  if (TEBOSpacePoolMetaDelete(space.poolPath, name) == 0) return 0;
+  return FAILED("failed to delete pool meta (%s) of pool: %s", name, space.poolPath);
+}
+
+int StoreInBlock(const SPACE_INFO &space, const SPACE_META &meta) {
+  const Block block(TEBOSpaceBlockAlloc());
+  if (!block) return FAILED("failed to alloc teboblock for space path [%s]", space.path);
+  if (TEBOSpaceBlockGet(&space, block.get()) != 1)
+    return FAIL(kErrRead, "failed to get teboblock of space path [%s]", space.path);
+  CopyText(block->reuseId, sizeof block->reuseId, meta.reuseId);
+  CopyText(block->description, sizeof block->description, meta.description);
+  if (TEBOSpaceBlockSet(&space, block.get()) == 0) return 0;
+  return FAILED("failed to set teboblock of space path [%s]", space.path);
+}
+
+}  // namespace
+
+bool IsMetaText(const SPACE_META &meta) {
+  // Each text is a line of a file.
+  const auto isLine = [](const char *text, size_t size) {
+    const size_t length = strnlen(text, size);
+    return length < size && strcspn(text, "\r\n") == length;
+  };
+  if (isLine(meta.description, sizeof meta.description) && isLine(meta.reuseId, sizeof meta.reuseId)) return true;
+  return FAIL(kErrBadParameter, "Bad parameters"), false;
+}
+
+int TEBOSpaceMetaSet(const SPACE_INFO *space, const SPACE_META *meta) {
+  if (!space || !meta || !MayHaveMeta(*space, *meta)) return RECORD(kErrBadParameter);
+  if (!IsMetaText(*meta)) return -1;
+  const bool isInPool = strcmp(space->path, space->poolPath) != 0;
+  if ((isInPool ? StoreInPool(*space, *meta) : StoreInBlock(*space, *meta)) < 0) return -1;
+  if (WriteSpaceMeta(space->path, *meta) < 0) return -1;
+  if (TEBOHAIsActive()) TEBOHASpaceMetaSetDL(reinterpret_cast<intptr_t>(space->path));
+  return 0;
+}
+
+int TEBOSpaceMetaRemove(const SPACE_INFO *space) {
+  constexpr SPACE_META kNothing = {};
+  return TEBOSpaceMetaSet(space, &kNothing);
+}
+
+int TEBOSpaceMetaUpdate(const SPACE_INFO *space, const SPACE_META *meta) {
+  if (!space || !meta) return RECORD(kErrBadParameter);
+  Owned<SPACE_META, TEBOSpaceMetaFree> merged;
+  if (TEBOSpaceMetaGet(space->path, Out(merged)) < 0) return -1;
+  if (*meta->description) memcpy(merged->description, meta->description, sizeof merged->description);
+  if (*meta->reuseId) memcpy(merged->reuseId, meta->reuseId, sizeof merged->reuseId);
+  return TEBOSpaceMetaSet(space, merged.get());
+}

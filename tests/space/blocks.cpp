@@ -1,0 +1,93 @@
+#include <tebosdk/space.h>
+
+#include "tests/machine/disks.h"
+
+namespace {
+
+using Block = std::unique_ptr<TEBO_BLOCK, decltype(&TEBOSpaceBlockFree)>;
+Block NewBlock() { return {TEBOSpaceBlockAlloc(), TEBOSpaceBlockFree}; }
+
+std::string Field(std::string text, size_t size) {
+  text.resize(size);
+  return text;
+}
+std::string Big(int number) {
+  return {static_cast<char>(number >> 24), static_cast<char>(number >> 16), static_cast<char>(number >> 8),
+          static_cast<char>(number)};
+}
+std::string Little(int number) {
+  const std::string big = Big(number);
+  return {big.rbegin(), big.rend()};
+}
+
+// A block of a space on two arrays, as each version lays it out.
+std::string Fixture(int version, std::string (*number)(int) = Big) {
+  std::string bytes = Field("TEBOMARK_SUPER_BLOCK", 64) + number(version) + number(1) + Field("/volume3", 256);
+  if (version >= 4) bytes += Field("reuse_7", 128) + Field("Our photos", 512);
+  if (version >= 3) bytes += Big(1);
+  if (version >= 5) bytes += Big(2) + Field("cached", 256);
+  bytes += number(1) + Field("/dev/vg1002", 128) + Field("vg-uuid", 256) + number(2);
+  if (version >= 2) bytes += Big(2) + Field("raid-uuid-1", 64) + Field("raid-uuid-2", 64);
+  return bytes;
+}
+
+void CheckBlock(const TEBO_BLOCK &block, int version) {
+  EQUAL(block.magic, "TEBOMARK_SUPER_BLOCK");
+  EQUAL(block.version, version);
+  EQUAL(block.referenceType, SPACE_REF_VOLUME);
+  EQUAL(block.reference, "/volume3");
+  EQUAL(block.reuseId, version >= 4 ? "reuse_7" : "");
+  EQUAL(block.description, version >= 4 ? "Our photos" : "");
+  EQUAL(block.crossesUnits, version >= 3);
+  EQUAL(block.cacheMode, version >= 5 ? 2 : 3);
+  EQUAL(block.cache, version >= 5 ? "cached" : "");
+  EQUAL(block.hasVg, 1);
+  EQUAL(block.vgPath, "/dev/vg1002");
+  EQUAL(block.vgUuid, "vg-uuid");
+  EQUAL(block.pvCount, 2);
+  EQUAL(block.raidUuids->count, version >= 2 ? 2 : 0);
+  if (version >= 2) EQUAL(block.raidUuids->items[1], "raid-uuid-2");
+}
+
+// A disk's file in the place of the machine's devices.
+void PutDisk(const std::string &block, size_t offset = 20480) {
+  Put("/dev/sda", std::string(offset, '\0') + block + std::string(600'000, '\0'));
+}
+
+}  // namespace
+
+TEST("a super block of every version is read") {
+  Put("/etc.defaults/teboinfo.conf", "internalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\n");
+  Shell("mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev");
+  const Block block = NewBlock();
+  for (int version = 1; version <= 5; version++) {
+    PutDisk(Fixture(version));
+    EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda3", 20480, block.get()), 1);
+    CheckBlock(*block, version);
+  }
+  PutDisk(Fixture(1, Little), 512000);
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 512000, block.get()), 1);
+  CheckBlock(*block, 1);
+
+  PutDisk("");
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), 0);
+  EQUAL(block->magic, "");
+  PutDisk(Field("TEBOMARK_SUPER_BLOCK", 64) + Big(0));
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), 0);
+  PutDisk(Field("TEBOMARK_SUPER_BLOCK", 64) + Big(6));
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), -1);
+
+  // What a bad disk gives: a count beyond all arrays, a text without an end, half a block.
+  std::string bad = Fixture(5);
+  PutDisk(bad.replace(1624, 4, Big(0x7fffffff)));
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), -1);
+  EQUAL(block->magic, "");
+  bad = Fixture(5);
+  PutDisk(bad.replace(72, 256, std::string(256, 'x')));
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), 1);
+  EQUAL(strlen(block->reference), 255U);
+  Put("/dev/sda", std::string(20480, '\0') + Fixture(5).substr(0, 1500));
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), -1);
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 512, block.get()), -1);
+  EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sdz", 20480, block.get()), -1);
+}
