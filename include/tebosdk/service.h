@@ -13,5 +13,9 @@ int TLIBServiceStart(const char *service, int force);
 int TLIBServiceStop(const char *service, int force);
 int TLIBServiceRestart(const char *service); /* nothing for a service that is not enabled */
 
+/* 1 when the home folders of these AUTH_ kinds of users lie on a remote share, whose name is written unless share is NULL;
+ * else 0. Those of local users never do. */
+int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
+
 TEBO_API_END
 #endif

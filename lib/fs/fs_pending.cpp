@@ -5,24 +5,6 @@
 #include <tebosdk/quota.h>
 #include <tebosdk/swap.h>
 
-int TEBOGetFSTypeByFd(int) { return RECORD(kErrNotSupported); }
-int TEBOFSTypeGetFromDisk(const char *) { return RECORD(kErrNotSupported); }
-int BlPartitionIsExt3(const char *) { return RECORD(kErrNotSupported); }
-int TEBOFSDefaultTypeGet(void) { return RECORD(kErrNotSupported); }
-int TEBOFSGetFSSizeLimit(uint64_t *) { return RECORD(kErrNotSupported); }
-int FSInfoGet(const char *, FS_INFO **) { return RECORD(kErrNotSupported); }
-int FSInfoGetAll(PTLIBSZLIST, FS_INFO ***) { return RECORD(kErrNotSupported); }
-int TEBOFSIsInMountTable(const char *) { return RECORD(kErrNotSupported); }
-int TEBOFSDirIsMntPoint(const char *) { return RECORD(kErrNotSupported); }
-int TEBOIBlPathMounted(const char *) { return RECORD(kErrNotSupported); }
-int TEBOFSHasMountPoint(const char *) { return RECORD(kErrNotSupported); }
-int TEBOFSHasMountPointType(const char *, unsigned int) { return RECORD(kErrNotSupported); }
-int TEBOFSPathIsUnderMntPoint(const char *) { return RECORD(kErrNotSupported); }
-int FSPathEnum(const FS_PATH_FILTER *, PTLIBSZLIST *) { return RECORD(kErrNotSupported); }
-int TEBOFSMntPathGet(const char *, char *, int) { return RECORD(kErrNotSupported); }
-int TEBOVolPathToDevPath(const char *, char *, int) { return RECORD(kErrNotSupported); }
-int TEBOFSISORemoteUnmount(const char *, unsigned int, int) { return RECORD(kErrNotSupported); }
-int TEBOFSISORemoteUnmountHomeMp(unsigned int, unsigned int) { return RECORD(kErrNotSupported); }
 int TEBOFSMountOptsDetect(const char *, char *, size_t, int *) { return RECORD(kErrNotSupported); }
 int TEBOFstabAdd(const char *, const char *, const char *) { return RECORD(kErrNotSupported); }
 int TEBOFstabAddWithOpts(const char *, const char *, const char *, const char *) { return RECORD(kErrNotSupported); }

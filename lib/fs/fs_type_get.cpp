@@ -1,11 +1,9 @@
 #include "common/common.h"
 
 #include <linux/magic.h>
-#include <mntent.h>
 #include <sys/statfs.h>
-#include <tebosdk/fs.h>
 
-namespace {
+#include "fs/fs_internal.h"
 
 int TypeOfMagic(uint32_t magic) {
   switch (magic) {
@@ -37,34 +35,12 @@ int TypeOfMagic(uint32_t magic) {
   }
 }
 
-struct CallEndmntent {
-  void operator()(FILE *table) const { endmntent(table); }
-};
-
-struct Mount {
-  std::string folder, type, source;
-};
-
-bool Holds(std::string_view folder, std::string_view path) {
-  if (folder == "/") return true;
-  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+int TypeOfMount(const Mount &mount, uint32_t magic) {
+  if (mount.type == "ext4") return FS_EXT4;
+  if (mount.type == "fuse.glusterfs") return FS_GLUSTERFS;
+  if (mount.type == "fuse.gvfsd-fuse") return FS_GVFS;
+  return TypeOfMagic(magic);
 }
-
-// The mount that holds a path: the deepest folder, and of several mounts on it the last.
-std::optional<Mount> MountOf(const char *path) {
-  const Heap<char> resolved(realpath(path, nullptr));
-  const std::unique_ptr<FILE, CallEndmntent> table(setmntent("/proc/self/mounts", "re"));
-  if (!resolved || !table) return std::nullopt;
-  std::optional<Mount> found;
-  mntent entry;
-  char buffer[8192];
-  while (getmntent_r(table.get(), &entry, buffer, sizeof buffer))
-    if (Holds(entry.mnt_dir, resolved.get()) && (!found || strlen(entry.mnt_dir) >= found->folder.size()))
-      found = {entry.mnt_dir, entry.mnt_type, entry.mnt_fsname};
-  return found;
-}
-
-}  // namespace
 
 int TEBOGetFSType(const char *path, int orCurrentFolder) {
   if (!path && !orCurrentFolder) return errno = EINVAL, -1;
@@ -77,13 +53,20 @@ int TEBOGetFSType(const char *path, int orCurrentFolder) {
   const auto magic = static_cast<uint32_t>(status.f_type);
   int type = TypeOfMagic(magic);
   if (magic == EXT4_SUPER_MAGIC || magic == FUSE_SUPER_MAGIC || magic == ECRYPTFS_SUPER_MAGIC) {
-    const auto mount = MountOf(path);
+    const auto mount = MountHolding(path);
     if (!mount) return FAILED("Could not find mnt type [%s]", path);
-    if (mount->type == "ext4") type = FS_EXT4;
-    if (mount->type == "fuse.glusterfs") type = FS_GLUSTERFS;
-    if (mount->type == "fuse.gvfsd-fuse") type = FS_GVFS;
     if (mount->type == "ecryptfs") return TEBOGetFSType(mount->source.c_str(), 0);
+    type = TypeOfMount(*mount, magic);
   }
   errno = 0;
   return type;
+}
+
+int TEBOGetFSTypeByFd(int fd) {
+  char path[PATH_MAX];
+  const std::string link = Format("/proc/%d/fd/%d", getpid(), fd);
+  const ssize_t length = readlink(link.c_str(), path, sizeof path - 1);
+  if (length < 0) return FAILED("Failed to readlink [%s] %m", link.c_str());
+  path[length] = '\0';
+  return TEBOGetFSType(path, 0);
 }

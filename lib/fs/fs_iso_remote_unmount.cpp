@@ -1,0 +1,54 @@
+#include "common/common.h"
+
+#include <tebosdk/service.h>
+#include <tebosdk/user.h>
+
+#include "fs/fs_internal.h"
+
+namespace {
+
+constexpr unsigned int kImageOrRemote = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
+
+// Unmounts those of the types that are chosen. The last comes first: it may lie inside another.
+template <class Chosen>
+int UnmountEach(unsigned int filter, const Chosen &isChosen, Place caller = Here()) {
+  const auto mounts = ReadMounts(caller);
+  if (!mounts) return -1;
+  for (auto mount = mounts->rbegin(); mount != mounts->rend(); ++mount) {
+    if (!(TEBOFSType2fsFilter(mount->type.c_str()) & filter) || !isChosen(*mount)) continue;
+    constexpr char kTool[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user
+    const bool hasTool = access(kTool, X_OK) == 0;
+    if (Run(hasTool ? Arguments{kTool, "--remove", mount->path} : Arguments{"/bin/umount", mount->path}) != 0)
+      return FAIL_AT(caller, kErrUnmount, "Fail to umount %s", mount->path.c_str());
+  }
+  return 0;
+}
+
+}  // namespace
+
+int TEBOFSISORemoteUnmount(const char *path, unsigned int filter, int mode) {
+  if (!path) return RECORD(kErrBadParameter);
+  if (!(filter & kImageOrRemote)) return 0;
+  const std::string folder = ResolveFolder(path);
+  return UnmountEach(filter,
+                     [&](const Mount &mount) { return mode == 1 ? mount.IsBelow(folder) : mount.path == folder; });
+}
+
+int TEBOFSISORemoteUnmountHomeMp(unsigned int authTypes, unsigned int filter) {
+  if (!(authTypes & (AUTH_LOCAL | AUTH_DOMAIN | AUTH_LDAP)) || !(filter & kImageOrRemote)) return 0;
+  const bool isRemote = [authTypes] {
+    const KeepRecord keep;
+    return TEBOServiceRemoteHomeCheck(static_cast<int>(authTypes), nullptr, 0) == 1;
+  }();
+  const char *const link = isRemote ? "/var/services/dirhomes" : "/var/services/homes";
+  char target[PATH_MAX];
+  const ssize_t length = readlink(link, target, sizeof target);
+  if (length < 0) return FAILED("Fail to read the symbolic link '%s' (%m)", link);
+  const std::string homes = std::string(target, static_cast<size_t>(length)) + '/';
+  return UnmountEach(filter, [&](const Mount &mount) {
+    if (!mount.path.starts_with(homes)) return false;
+    const std::string_view home = std::string_view(mount.path).substr(homes.size());
+    return (authTypes & AUTH_LOCAL && !home.starts_with('@')) ||
+           (authTypes & AUTH_DOMAIN && home.starts_with("@DH-")) || (authTypes & AUTH_LDAP && home.starts_with("@LH-"));
+  });
+}
