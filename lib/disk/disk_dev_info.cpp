@@ -5,41 +5,24 @@
 #include <sys/sysmacros.h>
 #include <tebosdk/disk.h>
 
+#include "common/partitions.h"
 #include "disk/disk_internal.h"
 
 static_assert(sizeof(DISK_DEV_INFO) == 104);
 
 namespace {
 
-struct Line {
-  unsigned int major, minor;
-  std::string name;
-};
-
-std::optional<std::vector<Line>> ReadPartitions() {
-  const auto text = ReadFile("/proc/partitions");
-  if (!text) return RECORD(kErrOpen), std::nullopt;
-  std::vector<Line> lines;
-  for (std::string_view line : Split(*text, "\n")) {
-    const auto fields = Split(line);
-    if (fields.size() < 4) continue;
-    const auto majorNumber = ParseNumber<unsigned int>(fields[0]), minorNumber = ParseNumber<unsigned int>(fields[1]);
-    if (majorNumber && minorNumber) lines.push_back({*majorNumber, *minorNumber, std::string(fields[3])});
-  }
-  return lines;
-}
-
-bool IsWholeIdeDisk(const Line &line) {
+bool IsWholeIdeDisk(const KernelPartition &line) {
   constexpr unsigned int kMajors[] = {3, 22, 33, 34, 56, 57, 88, 89, 90, 91};
   return std::find(std::begin(kMajors), std::end(kMajors), line.major) != std::end(kMajors) &&
          (line.minor == 0 || line.minor == 64);
 }
 
-bool IsWholeScsiDisk(const Line &line) {
+bool IsWholeScsiDisk(const KernelPartition &line) {
   return (line.major == 8 || (line.major >= 65 && line.major <= 71)) && line.minor % 16 == 0;
 }
 
-uint32_t Device(const Line &line) { return static_cast<uint32_t>(makedev(line.major, line.minor)); }
+uint32_t Device(const KernelPartition &line) { return static_cast<uint32_t>(makedev(line.major, line.minor)); }
 
 // The mounted file system of a disk or of one of its partitions.
 bool FindMounted(std::string_view device, struct statfs *space) {
@@ -76,7 +59,7 @@ int TEBODiskEnum(int type, uint32_t **devices) {
   if (!lines) return -1;
   std::vector<uint32_t> found;
   for (const auto isWhole : {IsWholeIdeDisk, IsWholeScsiDisk})
-    for (const Line &line : *lines)
+    for (const KernelPartition &line : *lines)
       if (isWhole(line)) found.push_back(Device(line));
   if (found.empty()) return 0;
   *devices = static_cast<uint32_t *>(malloc(found.size() * sizeof(uint32_t)));
@@ -90,7 +73,7 @@ int TEBODiskGetInfo(int type, uint32_t device, DISK_DEV_INFO **info) {
   if (INVALID(type != 1 || !info)) return -1;
   const auto lines = ReadPartitions();
   if (!lines) return -1;
-  const auto line = std::find_if(lines->begin(), lines->end(), [device](const Line &each) {
+  const auto line = std::find_if(lines->begin(), lines->end(), [device](const KernelPartition &each) {
     return Device(each) == device && (IsWholeIdeDisk(each) || IsWholeScsiDisk(each));
   });
   if (line == lines->end()) return RECORD(kErrNoDisk);

@@ -3,6 +3,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "common/partitions.h"
+
 namespace {
 
 enum LayoutKind { kForeign = 1, kSystem = 2, kSpecial = 3 };
@@ -23,8 +25,8 @@ int DiskPartitionsLayoutGet(const char *name, DISK_PARTITIONS_LAYOUT *layout) {
                 name ? name : "NULL");
   }
   *layout = {};
-  const auto text = ReadFile("/proc/partitions");
-  if (!text) return RECORD(kErrOpen);
+  const auto listed = ReadPartitions();
+  if (!listed) return -1;
   int special = -1;
   if (BlTEBOCheckPartitionLayout(name, 0, nullptr) || BlTEBOCheckPartitionLayout(name, 1, nullptr))
     layout->kind = kSystem;
@@ -32,10 +34,8 @@ int DiskPartitionsLayoutGet(const char *name, DISK_PARTITIONS_LAYOUT *layout) {
     layout->kind = (special = TEBOCheckSpecialDevice(name)) < 0 ? kForeign : kSpecial;
   CopyText(layout->disk, sizeof layout->disk, name);
 
-  for (std::string_view line : Split(*text, "\n")) {
-    const auto fields = Split(line);
-    if (fields.size() != 4 || layout->count == DISK_PARTITIONS_MAX) continue;
-    const std::string device(fields[3]);
+  for (const auto &[major, minor, kibibytes, device] : *listed) {
+    if (layout->count == DISK_PARTITIONS_MAX) break;
     char disk[32];
     if (DiskPartitionNumRemove(device.c_str(), disk, sizeof disk) < 0) {
       LOG(LOG_ERR, "Failed to remove partition number.");
@@ -43,9 +43,9 @@ int DiskPartitionsLayoutGet(const char *name, DISK_PARTITIONS_LAYOUT *layout) {
     }
     if (strcmp(disk, name) != 0) continue;
     DISK_PARTITION &partition = layout->partitions[layout->count++];
-    partition.major = ParseNumber(fields[0]).value_or(0);
-    partition.minor = ParseNumber(fields[1]).value_or(0);
-    partition.kibibytes = ParseNumber<uint64_t>(fields[2]).value_or(0);
+    partition.major = static_cast<int32_t>(major);
+    partition.minor = static_cast<int32_t>(minor);
+    partition.kibibytes = kibibytes;
     partition.number = ParseNumber(device.substr(strlen(name))).value_or(0);
     partition.kind = KindOf(partition.number, layout->kind, special);
     CopyText(partition.disk, sizeof partition.disk, name);

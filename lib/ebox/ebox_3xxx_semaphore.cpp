@@ -6,10 +6,17 @@
 int TEBOEBox3xxxSemGet(EBOX_UNIT_HANDLE *chip, int *semaphore) {
   if (INVALID(!chip || !semaphore)) return 0;
   const auto key = static_cast<key_t>(0x10953726 + chip->host);
-  *semaphore = semget(key, 1, IPC_CREAT | IPC_EXCL | 0666);
-  if (*semaphore >= 0) return semctl(*semaphore, 0, SETVAL, 1) == 0;  // free
-  if (errno == EEXIST) *semaphore = semget(key, 1, 0666);
-  return *semaphore >= 0;
+  // A new semaphore is taken. The second one of the set tells that the first was freed, and both change in one step:
+  // whoever comes first does it, and nobody can end halfway.
+  sembuf free[] = {{1, 0, IPC_NOWAIT}, {1, 1, 0}, {0, 1, 0}};
+  *semaphore = semget(key, 2, IPC_CREAT | 0666);
+  if (*semaphore >= 0) return semop(*semaphore, free, 3) == 0 || errno == EAGAIN;
+  // Other programs make a set of one. When it was never used and is taken, its maker has ended before freeing it.
+  semid_ds state;
+  *semaphore = semget(key, 1, 0666);
+  if (*semaphore < 0 || semctl(*semaphore, 0, IPC_STAT, &state) != 0) return RECORD(kErrLock), 0;
+  sembuf freeSingle[] = {{0, 0, IPC_NOWAIT}, {0, 1, 0}};
+  return state.sem_otime != 0 || semop(*semaphore, freeSingle, 2) == 0 || errno == EAGAIN;
 }
 
 static int Change(EBOX_UNIT_HANDLE *chip, short by) {

@@ -2,6 +2,7 @@
 
 #include <tebosdk/disk.h>
 
+#include "common/partitions.h"
 #include "partition/partition_internal.h"
 
 static bool Passes(const std::string &name, const PARTITION_FILTER *filter) {
@@ -16,15 +17,10 @@ static bool Passes(const std::string &name, const PARTITION_FILTER *filter) {
 
 int PartitionPathEnum(const PARTITION_FILTER *filter, PTLIBSZLIST *paths) {
   if (INVALID(!paths || !*paths)) return -1;
-  const auto text = ReadFile("/proc/partitions");
-  if (!text)
-    return FAIL(kErrOpen, "Failed to read line of /proc/partitions, errno=0x%X", static_cast<unsigned int>(errno));
-  for (std::string_view line : Split(*text, "\n")) {
-    const auto fields = Split(line);
-    if (fields.size() != 4 || !ParseNumber(fields[0])) continue;  // the heading has four fields, too
-    const std::string name(fields[3]);
-    if (Passes(name, filter) && TLIBCSzListPush(paths, ("/dev/" + name).c_str()) < 0) return -1;
-  }
+  const auto partitions = ReadPartitions();
+  if (!partitions) return -1;
+  for (const KernelPartition &each : *partitions)
+    if (Passes(each.name, filter) && TLIBCSzListPush(paths, ("/dev/" + each.name).c_str()) < 0) return -1;
   TLIBCSzListSortItems(*paths, 1);
   return (*paths)->count;
 }

@@ -1,10 +1,10 @@
 #include "common/common.h"
 
-#include <inttypes.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/sysmacros.h>
 
+#include "common/mdstat.h"
 #include "raid/raid_internal.h"
 
 namespace {
@@ -35,25 +35,13 @@ int Number(int fd) {
   return fstat(fd, &node) == 0 ? static_cast<int>(minor(node.st_rdev)) : -1;
 }
 
-// The line below the array's in /proc/mdstat: "[==>..]  recovery = 43.5% (26112/59392) finish=0.1min". Counted in KiB.
-std::optional<SyncStatus> ReadProgress(int number) {
-  const std::string text = ReadFile("/proc/mdstat").value_or("");
-  const size_t start = text.find(Format("md%d : ", number));
-  if (start == std::string::npos) return std::nullopt;
-  const std::string array = text.substr(start, text.find("\n\n", start) - start);
-  const size_t numbers = array.find("% (");
-  SyncStatus progress = {1, 0, 0};
-  if (numbers == std::string::npos ||
-      sscanf(array.c_str() + numbers, "%% (%" SCNu64 "/%" SCNu64 ")", &progress.done, &progress.total) != 2)
-    return std::nullopt;
-  return progress;
-}
-
 SyncStatus ReadSyncStatus(int fd) {
   const auto completed = ReadFirstLine(Attribute(fd, "sync_completed"));  // absent where there is nothing to sync
   if (!completed || *completed == "none") return {};
-  // One that waits for its turn has no progress yet.
-  return ReadProgress(Number(fd)).value_or(SyncStatus{1, 0, get_component_size(fd) / 2});
+  const std::string name = Format("md%d", Number(fd));
+  for (const MdStat &array : ReadMdStat().value_or(std::vector<MdStat>()))
+    if (array.name == name && !array.action.empty() && !array.waits) return {1, array.done, array.total};
+  return {1, 0, get_component_size(fd) / 2};  // it waits for its turn
 }
 
 }  // namespace

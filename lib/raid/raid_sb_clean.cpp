@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/partitions.h"
 #include "raid/raid_internal.h"
 
 int RAIDSBClean(const char *device) {
@@ -9,12 +10,11 @@ int RAIDSBClean(const char *device) {
 
 int RAIDSBCleanByUUID(void *, const char *uuid) {
   if (!uuid || !*uuid) return FAIL(kErrBadParameter, "Bad parameters");
-  const auto partitions = ReadFile("/proc/partitions");
-  if (!partitions) return FAIL(kErrOpen, "Failed to do '%s'", "read /proc/partitions");
-  for (std::string_view line : Split(*partitions, "\n")) {
-    const auto fields = Split(line);
-    if (fields.size() != 4 || !fields[3].starts_with("sd")) continue;
-    const std::string device = Format("/dev/%s", std::string(fields[3]).c_str());
+  const auto partitions = ReadPartitions();
+  if (!partitions) return -1;
+  for (const KernelPartition &partition : *partitions) {
+    if (!partition.name.starts_with("sd")) continue;
+    const std::string device = "/dev/" + partition.name;
     RAID_SB sb;
     if (RAIDSBGet(device.c_str(), &sb) != 1 || strcmp(sb.uuid, uuid) != 0) continue;
     LOG(LOG_ERR, "[Info] Clean RAID superblock on '%s'", device.c_str());

@@ -2,17 +2,17 @@
 
 #include <tebosdk/system.h>
 
+#include "common/mdstat.h"
+
 namespace {
 
 constexpr unsigned int kPackageLock = 0x10000000;
 
 bool IsRecovering() {
-  if (!TLIBCFileExist("/proc/mdstat")) return false;
-  const auto status = ReadFile("/proc/mdstat");
-  if (!status) return RECORD(kErrOpen), true;
-  const auto words = Split(*status);
-  if (std::find(words.begin(), words.end(), "recovery") == words.end()) return false;
-  return RECORD(kErrRecovery), true;
+  const auto arrays = ReadMdStat();
+  if (!arrays) return true;  // it can't be ruled out
+  const auto recovers = [](const MdStat &array) { return array.action == "recovery" && !array.waits; };
+  return std::any_of(arrays->begin(), arrays->end(), recovers) && (RECORD(kErrRecovery), true);
 }
 
 bool IsBackingUp() {

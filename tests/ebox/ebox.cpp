@@ -1,3 +1,5 @@
+#include <sys/ipc.h>
+#include <sys/sem.h>
 #include <tebosdk/ebox.h>
 
 #include "tests/ebox/expansion_units.h"
@@ -87,4 +89,29 @@ KERNEL_TEST("an expansion unit tells whether it is powered on") {
     CHECK(Text(gpio).starts_with(each.lastCommand));
     TEBOEBoxInfoEnumFree(unit);
   }
+}
+
+TEST("a program that ended while it made a chip's semaphore keeps nobody from the chip") {
+  constexpr int kKey = 0x10953726;
+  for (const int members : {1, 2}) {  // the older programs' sets have one
+    EBOX_UNIT_HANDLE chip{};
+    chip.host = static_cast<uint32_t>(members);
+    chip.semaphore = -1;
+    CHECK(semget(kKey + members, members, IPC_CREAT | 0666) >= 0);
+    for (int use = 0; use < 2; use++) {
+      alarm(5);
+      EQUAL(TEBOEBox3xxxWait(&chip), 1);
+      EBOX_UNIT_HANDLE other{};
+      other.host = chip.host;
+      EQUAL(TEBOEBox3xxxSemGet(&other, &other.semaphore), 1);
+      EQUAL(semctl(other.semaphore, 0, GETVAL), 0);  // asking again does not free it
+      EQUAL(TEBOEBox3xxxSignal(&chip), 1);
+    }
+  }
+}
+
+TEST("a register that a chip doesn't have gives no value") {
+  EBOX_UNIT_HANDLE chip{};
+  uint32_t value;
+  EQUAL(TEBOEBoxGPIOInfoGet(4, &chip, &value, 1), 0);
 }
