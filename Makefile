@@ -114,6 +114,7 @@ HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* platform/* tests tests/*))
 
 check:
 	@tools/setup build test check
+	@tests/layout
 	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
 	@$(MAKE) --no-print-directory lint
 	@$(MAKE) --no-print-directory BUILD=build/sanitized DEBUG=-g1 SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \

@@ -2,7 +2,7 @@
 
 #include <sys/ioctl.h>
 #include <tebosdk/ebox.h>
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 int SupportEBox() {
   static bool supported;

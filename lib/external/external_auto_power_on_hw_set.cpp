@@ -1,7 +1,7 @@
 #include "common/common.h"
 
-#include "external/external_bios.h"
-#include "time/time_internal.h"
+#include "common/bios.h"
+#include "common/local_time.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 int TEBOAutoPoweronSet() {
   SCHEDULE_ENTRY entries[AUTO_POWERON_ENTRIES];

@@ -1,5 +1,5 @@
 #include "common/common.h"
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 int OpenBiosDev() { return Open("/dev/tebobios", O_RDWR).Release(); }

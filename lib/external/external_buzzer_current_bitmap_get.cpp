@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 static std::optional<int> Bits(const char *file, const char *key) {
   return ParseNumber(KeyValue(file, key).value_or(""), 16);

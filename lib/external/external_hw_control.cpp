@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 namespace {
 

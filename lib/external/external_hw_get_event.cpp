@@ -2,7 +2,7 @@
 
 #include <poll.h>
 
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 int TEBOHWGetEvent(int *event, int seconds) {
   if (INVALID(!event)) return -1;

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 int TeboHWVersionGet(char *version, int size) {
   if (INVALID(!version || size < 1)) return -1;

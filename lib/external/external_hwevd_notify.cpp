@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <signal.h>
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 int TLIBHwevdNotify(int number) {
   // The daemon takes these as signals, all others through its connector.

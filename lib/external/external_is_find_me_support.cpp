@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 constexpr int kNoModel = 199;
 const int grgSeries06[] = {0, 1, 2, kNoModel};

@@ -2,7 +2,7 @@
 
 #include <tebosdk/net.h>
 
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 // What wakes the machine needs the standby power that the EuP mode cuts.
 static std::optional<bool> IsWokenBySchedule() {

@@ -1,7 +1,7 @@
 // The file that holds the power-on and the power-off schedule.
 #pragma once
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 inline constexpr char kPowerSchedule[] = "/etc/power_sched.conf";
 inline constexpr char kPowerOnSection[] = "Power On schedule";

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
+#include "common/volume_groups.h"
 #include "lvm/lvm_internal.h"
-#include "space/space_internal.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 #include <tebosdk/pushservice.h>
 
 static bool CustomSerialNumber(char *serial, int size) {

@@ -2,10 +2,6 @@
 
 #include <tebosdk/space.h>
 
-#include <optional>
-#include <string>
-#include <vector>
-
 #include "common/owned.h"
 
 using Block = Owned<TEBO_BLOCK, TEBOSpaceBlockFree>;
@@ -22,6 +18,3 @@ inline constexpr char kStoreVolume[] = "tebo_vg_reserved_area";  // the logical 
 
 // Gives a key of a pool's store its value, whether or not it has one.
 int StorePoolMeta(const char *vgPath, const char *key, const char *value);
-
-// The paths of the volume groups that the registered storage spaces lie on; nothing when the registry can't be read.
-std::optional<std::vector<std::string>> SpaceVolumeGroups();

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/system.h>
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 int TEBOSysStatusCommit(uint32_t *word) {
   if (!word) return FAIL(kErrBadParameter, "argument can't be NULL");

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/system.h>
-#include "external/external_bios.h"
+#include "common/bios.h"
 
 int TEBOSysStatusGet(uint32_t words[TEBO_STATUS_WORDS]) {
   if (!words) return FAIL(kErrBadParameter, "argument can't be NULL");

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/external.h>
 #include <tebosdk/ha.h>
-#include <tebosdk/hardware.h>
 #include <tebosdk/system.h>
 
 namespace {

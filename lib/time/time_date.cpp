@@ -3,7 +3,7 @@
 #include <sys/time.h>
 #include <tebosdk/time.h>
 
-#include "time/time_internal.h"
+#include "common/local_time.h"
 
 namespace {
 

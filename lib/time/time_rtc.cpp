@@ -2,8 +2,8 @@
 
 #include <tebosdk/time.h>
 
-#include "external/external_bios.h"
-#include "time/time_internal.h"
+#include "common/bios.h"
+#include "common/local_time.h"
 
 int TEBORTCSet(time_t wanted) {
   const time_t when = wanted ? wanted : time(nullptr);

@@ -1,7 +1,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <stdlib.h>
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 #include <termios.h>
 
 #include "tests/machine/bios_device.h"

@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 #include <sys/ioctl.h>
-#include <tebosdk/hardware.h>
+#include <tebosdk/external.h>
 
 struct BiosControl {
   int32_t code, length;

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "space/space_internal.h"
+#include "common/volume_groups.h"
 
 std::optional<std::vector<std::string>> SpaceVolumeGroups() {
   constexpr char kMapping[] = "/tmp/space/space_mapping.xml", kGroup[] = "<lvm path=\"";  // an element on each line
