@@ -3,6 +3,7 @@
 #   make            the libraries, in build/lib
 #   make demo       boots an emulated machine and shows what the library sees there
 #   make test       all tests;  make test ONLY=disk  those whose name has the word
+#   make test-faults   the same, and what tests spoil on purpose is spoiled at every step, not at a few
 #   make test-arm   the same for the appliance's processor
 #   make check      format, lint, and the tests under the sanitizers
 #   make bench      measurements
@@ -104,6 +105,9 @@ test:
 	@tests/interface $(BUILD)
 	@tests/run $(BUILD) $(ONLY)
 
+test-faults:
+	@EVERY_FAULT=1 CASE_SECONDS=1800 $(MAKE) --no-print-directory test
+
 test-arm:
 	@tools/setup build test arm
 	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
@@ -163,4 +167,4 @@ install: all
 clean:
 	rm -rf build
 
-.PHONY: all demo test test-arm check lint bench install clean
+.PHONY: all demo test test-faults test-arm check lint bench install clean

@@ -2,10 +2,15 @@
 #ifndef TEBOSDK_USER_H
 #define TEBOSDK_USER_H
 
+#include <pwd.h>
+#include <shadow.h>
+#include <stddef.h>
 #include <stdint.h>
+#include <tebocore.h>
 #include <tebosdk/api.h>
 
-enum { AUTH_LOCAL = 1, AUTH_DOMAIN = 2, AUTH_LDAP = 8 };
+/* Where an account lives, as bits that can be joined to a mask. */
+enum { AUTH_LOCAL = 1, AUTH_DOMAIN = 2, AUTH_DOMAIN_USED = 4, AUTH_LDAP = 8, AUTH_ALL = 0x0B };
 
 /* A user account in one block of memory. No text is NULL. */
 typedef struct TEBOUSER {
@@ -39,6 +44,83 @@ int TEBOGetAuthType(const char *name);
 /* Reads the account of a user id into a record, as TEBOUserAlloc does. Its password is empty, and it has no last day.
  * 0 or -1. */
 int TEBOUserGetByUID(uint32_t uid, TEBOUSER **user);
+
+/* 1 when an account with this last day has ended, by the machine's own time zone; else 0. */
+int TEBOUserIsExpired(int32_t expire);
+/* 1 when a text can be a user's name: up to 64 letters, digits, "_", "-", "." and blanks; else 0. */
+int TLIBUserNameIsValid(const char *name);
+/* Whether the model has a guest account. */
+int TLIBUserCheckGuestSupport(void);
+
+/* ---- The user database: caches below /tmp that mirror /etc/passwd, /etc/shadow, /etc/tebouser.conf and the SMB
+ *      passwords. Names are given in upper case (TLIBCUnicodeUTF8StrUpper). Callers hold the LOCK_USER class, shared to
+ *      read and exclusive to change; changes reach the account files, all or none, with TEBOUserDbDump ---- */
+
+typedef struct USER_DB {
+  PTLIBCBDB name, uid, misc, shadow;
+  struct ACCOUNT_CHANGES *changes;
+} USER_DB;
+typedef struct USER_SECRET_DB {
+  PTLIBCBDB smb;
+  struct ACCOUNT_CHANGES *changes;
+} USER_SECRET_DB;
+
+/* The paths of the caches; the last one is NULL. */
+extern const char *const rgszUserDbPrefix[];
+extern const char *const rgszUserSecretDbPrefix[];
+
+/* Opens the caches, and builds them anew when an account file has changed. NULL on failure. */
+USER_DB *TEBOUserDbOpen(void);
+USER_SECRET_DB *TEBOUserSecretDbOpen(void); /* needs root's rights */
+void TEBOUserDbClose(USER_DB *db);
+void TEBOUserSecretDbClose(USER_SECRET_DB *db);
+
+/* Opens the caches whose paths end in a suffix, which may be NULL, with the flags of TLIBCBdbOpen, and closes what *db
+ * held. These, like the five pairs below, give 0 or -1. */
+int TEBOUserDbOpenFromFiles(USER_DB **db, int flags, const char *suffix);
+int TEBOUserSecretDbOpenFromFiles(USER_SECRET_DB **db, int flags, const char *suffix);
+int TEBOUserDbBuild(USER_DB *db); /* fills empty caches from the account files */
+int TEBOUserSecretDbBuild(USER_SECRET_DB *db);
+int TEBOUserDbRebuild(void);
+int TEBOUserSecretDbRebuild(void);
+int TEBOUserDbCheckAndRebuild(USER_DB **db);
+int TEBOUserSecretDbCheckAndRebuild(USER_SECRET_DB **db);
+int TEBOUserDbSyncTimeSet(USER_DB *db); /* what the caches hold is what the account files say by now */
+int TEBOUserSecretDbSyncTimeSet(USER_SECRET_DB *db);
+
+/* 1 when there is such a user, whose name as it is stored is copied unless realName is NULL; else 0. */
+int TEBOUserDbCheckExist(USER_DB *db, const char *nameUpper, char *realName, size_t size);
+/* Reads a user into a new record, in place of what *user held. The password hash only for root. 0 or -1. */
+int TEBOUserDbGet(USER_DB *db, const char *nameUpper, TEBOUSER **user, int withPassword);
+/* The next user of these AUTH_ types; without all, no system accounts. -1 and 0xB500 behind the last one. */
+int TEBOUserDbGetByCursor(USER_DB *db, TEBOUSER **user, uint32_t authType, int all);
+
+/* Adds a local user; its szPasswd is the password itself. 0 or -1. */
+int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user);
+/* Replaces a user, also its name. The stored hash as szPasswd keeps the password. 0; -1 and nothing has changed. */
+int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user);
+int TEBOUserDbDelete(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper);
+int TEBOUserDbGetFreeUid(USER_DB *db, uint32_t *uid);
+/* Writes the changes made through these handles to the account files. 0; -1 and the files are as they were. */
+int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets);
+int TEBOUserDbClearPassword(PTLIBCBDB shadow); /* leaves no hash in a cache of shadow lines */
+/* Stores a line of /etc/shadow without its hash: 1; 0 when it is malformed; or -1. */
+int TEBOUserDbInsertShadow(PTLIBCBDB shadow, const char *key, int keyLength, const char *line, int lineLength,
+                           void *unused);
+
+/* The parts of account lines in one block, released with free(); NULL on failure. */
+typedef struct SMBPASSWD_ENTRY {
+  char *name;
+  uint32_t uid;
+  char *lm, *nt, *flags, *lastChange;
+} SMBPASSWD_ENTRY;
+struct passwd *TEBOUserUnpackPasswd(const char *line);
+struct spwd *TEBOUserUnpackShadow(const char *line);
+SMBPASSWD_ENTRY *TEBOUserUnpackSmbPasswd(const char *line);
+
+/* The system's shadow entry of a name, for root; NULL when there is none. reuse is NULL or an earlier result, and
+ * *buffer, NULL at first, holds its texts: both are released with free(). */
+struct spwd *TEBOUserSpwdGet(const char *name, struct spwd *reuse, char **buffer);
 
 TEBO_API_END
 #endif

@@ -6,6 +6,7 @@
 #include <tebocore.h>
 
 #include <concepts>
+#include <memory>
 #include <optional>
 #include <string_view>
 
@@ -48,6 +49,10 @@ struct Failure {
   template <class T>
   constexpr operator std::optional<T>() const {
     return std::nullopt;
+  }
+  template <class T, class Release>
+  operator std::unique_ptr<T, Release>() const {
+    return nullptr;
   }
 };
 [[gnu::format(printf, 4, 5)]] void LogLine(int priority, const char *file, int line, const char *format, ...);

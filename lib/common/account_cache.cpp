@@ -1,0 +1,123 @@
+#include "common/account_cache.h"
+
+#include <shadow.h>
+
+std::optional<std::string> CacheGet(PTLIBCBDB cache, const std::string &key) {
+  void *value = nullptr;
+  int length = 0;
+  if (TLIBCBdbGet(cache, key.c_str(), static_cast<int>(key.size()) + 1, &value, &length) < 0) return std::nullopt;
+  const Heap<char> owner(static_cast<char *>(value));
+  return std::string(owner.get(), strnlen(owner.get(), static_cast<size_t>(length)));
+}
+
+int CacheSet(PTLIBCBDB cache, const std::string &key, const std::string &value, Place caller) {
+  if (TLIBCBdbSet(cache, key.c_str(), static_cast<int>(key.size()) + 1, value.c_str(),
+                  static_cast<int>(value.size()) + 1) >= 0)
+    return 0;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TLIBCBdbSet(%s) failed", key.c_str());
+  return -1;
+}
+
+int CacheRemove(PTLIBCBDB cache, const std::string &key, Place caller) {
+  const KeepRecord keep;
+  if (TLIBCBdbDelete(cache, key.c_str(), static_cast<int>(key.size()) + 1) == 0 || TLIBCErrGet() == kErrKeyAbsent)
+    return 0;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TLIBCBdbDelete(%s) failed", key.c_str());
+  return -1;
+}
+
+int ChangeCaches(const std::vector<CacheChange> &changes, Place caller) {
+  const auto write = [&](const CacheChange &change) {
+    return change.value ? CacheSet(change.cache, change.key, *change.value, caller)
+                        : CacheRemove(change.cache, change.key, caller);
+  };
+  std::vector<CacheChange> old;
+  for (const CacheChange &change : changes) {
+    auto value = CacheGet(change.cache, change.key);
+    const bool known = value || TLIBCErrGet() == kErrKeyAbsent;
+    if (known) old.push_back({change.cache, change.key, std::move(value)});
+    if (known && write(change) == 0) continue;
+    const KeepRecord keep;
+    for (; !old.empty(); old.pop_back()) write(old.back());
+    return -1;
+  }
+  return 0;
+}
+
+std::optional<std::string> AccountKey(const std::string &name, Place caller) {
+  std::string key(1025, '\0');
+  const int length = TLIBCUnicodeUTF8StrUpper(name.c_str(), key.data(), static_cast<int>(key.size()));
+  if (length < 0) {
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TLIBCUnicodeUTF8StrUpper(%s) failed", name.c_str());
+    return std::nullopt;
+  }
+  key.resize(strlen(key.c_str()));
+  return key;
+}
+
+std::optional<unsigned> AccountId(std::string_view field) {
+  return field.empty() || field.size() > 16 || !isdigit(field[0]) ? std::nullopt : ParseNumber<unsigned>(field);
+}
+
+int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller) {
+  if (TLIBCBdbSet(ids, key, static_cast<int>(strlen(key)) + 1, &id, sizeof id) >= 0) return 0;
+  return FAIL_AT(caller, kErrIdWrite, "TLIBCBdbSet(%s) failed", key);
+}
+
+std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller) {
+  void *value = nullptr;
+  int length = 0;
+  if (TLIBCBdbGet(ids, key, static_cast<int>(strlen(key)) + 1, &value, &length) == 0) {
+    const Heap<void> owner(value);
+    unsigned id = 0;
+    if (length != sizeof id) return FAIL_AT(caller, kErrIdRead, "%s is malformed", key);
+    memcpy(&id, value, sizeof id);
+    return id;
+  }
+  if (TLIBCErrGet() != kErrKeyAbsent) return FAIL_AT(caller, kErrIdRead, "TLIBCBdbGet(%s) failed", key);
+  Heap<char> last, name;
+  void *lastKey = nullptr, *lastValue = nullptr;
+  int keyLength = 0, valueLength = 0;
+  if (TLIBCBdbCursorSetType(ids, TLIBC_BDB_LAST) != 0) return FAIL_AT(caller, kErrStep, "TLIBCBdbCursorSetType failed");
+  const int result = TLIBCBdbCursorGet(ids, 1, &lastKey, &keyLength, &lastValue, &valueLength);
+  last.reset(static_cast<char *>(lastKey));
+  name.reset(static_cast<char *>(lastValue));
+  TLIBCBdbCursorSetType(ids, TLIBC_BDB_FIRST);
+  if (result != 0) return FAIL_AT(caller, kErrIdRead, "TLIBCBdbCursorGet failed");
+  const auto id = AccountId(last.get());
+  if (!id) return FAIL_AT(caller, kErrMalformed, "%s is no id", last.get());
+  return id;
+}
+
+std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
+                               Place caller) {
+  const auto latest = LastIdGet(ids, key, caller);
+  if (!latest) return std::nullopt;
+  const unsigned start = *latest >= first && *latest < last ? *latest + 1 : first;
+  unsigned id = start;
+  do {
+    if (!CacheGet(ids, IdKey(id))) {
+      if (TLIBCErrGet() == kErrKeyAbsent) return id;
+      return FAIL_AT(caller, kErrIdRead, "TLIBCBdbGet(%u) failed", id);
+    }
+    id = id == last ? first : id + 1;
+  } while (id != start);
+  return FAIL_AT(caller, noneLeft, "All ids from %u to %u are taken", first, last);
+}
+
+namespace {
+
+int accountFilesHolders = 0;
+
+}  // namespace
+
+AccountFilesLock::AccountFilesLock(Place caller) : taken_(accountFilesHolders > 0 || lckpwdf() == 0) {
+  if (taken_)
+    accountFilesHolders++;
+  else
+    FAIL_AT(caller, kErrLock, "The account files are locked by another program");
+}
+
+AccountFilesLock::~AccountFilesLock() {
+  if (taken_ && --accountFilesHolders == 0) ulckpwdf();
+}

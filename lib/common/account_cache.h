@@ -1,0 +1,159 @@
+// The caches that mirror account files. Each set of them has a handle: a public record of open databases, and of what has
+// changed since the files were read.
+#pragma once
+
+#include <tebosdk/account.h>
+
+#include "common/colon_files.h"
+#include "common/common.h"
+#include "common/together.h"
+
+// Records are texts; keys and values are stored with their ending NUL.
+std::optional<std::string> CacheGet(PTLIBCBDB cache,
+                                    const std::string &key);  // nothing, recorded: kErrKeyAbsent or other
+int CacheSet(PTLIBCBDB cache, const std::string &key, const std::string &value, Place caller = Here());
+int CacheRemove(PTLIBCBDB cache, const std::string &key, Place caller = Here());  // 0 also when absent
+
+// An account's name as the keys spell it; nothing, recorded, when it can't be a key.
+std::optional<std::string> AccountKey(const std::string &name, Place caller = Here());
+
+// The key of a uid or gid: the keys are in the order of the numbers.
+inline std::string IdKey(unsigned id) { return Format("%016u", id); }
+// The number in a field of an account line.
+std::optional<unsigned> AccountId(std::string_view field);
+// Ids are handed out in turn: the last one stands in the cache of the ids, under a key of its own.
+int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller = Here());
+std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller = Here());  // else the highest one
+std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
+                               Place caller = Here());
+
+// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it.
+class AccountFilesLock {
+ public:
+  explicit AccountFilesLock(Place caller = Here());
+  ~AccountFilesLock();
+  AccountFilesLock(const AccountFilesLock &) = delete;
+  AccountFilesLock &operator=(const AccountFilesLock &) = delete;
+  explicit operator bool() const { return taken_; }  // false: recorded
+
+ private:
+  bool taken_;
+};
+
+// What has changed through a handle, for each of its caches' files.
+struct ACCOUNT_CHANGES {
+  LineChanges lines[4];
+};
+
+template <class Handle>
+struct AccountCaches {
+  const char *const *paths;  // ends with NULL
+  struct {
+    PTLIBCBDB Handle::*database;
+    const char *source;     // the account file that the cache mirrors
+    const char *directory;  // a file of directory accounts that it holds, too, or NULL
+  } caches[4];
+  mode_t mode;
+  const char *journal;  // of changes to the files
+  int (*build)(Handle *);
+
+  void Close(Handle *db) const {
+    if (!db) return;
+    for (size_t i = 0; paths[i]; i++)
+      if (db->*caches[i].database) TLIBCBdbClose(db->*caches[i].database);
+    delete db->changes;
+    delete db;
+  }
+
+  int OpenFromFiles(Handle **db, int flags, const char *suffix) const {
+    if (INVALID(!db)) return -1;
+    auto *fresh = new Handle();
+    fresh->changes = new ACCOUNT_CHANGES;
+    for (size_t i = 0; paths[i]; i++) {
+      fresh->*caches[i].database = TLIBCBdbOpen((std::string(paths[i]) + (suffix ? suffix : "")).c_str(), flags, 0);
+      if (fresh->*caches[i].database) continue;
+      const KeepRecord keep;
+      Close(fresh);
+      return -1;
+    }
+    Close(std::exchange(*db, fresh));
+    return 0;
+  }
+
+  int SyncTimeSet(Handle *db, Place caller = Here()) const {
+    if (INVALID(!db)) return -1;
+    for (size_t i = 0; paths[i]; i++) {
+      const auto &[database, source, directory] = caches[i];
+      struct stat status;
+      if (stat(source, &status) != 0) return FAIL_AT(caller, kErrStat, "stat(%s) failed (errno=%m)", source);
+      if (TLIBCBdbConfSyncTimeSet(db->*database, status.st_mtime) < 0 ||
+          TLIBCBdbFileSyncTimeSet(db->*database, source) < 0 ||
+          (directory && TLIBCBdbFileSyncTimeSet(db->*database, directory) < 0))
+        return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to set the sync time of %s", source), -1;
+    }
+    return 0;
+  }
+
+  // Before the first change: a process that dies before the files are written leaves caches that count as stale.
+  int MarkChanged(Handle *db) const { return TLIBCBdbConfSyncTimeSet(db->*caches[0].database, 0); }
+
+  int Rebuild(Place caller = Here()) const {
+    const AsRoot root;
+    if (!root) return FAIL_AT(caller, kErrPermission, "seteuid(0) failed (%m)");
+    const std::string suffix = Format(".tmp.%u", static_cast<unsigned>(getpid()));
+    const auto remove = [&] {
+      const KeepRecord keep;
+      for (size_t i = 0; paths[i]; i++) unlink((paths[i] + suffix).c_str());
+    };
+    remove();
+    Handle *db = nullptr;
+    int result = OpenFromFiles(&db, TLIBC_BDB_CREATE, suffix.c_str());
+    if (result == 0) result = build(db);
+    if (result < 0) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to build tmp DB files");
+    Close(db);
+    for (size_t i = 0; paths[i] && result == 0; i++)
+      result = TEBOFileReplace(paths[i], (paths[i] + suffix).c_str(), mode);
+    remove();
+    return result;
+  }
+
+  int CheckAndRebuild(Handle **db, Place caller = Here()) const {
+    if (INVALID(!db || !*db)) return -1;
+    int stale = !TEBODbHealthCheck(paths);
+    for (size_t i = 0; paths[i] && !stale; i++)
+      stale = TEBODbSyncTimeCompare((*db)->*caches[i].database, caches[i].source);
+    if (stale <= 0) return stale;
+    if (Rebuild(caller) < 0) return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to rebuild DB"), -1;
+    return OpenFromFiles(db, TLIBC_BDB_WRITE, nullptr);
+  }
+
+  // Without root's rights the caches are read as they are.
+  Handle *Open(Place caller = Here()) const {
+    const AsRoot root;
+    const int flags = root ? TLIBC_BDB_WRITE : TLIBC_BDB_READ;
+    if (root && Finish(caller) < 0) return nullptr;
+    Handle *db = nullptr;
+    if (OpenFromFiles(&db, flags, nullptr) < 0 && (Rebuild(caller) < 0 || OpenFromFiles(&db, flags, nullptr) < 0)) {
+      LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to open DB");
+      return nullptr;
+    }
+    if (CheckAndRebuild(&db, caller) < 0)
+      LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
+    return db;
+  }
+
+  // A change of the files that was killed half-way is completed before anybody reads them.
+  int Finish(Place caller) const {
+    if (access(journal, F_OK) != 0 && access((journal + std::string(".undo")).c_str(), F_OK) != 0) return 0;
+    const AccountFilesLock lock(caller);
+    return lock ? FinishTogether(journal, caller) : -1;
+  }
+};
+
+// Changes several records, all or none: what was stored comes back when one of them can't be.
+struct CacheChange {
+  PTLIBCBDB cache;
+  std::string key;
+  std::optional<std::string> value;  // nothing: the record goes
+};
+int ChangeCaches(const std::vector<CacheChange> &changes, Place caller = Here());

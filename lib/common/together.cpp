@@ -1,0 +1,176 @@
+#include "common/together.h"
+
+#include "common/common.h"
+
+namespace {
+
+struct Replacement {
+  std::string path;
+  std::string stamp;  // what the old file was, "" for none
+  std::string fresh;  // the new file, until it takes its place
+  std::string kept;   // a second name of the old one, from then on
+};
+
+struct Journal {
+  std::vector<Replacement> files;
+  std::vector<Patch> patches;
+};
+
+// Changes whenever somebody writes or replaces the file.
+std::string Stamp(const std::string &path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return {};
+  return Format("%lld.%09ld/%lld", static_cast<long long>(status.st_mtim.tv_sec), status.st_mtim.tv_nsec,
+                static_cast<long long>(status.st_size));
+}
+
+std::string Written(const Journal &journal) {
+  std::string text;
+  const auto add = [&](std::initializer_list<std::string_view> fields) {
+    for (const std::string_view field : fields) text.append(field).push_back('\0');
+  };
+  for (const Replacement &file : journal.files) add({"file", file.path, file.stamp, file.fresh, file.kept});
+  for (const Patch &patch : journal.patches)
+    add({"patch", patch.path, std::to_string(patch.offset), patch.old, patch.now});
+  return text;
+}
+
+Journal Parsed(std::string_view text) {
+  std::vector<std::string> fields;
+  for (size_t end; (end = text.find('\0')) != std::string_view::npos; text.remove_prefix(end + 1))
+    fields.emplace_back(text.substr(0, end));
+  Journal journal;
+  for (size_t i = 0; i + 5 <= fields.size(); i += 5) {
+    if (fields[i] == "file")
+      journal.files.push_back({fields[i + 1], fields[i + 2], fields[i + 3], fields[i + 4]});
+    else if (const auto offset = ParseNumber<off_t>(fields[i + 2]))
+      journal.patches.push_back({fields[i + 1], *offset, fields[i + 3], fields[i + 4]});
+  }
+  return journal;
+}
+
+// Hidden names beside the file, always the same: what a killed process leaves behind is written over.
+std::string Beside(const std::string &path, const char *ending) {
+  const size_t name = path.rfind('/') + 1;
+  return path.substr(0, name) + "." + path.substr(name) + ending;
+}
+
+// A new file that is complete on the disk.
+bool WriteNew(const std::string &path, const std::string &text, mode_t mode, const struct stat *like = nullptr) {
+  unlink(path.c_str());
+  Fd fd = Open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+  return fd && (!like || fchown(fd.Get(), like->st_uid, like->st_gid) == 0) &&
+         fchmod(fd.Get(), like ? like->st_mode & 07777 : mode) == 0 && WriteAll(fd.Get(), text) &&
+         fsync(fd.Get()) == 0 && close(fd.Release()) == 0;
+}
+
+bool Exists(const std::string &path) { return access(path.c_str(), F_OK) == 0; }
+
+bool TakePlace(const Replacement &file) {
+  unlink(file.kept.c_str());  // of an earlier time
+  return (file.stamp.empty() || link(file.path.c_str(), file.kept.c_str()) == 0) &&
+         rename(file.fresh.c_str(), file.path.c_str()) == 0;
+}
+
+bool GiveBackPlace(const Replacement &file) {
+  if (file.stamp.empty()) return Exists(file.fresh) || unlink(file.path.c_str()) == 0 || errno == ENOENT;
+  return !Exists(file.kept) || rename(file.kept.c_str(), file.path.c_str()) == 0;
+}
+
+// Writes only where the expected bytes stand: others may have changed the file since.
+bool Write(const std::string &path, off_t offset, const std::string &expected, const std::string &bytes, bool lock) {
+  const Fd fd = Open(path.c_str(), O_RDWR);
+  struct flock whole {};
+  whole.l_type = F_WRLCK;
+  std::string found(expected.size(), '\0');
+  if (!fd || (lock && fcntl(fd.Get(), F_OFD_SETLKW, &whole) != 0) ||
+      pread(fd.Get(), found.data(), found.size(), offset) < 0)
+    return false;
+  if (found != expected) return true;
+  return pwrite(fd.Get(), bytes.data(), bytes.size(), offset) == static_cast<ssize_t>(bytes.size()) &&
+         fsync(fd.Get()) == 0;
+}
+
+bool Undo(const Journal &journal, bool lock) {
+  bool done = true;
+  for (const Patch &patch : journal.patches) done &= Write(patch.path, patch.offset, patch.now, patch.old, lock);
+  for (const Replacement &file : journal.files) done &= GiveBackPlace(file);
+  return done;
+}
+
+void SyncFolder(const std::string &path) {
+  const Fd folder = Open(path.substr(0, path.rfind('/') + 1).append(".").c_str(), O_RDONLY | O_DIRECTORY);
+  if (folder) fsync(folder.Get());
+}
+
+void CleanUp(const Journal &journal, const std::string &path) {
+  for (const Replacement &file : journal.files) SyncFolder(file.path);
+  unlink(path.c_str());  // first: without it the other names mean nothing
+  for (const Replacement &file : journal.files) {
+    unlink(file.fresh.c_str());
+    unlink(file.kept.c_str());
+  }
+}
+
+std::string UndoingOf(const std::string &journal) { return journal + ".undo"; }
+
+}  // namespace
+
+int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, const std::vector<Patch> &patches,
+                    Place caller) {
+  Journal journal{{}, patches};
+  bool written = true;
+  for (const NewText &text : texts) {
+    const std::string target = FollowLinks(text.path);
+    struct stat old;
+    const bool exists = stat(target.c_str(), &old) == 0;
+    journal.files.push_back({target, Stamp(target), Beside(target, ".new"), Beside(target, ".old")});
+    written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, exists ? &old : nullptr);
+  }
+  const std::string fresh = path + ".new";
+  if (!written || !WriteNew(fresh, Written(journal), 0600) || rename(fresh.c_str(), path.c_str()) != 0) {
+    const int saved = errno;
+    unlink(fresh.c_str());
+    CleanUp(journal, path);
+    errno = saved;
+    return FAIL_AT(caller, kErrWrite, "Failed to write beside %s, errno=%m", texts.front().path.c_str());
+  }
+  SyncFolder(path);
+
+  // From here on a killed change is completed by whoever comes next.
+  const char *failed = nullptr;
+  for (const Replacement &file : journal.files)
+    if (!failed && !TakePlace(file)) failed = file.path.c_str();
+  for (const Patch &patch : patches)
+    if (!failed && !Write(patch.path, patch.offset, patch.old, patch.now, false)) failed = patch.path.c_str();
+  if (!failed) {
+    CleanUp(journal, path);
+    return 0;
+  }
+  const int saved = errno;
+  const std::string undoing = UndoingOf(path);
+  rename(path.c_str(), undoing.c_str());
+  if (Undo(journal, false)) CleanUp(journal, undoing);
+  errno = saved;
+  return FAIL_AT(caller, kErrRename, "Failed to replace %s, errno=%m", failed);
+}
+
+int FinishTogether(const std::string &path, Place caller) {
+  const std::string undoing = UndoingOf(path);
+  if (const auto text = ReadFile(undoing)) {
+    const Journal journal = Parsed(*text);
+    if (!Undo(journal, true)) return FAIL_AT(caller, kErrRename, "Failed to take back %s, errno=%m", path.c_str());
+    CleanUp(journal, undoing);
+  }
+  const auto text = ReadFile(path);
+  if (!text) return errno == ENOENT ? 0 : FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
+  const Journal journal = Parsed(*text);
+  for (const Replacement &file : journal.files)
+    if (Exists(file.fresh) && Stamp(file.path) == file.stamp && !TakePlace(file))
+      return FAIL_AT(caller, kErrRename, "Failed to replace %s, errno=%m", file.path.c_str());
+  for (const Patch &patch : journal.patches)
+    if (!Write(patch.path, patch.offset, patch.old, patch.now, true))
+      return FAIL_AT(caller, kErrWrite, "Failed to write %s, errno=%m", patch.path.c_str());
+  CleanUp(journal, path);
+  return 0;
+}

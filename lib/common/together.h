@@ -1,0 +1,29 @@
+// Several files that change as one, such as the account files: all of them or none, whatever interrupts.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+#include "common/failure.h"
+
+// A file that is replaced as a whole. One that exists keeps its owner and mode.
+struct NewText {
+  std::string path, text;
+  mode_t mode;
+};
+// Bytes that change where they stand, for files that other programs write in place. Both texts have one length.
+struct Patch {
+  std::string path;
+  off_t offset;
+  std::string old, now;
+};
+
+// The journal is the path of a file that exists only meanwhile. Callers hold the locks of all files, and call
+// FinishTogether before they read them. 0; -1 and nothing has changed.
+int ReplaceTogether(const std::string &journal, const std::vector<NewText> &texts,
+                    const std::vector<Patch> &patches = {}, Place caller = Here());
+
+// Completes what a killed process has left half-way, or takes it back. 0, also when there was nothing; or -1.
+int FinishTogether(const std::string &journal, Place caller = Here());

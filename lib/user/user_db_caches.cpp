@@ -1,0 +1,44 @@
+#include "user/user_internal.h"
+
+const char *const rgszUserDbPrefix[] = {"/tmp/.db.user.name.9366", "/tmp/.db.user.misc.9366", "/tmp/.db.user.uid.9366",
+                                        "/tmp/.db.user.shadow.9366", nullptr};
+const char *const rgszUserSecretDbPrefix[] = {"/tmp/.db.user.smb.9366", nullptr};
+
+const AccountCaches<USER_DB> kUserCaches = {rgszUserDbPrefix,
+                                            {{&USER_DB::name, kPasswd, kDirectoryUsers},
+                                             {&USER_DB::misc, kUserConf, nullptr},
+                                             {&USER_DB::uid, kPasswd, nullptr},
+                                             {&USER_DB::shadow, kShadow, nullptr}},
+                                            0644,
+                                            "/etc/.tebouser.journal",
+                                            TEBOUserDbBuild};
+const AccountCaches<USER_SECRET_DB> kUserSecretCaches = {rgszUserSecretDbPrefix,
+                                                         {{&USER_SECRET_DB::smb, kSmbPasswd, nullptr}},
+                                                         0600,
+                                                         "/etc/.tebouser.journal",
+                                                         TEBOUserSecretDbBuild};
+
+USER_DB *TEBOUserDbOpen() { return kUserCaches.Open(); }
+
+USER_SECRET_DB *TEBOUserSecretDbOpen() {
+  const AsRoot root;
+  if (!root) return FAIL(kErrPermission, "seteuid(0) failed (%m)");
+  return kUserSecretCaches.Open();
+}
+
+void TEBOUserDbClose(USER_DB *db) { kUserCaches.Close(db); }
+void TEBOUserSecretDbClose(USER_SECRET_DB *db) { kUserSecretCaches.Close(db); }
+
+int TEBOUserDbOpenFromFiles(USER_DB **db, int flags, const char *suffix) {
+  return kUserCaches.OpenFromFiles(db, flags, suffix);
+}
+int TEBOUserSecretDbOpenFromFiles(USER_SECRET_DB **db, int flags, const char *suffix) {
+  return kUserSecretCaches.OpenFromFiles(db, flags, suffix);
+}
+
+int TEBOUserDbRebuild() { return kUserCaches.Rebuild(); }
+int TEBOUserSecretDbRebuild() { return kUserSecretCaches.Rebuild(); }
+int TEBOUserDbCheckAndRebuild(USER_DB **db) { return kUserCaches.CheckAndRebuild(db); }
+int TEBOUserSecretDbCheckAndRebuild(USER_SECRET_DB **db) { return kUserSecretCaches.CheckAndRebuild(db); }
+int TEBOUserDbSyncTimeSet(USER_DB *db) { return kUserCaches.SyncTimeSet(db); }
+int TEBOUserSecretDbSyncTimeSet(USER_SECRET_DB *db) { return kUserSecretCaches.SyncTimeSet(db); }

@@ -1,0 +1,34 @@
+#include "user/user_internal.h"
+
+int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
+  if (INVALID(!db || !secrets)) return -1;
+  const AsRoot root;
+  if (!root) return FAIL(kErrPermission, "seteuid(0) failed (%m)");
+  const AccountFilesLock lock;
+  if (!lock) return -1;
+  const auto uid = LastIdGet(db->uid, kCurrentUid);
+  if (!uid) return FAILED_BY("Failed to dump user DB");
+
+  // A shadow line without an account harms nobody, an account without one can't log in: so passwd comes last.
+  const LineChanges(&changes)[4] = db->changes->lines;
+  std::vector<NewText> texts;
+  const struct {
+    const char *path;
+    int lines;
+    mode_t mode;
+  } files[] = {{kUserConf, kUserConfLines, 0600}, {kShadow, kShadowLines, 0600}, {kPasswd, kPasswdLines, 0644}};
+  for (const auto &[path, lines, mode] : files) {
+    const auto text = ReadFile(path);
+    if (!text) return FAIL(kErrOpen, "Failed to open %s, errno=%m", path);
+    texts.push_back({path, changes[lines].Apply(*text), mode});
+  }
+  texts[0].text = WithIndex(texts[0].text, kUidIndex, *uid);
+
+  const SmbPasswdChange smb(secrets->changes->lines[0]);
+  if (!smb || ReplaceTogether(kUserCaches.journal, texts, smb.patches) < 0) return FAILED_BY("Failed to dump user DB");
+  *db->changes = {};
+  *secrets->changes = {};
+  if (TEBOUserDbSyncTimeSet(db) < 0 || TEBOUserSecretDbSyncTimeSet(secrets) < 0)
+    LOG(LOG_ERR, "Failed to set DB sync time");  // the next one to open the caches builds them anew
+  return 0;
+}

@@ -1,0 +1,45 @@
+#include "user/user_internal.h"
+
+namespace {
+
+// The shadow entry with its hash: the one to be written, or the system's, or else the cached one without.
+Heap<spwd> OldShadow(USER_DB *db, const char *nameUpper, const char *name, Heap<char> &texts) {
+  if (const std::string *line = db->changes->lines[kShadowLines].Find(name))
+    return Heap<spwd>(TEBOUserUnpackShadow(line->c_str()));
+  if (Heap<spwd> entry{TEBOUserSpwdGet(name, nullptr, Out(texts))}) return entry;
+  const auto line = CacheGet(db->shadow, nameUpper);
+  return Heap<spwd>(line ? TEBOUserUnpackShadow(line->c_str()) : nullptr);
+}
+
+}  // namespace
+
+int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user) {
+  if (INVALID(!db || !secrets || !oldNameUpper || !user || !user->szName ||
+              TEBOGetAuthType(user->szName) != AUTH_LOCAL))
+    return -1;
+  if (!TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
+  const auto key = AccountKey(user->szName);
+  if (!key) return -1;
+  const auto line = CacheGet(db->name, oldNameUpper), smb = CacheGet(secrets->smb, oldNameUpper);
+  if (!line || !smb) return RECORD(kErrNoSuchUser);
+  const Heap<passwd> old(TEBOUserUnpackPasswd(line->c_str()));
+  Heap<char> texts;
+  const Heap<spwd> shadow = old ? OldShadow(db, oldNameUpper, old->pw_name, texts) : nullptr;
+  if (!shadow) return FAILED_BY("Failed to read the account of %s", oldNameUpper);
+  if (IsReservedUid(old->pw_uid)) {
+    if (*key != oldNameUpper) return FAIL(kErrReservedUser, "Reserved user %s can't be renamed.", old->pw_name);
+    if (user->uid != old->pw_uid)
+      return FAIL(kErrReservedUser, "Uid of reserved user %s can't be changed.", old->pw_name);
+  }
+  if (*key != oldNameUpper && TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0)) return RECORD(kErrUserExists);
+
+  spwd entry = *shadow;
+  entry.sp_expire = user->expire;
+  if (!user->fNoChangePasswd != (shadow->sp_min < shadow->sp_max)) {
+    entry.sp_min = user->fNoChangePasswd ? 100000 : 0;
+    entry.sp_max = 99999;
+  }
+  const bool kept = *shadow->sp_pwdp && strcmp(user->szPasswd, shadow->sp_pwdp) == 0;
+  const auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
+  return lines ? StoreUser(db, secrets, old.get(), user, *lines) : -1;
+}

@@ -1,0 +1,67 @@
+#include "user/user_internal.h"
+
+#include <tebosdk/encoding.h>
+#include <time.h>
+
+namespace {
+
+constexpr std::string_view kNtOfNothing = "31D6CFE0D16AE931B73C59D7E0C089C0";
+
+std::string Days(long days) { return days < 0 ? "" : std::to_string(days); }
+
+// A user without a password, or whose last day is over, can't log in over SMB.
+std::string SmbPasswdLine(const TEBOUSER &user, const char *lm, const char *nt, const char *lastChange) {
+  const bool shut = nt == kNtOfNothing || TEBOUserIsExpired(user.expire);
+  return Format("%s:%u:%s:%s:[%-11s]:%s:", user.szName, user.uid, lm, nt, shut ? "DU" : "U", lastChange);
+}
+
+std::optional<UserLines> Lines(const TEBOUSER &user, spwd entry, Place caller) {
+  // A colon or a line break would make another account of what follows.
+  if (!IsFieldText(user.szRealName, "") || !IsFieldText(user.szHomeDir) || !IsFieldText(user.szShell) ||
+      !IsFieldText(user.szMisc))
+    return FAIL_AT(caller, kErrBadParameter, "A text of %s can't be stored", user.szName);
+  std::string realName(strlen(user.szRealName) * 2 + 1, '\0');
+  TLIBCStrEncodeColon(user.szRealName, realName.data(), static_cast<int>(realName.size()));
+  UserLines lines;
+  lines.passwd =
+      Format("%s:x:%u:%u:%s:%s:%s", user.szName, user.uid, user.gid, realName.c_str(), user.szHomeDir, user.szShell);
+  lines.conf = Format("%s:0:%s", user.szName, user.szMisc);
+  lines.shadow = ShadowLine(user.szName, entry);
+  char none[] = "";
+  entry.sp_pwdp = none;
+  lines.cachedShadow = ShadowLine(user.szName, entry);
+  return lines;
+}
+
+}  // namespace
+
+std::string ShadowLine(const char *name, const spwd &entry) {
+  return Format("%s:%s:%s:%s:%s:%s:%s:%s:", name, entry.sp_pwdp, Days(entry.sp_lstchg).c_str(),
+                Days(entry.sp_min).c_str(), Days(entry.sp_max).c_str(), Days(entry.sp_warn).c_str(),
+                Days(entry.sp_inact).c_str(), Days(entry.sp_expire).c_str());
+}
+
+std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, Place caller) {
+  auto hash = HashPassword(user.szPasswd, caller);
+  char nt[33];
+  if (!hash) return std::nullopt;
+  if (TLIBSmbNtEncrypt(user.szPasswd, nt, sizeof nt) < 0)
+    return FAIL_AT(caller, kErrFailure, "TLIBSmbNtEncrypt for %s failed", user.szName);
+  const time_t now = time(nullptr);
+  entry.sp_pwdp = hash->data();
+  entry.sp_lstchg = static_cast<long>(now / 86400 + 1);
+  auto lines = Lines(user, entry, caller);
+  if (lines)
+    lines->smb =
+        SmbPasswdLine(user, std::string(32, 'X').c_str(), nt, Format("LCT-%08X", static_cast<unsigned>(now)).c_str());
+  return lines;
+}
+
+std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &entry, const std::string &oldSmb,
+                                              Place caller) {
+  const Heap<SMBPASSWD_ENTRY> smb(TEBOUserUnpackSmbPasswd(oldSmb.c_str()));
+  if (!smb) return std::nullopt;
+  auto lines = Lines(user, entry, caller);
+  if (lines) lines->smb = SmbPasswdLine(user, smb->lm, smb->nt, smb->lastChange);
+  return lines;
+}

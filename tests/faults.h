@@ -1,0 +1,80 @@
+// Faults on purpose: a piece of work is done over and over, each time with a later one of its writing system calls
+// spoiled. "make test-faults" spoils every single one, a plain run a sample.
+#pragma once
+
+#include <sys/ptrace.h>
+#include <sys/reg.h>
+#include <sys/syscall.h>
+#include <sys/uio.h>
+#include <sys/user.h>
+#include <sys/wait.h>
+
+#include "tests/test.h"
+
+enum Fault { kKilled, kRefused };
+
+inline bool IsWritingCall(uint64_t call) {
+  switch (call) {
+    case SYS_write:
+    case SYS_pwrite64:
+    case SYS_fsync:
+    case SYS_fdatasync:
+    case SYS_ftruncate:
+    case SYS_renameat2:
+    case SYS_unlinkat:
+    case SYS_linkat:
+#ifdef SYS_rename
+    case SYS_rename:
+    case SYS_unlink:
+    case SYS_link:
+#endif
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Calls check(ended, result) after each try: whether the work came to its end, and what it gave. The last try is left in
+// peace. Programs that the work starts are not spoiled.
+template <class Work, class Check>
+void SpoilEachWrite(Fault fault, const Work &work, const Check &check) {
+#ifndef __x86_64__
+  TestSkipped("system calls are spoiled on x86-64 only");
+#else
+  const int step = getenv("EVERY_FAULT") ? 1 : 5;
+  for (int spoiled = 1, more = 1; more; spoiled += step) {
+    const pid_t worker = fork();
+    if (worker == 0) {
+      ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+      raise(SIGSTOP);
+      _exit(work() ? 0 : 1);
+    }
+    int status, calls = 0;
+    waitpid(worker, &status, 0);
+    ptrace(PTRACE_SETOPTIONS, worker, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
+    more = 0;
+    for (bool refuse = false; WIFSTOPPED(status);) {
+      const int signal = WSTOPSIG(status);
+      __ptrace_syscall_info info{};
+      if (signal == (SIGTRAP | 0x80)) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
+      if (refuse && info.op == PTRACE_SYSCALL_INFO_EXIT) {
+        ptrace(PTRACE_POKEUSER, worker, sizeof(long) * RAX, -ENOSPC);
+        refuse = false;
+      }
+      if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && ++calls == spoiled) {
+        more = 1;
+        if (fault == kKilled) {
+          kill(worker, SIGKILL);
+        } else {
+          ptrace(PTRACE_POKEUSER, worker, sizeof(long) * ORIG_RAX, -1);
+          refuse = true;
+        }
+      }
+      const bool passOn = signal != SIGSTOP && !(signal & 0x80) && signal != SIGTRAP;
+      ptrace(PTRACE_SYSCALL, worker, nullptr, passOn ? signal : 0);
+      waitpid(worker, &status, 0);
+    }
+    check(WIFEXITED(status), WIFEXITED(status) && WEXITSTATUS(status) == 0);
+  }
+#endif
+}
