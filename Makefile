@@ -22,7 +22,7 @@ CXX = $(CROSS)g++
 VERSION = 1.0.0
 MAJOR = $(firstword $(subst ., ,$(VERSION)))
 
-CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -Iplatform/core -Iplatform/acl -Iplatform/gluster -I. -D_GNU_SOURCE \
+CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -Iplatform/core -Iplatform/acl -Iplatform/gluster -I. -isystem /usr/include/libxml2 -D_GNU_SOURCE \
   -D_FILE_OFFSET_BITS=64
 WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wno-missing-field-initializers -Wno-psabi -Wvla -Wcast-qual -Wundef -Werror
 HARDENING = -D_FORTIFY_SOURCE=2 -fstack-protector-strong -fstack-clash-protection
@@ -42,7 +42,7 @@ tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs
-tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c
+tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lxml2
 
 TEST_SOURCES = $(wildcard tests/*.cpp tests/*/*.cpp)
 PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/*.cpp bench/*.cpp)) \

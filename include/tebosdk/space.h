@@ -437,10 +437,86 @@ TEBO_API_BEGIN
 
 /* ======== Registry, tasks, names, creating and deleting ======== */
 
-/* Lists the tasks whose processes are alive, into a head that holds NULL. 0 or -1. */
-int TEBOSpaceTmpFolderCreate(void); /* "/tmp/space", where files of running spaces are */
+/* ---- Records ---- */
+
+SPACE_INFO *TEBOSpaceInfoAlloc(void);
+void TEBOSpaceInfoFree(SPACE_INFO *list);                                 /* with its groups and arrays */
+int TEBOSpaceInfoPush(SPACE_INFO **list, SPACE_INFO *space);              /* appends */
+SPACE_INFO *TEBOSpaceSplitFromList(SPACE_INFO **list, SPACE_INFO *space); /* takes it out; NULL: it isn't there */
+
+int TEBOSpaceIsCrashed(const SPACE_INFO *space); /* each 1 or 0 */
+int TEBOSpaceIsDegrade(const SPACE_INFO *space);
+int TEBOSpaceIsNormal(const SPACE_INFO *space);
+int TEBOSpaceIsActing(const SPACE_INFO *space, int *task); /* a storage task works on it; its code, unless NULL */
+int TEBOSpaceIsCrossEBox(PTLIBSZLIST disks);               /* they are not all in one place */
+
+/* ---- Listing. The list starts as NULL and is released with TEBOSpaceInfoFree ---- */
+
+int TEBOSpaceInfoEnum(int referenceTypes, SPACE_INFO **list); /* SPACE_REF_... joined. Their number, or -1 */
+int TEBOSpaceInfoFilter(const SPACE_FILTER *filter, SPACE_INFO **list);
+int TEBOSpaceInfoGet(const char *path, SPACE_INFO **space); /* 1 with the record, 0 there is none, -1 */
+/* The first record of a list that matches: 1 or 0, -1 without a filter. found may be NULL. */
+int TEBOSpaceInfoSearch(SPACE_INFO *list, const SPACE_FILTER *filter, SPACE_INFO **found);
+int TEBOSpaceFilterMatch(const SPACE_FILTER *filter, const SPACE_INFO *space); /* 1 or 0 */
+
+/* ---- The mapping file, which says what spaces there are ---- */
+
+int TEBOSpaceMapFileDump(void); /* finds them out anew, from arrays, groups and disks. Their number, or -1 */
+int TEBOSpaceMapFileParse(const char *path, SPACE_INFO **list); /* appends them as written; their number, or -1 */
+int TEBOSpaceTmpFolderCreate(void);                             /* "/tmp/space", where it and the files of tasks are */
+
+/* ---- Storage tasks ---- */
+
+SPACE_BUILD_FILE_OBJ *TEBOSpaceBuildFileObjAlloc(void);
+int TEBOSpaceBuildFileObjInit(int sequence, int task, int step, const char *path, int spaceType, int deviceType,
+                              SPACE_BUILD_FILE_OBJ *object);
+void TEBOSpaceBuildFileObjPush(SPACE_BUILD_FILE_OBJ **list, SPACE_BUILD_FILE_OBJ *object); /* behind the head */
+void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *list);
+/* Announces a task to all processes, tells how far it is, and ends it. */
+int TEBOSpaceBuildFileSet(const SPACE_BUILD_FILE_OBJ *task);
+int TEBOSpaceBuildFileUpdate(int step, const char *device, SPACE_BUILD_FILE_OBJ *task); /* the device may be NULL */
+int TEBOSpaceBuildFileRemove(const SPACE_BUILD_FILE_OBJ *task);
+/* Lists the tasks whose processes are alive, into a head that holds NULL. */
 int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks);
-void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *tasks); /* the whole list */
+SPACE_BUILD_FILE_OBJ *TEBOSpaceBuildFileSearch(SPACE_BUILD_FILE_OBJ *list, const SPACE_BUILD_FILE_SEARCH *search);
+
+/* ---- Names ---- */
+
+/* Appends free names of a kind, SPACE_UNUSED_...: count them, there may be fewer than wanted. */
+int TEBOSpacePathUnusedGet(int kind, int count, PTLIBSZLIST *names);
+int GetUnusedReuseSpaceID(char *id, int size);
+char *TEBOSpaceUUIDGet(const SPACE_INFO *space); /* released with free(); NULL when it has none */
+/* What people know it by: a number, or the name of a LUN. A crashed volume has another number, but with the flag. */
+int TEBOSpaceUIIDGet(const SPACE_INFO *space, int flag, char *id, int size);
+int TEBOSpaceUIStrIdentityGet(const SPACE_INFO *space, char *id, int size);
+int TEBOSpaceFilePathGen(const char *prefix, const char *spacePath, char *path, int size); /* "/tmp/x.vg1.volume_1" */
+int TEBOSpacePoolPathParse(const char *poolPath, LVM_PATH *path);
+int TEBOSpaceRAIDPathEnum(const SPACE_INFO *space, PTLIBSZLIST *paths); /* appends; how many, or -1 */
+SPACE_INFO *TEBOSpace1bayVolAlloc(void); /* the volume of a model without RAID; NULL on others */
+
+/* ---- What can be done. 1 or 0. The limit, unless NULL, gets how many disks it takes ---- */
+
+int TEBOSpaceCanDo(int task, const SPACE_INFO *space, SPACE_DISK_LIMIT *limit); /* -1 without a space */
+int TEBOSpaceIsRAIDCanDo(int task, const RAID_INFO *raid, SPACE_DISK_LIMIT *limit);
+void TEBOSpaceRAIDLimitCount(int level, SPACE_DISK_LIMIT *limit); /* the disks that an array of a level can have */
+int TEBOSpaceRAIDGroupSplitUnit(void);                            /* disks in a group on this model */
+int RAIDBuildStatusAllNormal(void);                               /* 0 when no space is busy, 1 when one is, -1 */
+
+/* ---- Creating and deleting ---- */
+
+/* Makes a space out of disks, all that is on them is lost, or a volume in a pool. The buffer gets the device to use. What
+ * a failure leaves is taken apart again. */
+int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size);
+int TEBOSpaceDelete(const char *path); /* 0, also when there is no such space */
+int TEBOSpaceDeleteByInfo(SPACE_INFO *space);
+int TEBOSpaceDD(const char *device, int read);         /* reads a device to its end, or overwrites it */
+int TLIBSpaceCacheInfoDelete(const SPACE_INFO *space); /* that it has an SSD cache */
+
+SPACE_MULTI_DISKGROUP_IN *TEBOSpaceMultiDiskGroupInAlloc(void);
+/* Appends; the list's head. */
+SPACE_MULTI_DISKGROUP_IN *TEBOSpaceMultiDiskGroupInPush(SPACE_MULTI_DISKGROUP_IN *group,
+                                                        SPACE_MULTI_DISKGROUP_IN *list);
+void TEBOSpaceMultiDiskGroupInFree(SPACE_MULTI_DISKGROUP_IN *list, void (*freeTarget)(void *)); /* may be NULL */
 
 /* ======== Locks, what is written on the disks, disks and partitions ======== */
 

@@ -1,6 +1,8 @@
 #include "common/common.h"
 
-#include "common/volume_groups.h"
+#include <tebosdk/space.h>
+
+#include "common/owned.h"
 #include "lvm/lvm_internal.h"
 
 namespace {
@@ -10,6 +12,16 @@ constexpr int kMostGroups = 2047;
 void RemoveFolder(const std::string &path) {
   LOG(LOG_ERR, "Remove [%s]", path.c_str());
   if (!RemoveVgFolder(path)) LOG(LOG_ERR, "Fail to rmdir [%s]", path.c_str());
+}
+
+// The groups that the registered storage spaces lie on; nothing when the registry can't be read.
+std::optional<std::vector<std::string>> KnownGroups() {
+  Owned<SPACE_INFO, TEBOSpaceInfoFree> spaces;
+  if (TEBOSpaceMapFileParse("/tmp/space/space_mapping.xml", Out(spaces)) < 0) return std::nullopt;
+  std::vector<std::string> groups;
+  for (const SPACE_INFO *space = spaces.get(); space; space = space->next)
+    if (space->vg) groups.emplace_back(space->vg->path);
+  return groups;
 }
 
 // Nodes whose mapping is gone.
@@ -26,7 +38,7 @@ void RemoveStaleNodes(const std::string &pattern) {
 }  // namespace
 
 int LVMDeviceMapperClean() {
-  const auto known = SpaceVolumeGroups();
+  const auto known = KnownGroups();
   if (!known) return FAILED("Failed to get space info.\n");
   for (int number = 1; number <= kMostGroups; number++) {
     const std::string path = Format("/dev/vg%d", number);

@@ -1,85 +1,57 @@
 #include "common/common.h"
 
-#include <tebosdk/space.h>
+#include "space/space_internal.h"
 
 namespace {
 
-constexpr char kFolder[] = "/tmp/space";
-
-struct FreeTasks {
-  void operator()(SPACE_BUILD_FILE_OBJ *tasks) const { TEBOSpaceBuildFileObjFree(tasks); }
-};
-using Tasks = std::unique_ptr<SPACE_BUILD_FILE_OBJ, FreeTasks>;
-
-int Number(const StringHash &values, const char *key) { return values[key] ? atoi(values[key]) : 0; }
-
-template <size_t size>
-void Copy(const StringHash &values, const char *key, char (&text)[size]) {
-  CopyText(text, size, values[key] ? values[key] : "");
-}
-
-Tasks ReadTask(const std::string &path, int pid, int sequence) {
+// Reads a task's file; false when the task has ended meanwhile, nothing on a failure.
+std::optional<bool> ReadTask(const std::string &path, SPACE_BUILD_FILE_OBJ &task) {
   StringHash values;
+  if (!values) return RECORD(kErrNoMemory);
   if (TLIBCFileGetKeys(path.c_str(), nullptr, &values.get, "=") <= 0) {
-    return FAIL(kErrVanished, "Failed to alloc open %s, errno=%m", path.c_str()), nullptr;
+    if (!TLIBCFileExist(path.c_str())) return false;
+    return FAIL(kErrVanished, "Failed to alloc open %s, errno=%m", path.c_str());
   }
-  Tasks task(static_cast<SPACE_BUILD_FILE_OBJ *>(calloc(1, sizeof(SPACE_BUILD_FILE_OBJ))));
-  if (!task) return FAIL(kErrNoMemory, "Failed to alloc space building object, errno=%m"), nullptr;
-  task->pid = pid;
-  task->sequence = sequence;
-  task->spaceType = Number(values, "space_type");
-  task->deviceType = Number(values, "device_type");
-  task->task = Number(values, "build_task");
-  task->step = Number(values, "step");
-  task->raidLevel = Number(values, "raid_level");
-  task->addsSpare = Number(values, "is_add_spare");
-  Copy(values, "path", task->path);
-  Copy(values, "pool_path", task->poolPath);
-  Copy(values, "reuse_space_id", task->reuseId);
-  Copy(values, "target_space_path", task->targetPath);
-  task->buildingDevices = TLIBCSzListAlloc(0);
-  task->disks = TLIBCSzListAlloc(0);
-  if (!task->buildingDevices || !task->disks) return nullptr;
-  if (values["building_devices"]) TLIBCStrTok(values["building_devices"], ",", &task->buildingDevices);
-  if (values["disks"]) TLIBCStrTok(values["disks"], ",", &task->disks);
-  return task;
+  const auto text = [&values](const char *key) { return values[key] ? values[key] : ""; };
+  const std::pair<const char *, int32_t &> kNumbers[] = {
+      {"pid", task.pid},         {"space_type", task.spaceType}, {"device_type", task.deviceType}, {"step", task.step},
+      {"build_task", task.task}, {"raid_level", task.raidLevel}, {"is_add_spare", task.addsSpare}};
+  for (const auto &[key, number] : kNumbers) number = ParseNumber(text(key)).value_or(0);
+  CopyText(task.path, sizeof task.path, text("path"));
+  CopyText(task.poolPath, sizeof task.poolPath, text("pool_path"));
+  CopyText(task.reuseId, sizeof task.reuseId, text("reuse_space_id"));
+  CopyText(task.targetPath, sizeof task.targetPath, text("target_space_path"));
+  TLIBCStrTok(text("building_devices"), ",", &task.buildingDevices);
+  TLIBCStrTok(text("disks"), ",", &task.disks);
+  return true;
 }
 
 }  // namespace
 
 int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks) {
   if (!tasks || *tasks) return FAIL(kErrBadParameter, "Parameter error");
-  const Dir folder(opendir(kFolder));
-  if (!folder) return errno == ENOENT ? 0 : FAIL(kErrOpen, "Failed to alloc open dir %s, errno=%m", kFolder);
-  Tasks found;
+  const Dir folder(opendir(kSpaceFolder));
+  if (!folder) return errno == ENOENT ? 0 : FAIL(kErrOpen, "Failed to alloc open dir %s, errno=%m", kSpaceFolder);
+  BuildTasks found;
   while (const dirent *entry = readdir(folder.get())) {
-    int pid, sequence;
-    if (sscanf(entry->d_name, "space_building_%d_%d", &pid, &sequence) != 2) continue;
-    const std::string path = Format("%s/%s", kFolder, entry->d_name);
+    int pid, sequence, length = 0;
+    // The whole name: half-written files have longer ones.
+    if (sscanf(entry->d_name, "space_building_%d_%d%n", &pid, &sequence, &length) != 2 || entry->d_name[length])
+      continue;
+    const std::string path = Format("%s/%s", kSpaceFolder, entry->d_name);
     if (!TLIBCProcAlive(pid)) {
       unlink(path.c_str());
       continue;
     }
-    Tasks task = ReadTask(path, pid, sequence);
-    if (!task) return -1;
-    // The first one stays the head, the others follow it, the newest first.
-    if (found) {
-      task->next = found->next;
-      found->next = task.release();
-    } else {
-      found = std::move(task);
-    }
+    BuildTasks task(TEBOSpaceBuildFileObjAlloc());
+    if (!task) return FAILED("Failed to alloc space building object, errno=%m");
+    const auto isThere = ReadTask(path, *task);
+    if (!isThere) return -1;
+    if (!*isThere) continue;
+    task->pid = pid;
+    task->sequence = sequence;
+    TEBOSpaceBuildFileObjPush(Out(found), task.release());
   }
   *tasks = found.release();
   return 0;
-}
-
-void TEBOSpaceBuildFileObjFree(SPACE_BUILD_FILE_OBJ *tasks) {
-  while (tasks) {
-    SPACE_BUILD_FILE_OBJ *next = tasks->next;
-    TLIBCSzListFree(tasks->buildingDevices);
-    TLIBCSzListFree(tasks->disks);
-    free(tasks);
-    tasks = next;
-  }
 }

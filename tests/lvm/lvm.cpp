@@ -200,7 +200,9 @@ TEST("nodes of groups that no space accounts for are removed") {
   Shell("mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev");
   for (const char *node : {"/dev/vg1/a", "/dev/vg2/b", "/dev/mapper/vg1-a", "/dev/mapper/vg2-b", "/dev/mapper/other"})
     Put(node, "");
-  Put("/tmp/space/space_mapping.xml", "<spaces>\n\t\t\t<lvm path=\"/dev/vg1\" uuid=\"x\" >\n</spaces>\n");
+  Put("/tmp/space/space_mapping.xml",
+      "<spaces><space path='/dev/vg1/lv' reference='/volume1'><device><lvm path='/dev/vg1' uuid='x'/></device></space>"
+      "</spaces>");
   Put("/sbin/dmsetup", "#!/bin/sh\ncase $2 in *vg1-a) echo 0 1 linear;; esac\n");
   EQUAL(LVMDeviceMapperClean(), 0);
   EQUAL(Shell("cd /dev && echo vg* mapper/*"), "vg1 mapper/other mapper/vg1-a\n");

@@ -1,0 +1,101 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+#include <tebosdk/ha.h>
+#include <tebosdk/vspace.h>
+
+#include "space/space_internal.h"
+
+namespace {
+
+// The kernel tells of a device that is mounted or lies below another one. Tools may hold one for a moment.
+int RefuseInUse(const char *device) {
+  for (int attempt = 0;; attempt++, usleep(100'000)) {
+    if (Open(device, O_RDONLY | O_EXCL) || errno != EBUSY) return 0;
+    if (attempt == 20) return FAIL(kErrDevice, "%s is in use", device);
+  }
+}
+
+int RemoveLayers(SPACE_INFO &space) {
+  if (RefuseInUse(*space.topPath ? space.topPath : space.path) < 0) return -1;
+  return TEBOVSpaceDeleteAll(&space, nullptr, 0) == 0 ? 0
+                                                      : FAILED_BY("failed to delete virtual space on %s.", space.path);
+}
+
+int RemoveAllLayers(SPACE_INFO &space) {
+  switch (space.referenceType) {
+    case SPACE_REF_SSD_CACHE:
+      return RefuseInUse(space.path);
+    case SPACE_REF_VOLUME:
+    case SPACE_REF_ISCSI:
+    case SPACE_REF_UNUSED:
+      return RemoveLayers(space);
+    case SPACE_REF_POOL:
+      break;
+    default:
+      return FAIL(kErrBadParameter, "unknown space type : %d of space %s", space.referenceType, space.path);
+  }
+  if (!space.vg) return FAIL(kErrBadParameter, "space %s has no VG", space.path);
+  for (const LVM_LV &lv : Each(space.vg->lvs))  // judge all, then change
+    if (RefuseInUse(lv.path) < 0) return -1;
+  for (const LVM_LV &lv : Each(space.vg->lvs)) {
+    SpaceInfo volume;
+    const int found = TEBOSpaceInfoGet(lv.path, Out(volume));
+    if (found < 0 || (found > 0 && RemoveLayers(*volume) < 0)) return -1;
+  }
+  return 0;
+}
+
+int RemoveRaid(const RAID_INFO &raid) {
+  LVMRemoveLV(raid.path);
+  DiskDDKill(raid.path);
+  if (RAIDRemove(&raid) < 0) return FAILED("failed to remove %s (0x%X)", raid.path, TLIBCErrGet());
+  if (RAIDRemoveDataScrubbing(raid.path) != 0) LOG(LOG_ERR, "failed to remove data scrubbing tmp file %s", raid.path);
+  if (RAIDAllowRMWRemove(raid.path) < 0) LOG(LOG_ERR, "failed to remove allow RMW of [%s]", raid.path);
+  return 0;
+}
+
+int RemoveFromDisks(const SPACE_INFO &space) {
+  if (space.vg) {
+    StringList raids;
+    TEBOSpaceRAIDPathEnum(&space, &raids.get);
+    if (LVMRemove(space.vg->path, raids.get) < 0)
+      return FAILED("failed to remove lvm on %s (0x%X)", space.path, TLIBCErrGet());
+  }
+  for (const RAID_LIST &node : Each(space.raids))
+    if (RemoveRaid(*node.info) < 0) return -1;
+  if (space.raids) LVMCleanIllegal();
+  if (TEBOSpaceBlockRemove(&space) < 0) LOG(LOG_ERR, "failed to remove tebo block on space '%s'", space.path);
+  return 0;
+}
+
+int RemoveFromPool(const SPACE_INFO &space) {
+  if (TEBOSpacePoolLvDelete(space.poolPath, space.path) < 0) return -1;
+  if (TLIBSpaceCacheInfoDelete(&space) < 0) LOG(LOG_ERR, "Fail to delete cache info of space [%s]", space.path);
+  return 0;
+}
+
+}  // namespace
+
+int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
+  if (!space) return FAIL(kErrBadParameter, "Bad parameters");
+  if (RemoveAllLayers(*space) < 0) return -1;
+  const bool isPaired = TEBOHAIsRunning();
+  if (isPaired && space->referenceType & (SPACE_REF_POOL | SPACE_REF_UNUSED) && TEBOHASpaceDeleteDL(space) < 0)
+    LOG(LOG_ERR, "failed to delete drbd %s", space->path);
+  const int result = IsInPool(*space) ? RemoveFromPool(*space) : RemoveFromDisks(*space);
+  // Also when something is left: what is gone must not stay listed.
+  if (TEBOSpaceMapFileDump() < 0) LOG(LOG_ERR, "failed to re-dump files of space");
+  if (result == 0 && isPaired) {
+    TEBOHADumpDiskConfDL(nullptr);
+    TEBOHACheckRemoteMemorySizeDL(0);
+  }
+  return result;
+}
+
+int TEBOSpaceDelete(const char *path) {
+  SpaceInfo space;
+  const int found = TEBOSpaceInfoGet(path, Out(space));
+  if (found < 0) return FAILED("Failed to get space info: space path='%s'", path ? path : "NULL");
+  return found == 0 ? 0 : TEBOSpaceDeleteByInfo(space.get());
+}
