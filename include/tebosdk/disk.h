@@ -51,9 +51,9 @@ enum { DISK_PARTITIONS_MAX = 513 };
 /* A disk's partitions as the kernel lists them, the whole disk among them. */
 typedef struct DISK_PARTITION {
   int32_t major, minor;
-  int32_t number; /* 0 for the whole disk */
-  int32_t kind;   /* 1 the whole disk, 2 ordinary, 3 the data partition, 4 that of a special device */
-  uint64_t unused;
+  int32_t number;   /* 0 for the whole disk */
+  int32_t kind;     /* 1 the whole disk, 2 ordinary, 3 the data partition, 4 that of a special device */
+  uint64_t mounted; /* 1 once this library has mounted it */
   uint64_t kibibytes;
   char disk[128], name[128], path[128];
 } DISK_PARTITION;

@@ -17,5 +17,13 @@ int TLIBServiceRestart(const char *service); /* nothing for a service that is no
  * else 0. Those of local users never do. */
 int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
 
+enum { SERVICE_TYPE_FILE_PROTOCOL = 8 };
+
+/* Asks all services of a type that run to read their configuration again; other types have none yet. 0 or -1. */
+int TLIBServiceTypeReload(int types);
+
+/* Stops (1) the services by which users reach their files, until they are started again (2). 0 or -1. */
+int TEBOServiceOnOffALL(int action);
+
 TEBO_API_END
 #endif

@@ -41,6 +41,7 @@ ServiceConfig ReadServiceConfig(const std::string &service) {
     const Json layer = ReadLayer(folder, service);
     config.known = config.known || layer;
     Overlay(config.autoStart, Get(layer.get(), "auto_start"));
+    Overlay(config.isFileProtocol, Get(layer.get(), "is_file_protocol"));
     Overlay(config.required, Get(layer.get(), "required_teboservice"));
     Overlay(config.jobs, Get(Get(layer.get(), "init_job_map"), "upstart"));
   }
@@ -56,4 +57,14 @@ bool WriteAutoStart(const std::string &service, const char *value) {
       ReplaceFile(Format("%s/%s.cfg", kOverrides, service.c_str()), json_object_to_json_string(layer.get()));
   if (code) FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str());
   return code == 0;
+}
+
+std::vector<ServiceConfig> ListFileServices() {
+  std::vector<ServiceConfig> services;
+  for (const std::string &path : Glob("/usr/tebo/etc/teboservice.d/*.cfg").value_or(std::vector<std::string>())) {
+    const std::string name = BaseName(path);
+    ServiceConfig config = ReadServiceConfig(name.substr(0, name.rfind('.')));
+    if (config.autoStart == "yes" && config.isFileProtocol == "yes") services.push_back(std::move(config));
+  }
+  return services;
 }

@@ -8,17 +8,6 @@ namespace {
 
 bool IsEnabled(const ServiceConfig &config) { return config.autoStart == "yes" || config.autoStart == "pause"; }
 
-// Gives the service's jobs the goal "start" or "stop". The init daemon refuses a job the goal that it has.
-int SetGoal(const ServiceConfig &config, const char *goal) {
-  constexpr char kInit[] = "/sbin/initctl";
-  for (const std::string &job : config.jobs) {
-    const std::string status = RunForOutput({kInit, "status", job}).text;  // "smbd start/running, process 9"
-    if (status.find(Format(" %s/", goal)) == std::string::npos && Run({kInit, goal, job}) != 0)
-      return FAIL(kErrCommand, "Failed to %s job [%s]", goal, job.c_str());
-  }
-  return 0;
-}
-
 // The chain of services that led here keeps two that require each other from going round for ever.
 int Start(const std::string &service, std::vector<std::string> &chain) {
   if (std::find(chain.begin(), chain.end(), service) != chain.end())
@@ -29,10 +18,21 @@ int Start(const std::string &service, std::vector<std::string> &chain) {
   for (const std::string &required : config.required)
     if (Start(required, chain) < 0) return -1;
   chain.pop_back();
-  return SetGoal(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
+  return SetServiceGoal(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
 }
 
 }  // namespace
+
+// The init daemon refuses a job the goal that it has.
+int SetServiceGoal(const ServiceConfig &config, const char *goal) {
+  constexpr char kInit[] = "/sbin/initctl";
+  for (const std::string &job : config.jobs) {
+    const std::string status = RunForOutput({kInit, "status", job}).text;  // "smbd start/running, process 9"
+    if (status.find(Format(" %s/", goal)) == std::string::npos && Run({kInit, goal, job}) != 0)
+      return FAIL(kErrCommand, "Failed to %s job [%s]", goal, job.c_str());
+  }
+  return 0;
+}
 
 int TLIBServiceIsEnabled(const char *service) { return !INVALID(!service) && IsEnabled(ReadServiceConfig(service)); }
 
@@ -46,12 +46,12 @@ int TLIBServiceStop(const char *service, int) {
   if (INVALID(!service)) return -1;
   const ServiceConfig config = ReadServiceConfig(service);
   if (!IsEnabled(config)) return 0;
-  return WriteAutoStart(service, "no") ? SetGoal(config, "stop") : -1;
+  return WriteAutoStart(service, "no") ? SetServiceGoal(config, "stop") : -1;
 }
 
 int TLIBServiceRestart(const char *service) {
   if (INVALID(!service)) return -1;
   const ServiceConfig config = ReadServiceConfig(service);
   if (config.autoStart != "yes") return 0;
-  return SetGoal(config, "stop") == 0 ? SetGoal(config, "start") : -1;
+  return SetServiceGoal(config, "stop") == 0 ? SetServiceGoal(config, "start") : -1;
 }

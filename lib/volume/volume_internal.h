@@ -3,6 +3,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
+#include "common/failure.h"
 #include "common/owned.h"
 
 #include <vector>

@@ -1,0 +1,103 @@
+#include "common/mount_users.h"
+
+#include "common/common.h"
+
+#include <signal.h>
+
+#include "common/mounts.h"
+
+namespace {
+
+struct MountedTree {
+  std::string path;
+  std::vector<std::string> inner;  // what is mounted below it
+  bool Has(std::string_view file) const {
+    const auto below = [file](std::string_view folder) {
+      return file.starts_with(folder) && (file.size() == folder.size() || strchr("/ ", file[folder.size()]));
+    };
+    return below(path) && std::none_of(inner.begin(), inner.end(), below);
+  }
+};
+
+std::optional<MountedTree> FindTree(const std::string &mountPoint, Place caller) {
+  const auto mounts = ReadMounts(caller);
+  if (!mounts) return std::nullopt;
+  MountedTree tree{mountPoint, {}};
+  bool found = false;
+  for (const Mount &mount : *mounts) {
+    if (!mount.IsBelow(mountPoint)) continue;
+    if (mount.path == mountPoint)
+      found = true;
+    else
+      tree.inner.push_back(mount.path);
+  }
+  if (!found || mountPoint == "/") return FAIL_AT(caller, kErrNotFound, "Nothing is mounted on %s", mountPoint.c_str());
+  return tree;
+}
+
+std::string LinkTarget(const std::string &path) {
+  char target[PATH_MAX];
+  const ssize_t length = readlink(path.c_str(), target, sizeof target);
+  return length > 0 ? std::string(target, static_cast<size_t>(length)) : "";
+}
+
+bool IsOpenToWrite(const std::string &process, const char *fd) {
+  const std::string info = ReadFile(process + "/fdinfo/" + fd).value_or("");
+  const size_t flags = info.find("flags:");
+  return flags == std::string::npos || (strtol(info.c_str() + flags + strlen("flags:"), nullptr, 8) & O_ACCMODE);
+}
+
+bool HasFilesOpen(const std::string &process, const MountedTree &tree, MountUsers which) {
+  const Dir fds(opendir((process + "/fd").c_str()));
+  while (const dirent *fd = fds ? readdir(fds.get()) : nullptr)
+    if (tree.Has(LinkTarget(process + "/fd/" + fd->d_name)) &&
+        (which == MountUsers::kAll || IsOpenToWrite(process, fd->d_name)))
+      return true;
+  return false;
+}
+
+bool HasFilesMapped(const std::string &process, const MountedTree &tree, MountUsers which) {
+  const std::string maps = ReadFile(process + "/maps").value_or("");
+  for (const std::string_view line : Split(std::string_view(maps), "\n")) {  // 7f00-7f01 rw-s 00000000 08:02 135 /a/b
+    const size_t path = line.find('/'), rights = line.find(' ');
+    if (path == std::string_view::npos || !tree.Has(line.substr(path))) continue;
+    if (which == MountUsers::kAll || (line[rights + 2] == 'w' && line[rights + 4] == 's')) return true;
+  }
+  return false;
+}
+
+bool Uses(const std::string &process, const MountedTree &tree, MountUsers which) {
+  if (which == MountUsers::kAll)
+    for (const char *link : {"/cwd", "/root"})
+      if (tree.Has(LinkTarget(process + link))) return true;
+  return HasFilesOpen(process, tree, which) || HasFilesMapped(process, tree, which);
+}
+
+std::vector<pid_t> FindUsers(const MountedTree &tree, MountUsers which) {
+  std::vector<pid_t> users;
+  const Dir processes(opendir("/proc"));
+  while (const dirent *entry = processes ? readdir(processes.get()) : nullptr) {
+    const auto pid = ParseNumber<pid_t>(entry->d_name);
+    if (pid && *pid > 1 && *pid != getpid() && Uses(Format("/proc/%d", *pid), tree, which)) users.push_back(*pid);
+  }
+  return users;
+}
+
+}  // namespace
+
+int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller) {
+  const auto tree = FindTree(mountPoint, caller);
+  if (!tree) return -1;
+  std::vector<pid_t> users;
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    users = FindUsers(*tree, which);
+    for (const pid_t pid : users) kill(pid, signal);
+    constexpr int kTries = 50;
+    for (int i = 0; i < kTries && !users.empty(); i++) {
+      usleep(100'000);
+      users = FindUsers(*tree, which);
+    }
+    if (users.empty()) return 0;
+  }
+  return static_cast<int>(users.size());
+}

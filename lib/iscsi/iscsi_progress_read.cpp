@@ -1,0 +1,48 @@
+#include "common/common.h"
+
+#include <tebosdk/iscsi.h>
+
+#include "common/tmp_files.h"
+
+namespace {
+
+constexpr char kProgress[] = "/tmp/iscsitrg.progress_";
+
+uint64_t Bytes(const std::string &path, const char *key, uint64_t unknown) {
+  return ParseNumber<uint64_t>(OwnKeyValue(path.c_str(), key).value_or("")).value_or(unknown);
+}
+
+int Read(const std::string &path, ISCSI_PROGRESS *progress, Place caller = Here()) {
+  const auto number = [&path](const char *key) { return ParseNumber(OwnKeyValue(path.c_str(), key).value_or("")); };
+  const auto lid = number("lid"), pid = number("pid"), step = number("step");
+  if (!lid || !pid || !step) return FAIL_AT(caller, kErrMalformed, "failed to read '%s'", path.c_str());
+  *progress = {.lid = *lid, .step = *step, .total = 1};
+  if (*step < 5 || *step > 8) {  // else the kernel works on
+    if (*pid < 2 || !TLIBCProcAlive(*pid)) return unlink(path.c_str()), 0;
+    progress->pid = *pid;
+  }
+  if (*step >= 1 && *step <= 4) {
+    progress->total = Bytes(path, "total_bytes", 1);
+    progress->done =
+        Bytes(Format("/tmp/iscsitrg.file.progress_%d%s", *pid, *step == 4 ? Format("_%d", *lid).c_str() : ""),
+              "done_bytes", 0);
+  }
+  CopyText(progress->org_path, sizeof progress->org_path, OwnKeyValue(path.c_str(), "org_path").value_or(""));
+  CopyText(progress->new_path, sizeof progress->new_path, OwnKeyValue(path.c_str(), "new_path").value_or(""));
+  CopyText(progress->name, sizeof progress->name, OwnKeyValue(path.c_str(), "name").value_or(""));
+  return 1;
+}
+
+}  // namespace
+
+int TEBOiSCSIProgressRead(int lid, ISCSI_PROGRESS *progress) {
+  constexpr int kLast = 1024;
+  if (!progress || lid == 0 || lid < -1 || lid > kLast) return FAIL(kErrBadParameter, "BAD parameters");
+  const auto files = Glob(kProgress + (lid < 0 ? "*" : std::to_string(lid)));
+  if (!files) return -1;
+  for (const std::string &path : *files) {
+    const int result = IsOwnFile(path.c_str()) ? Read(path, progress) : 0;
+    if (result != 0) return result;
+  }
+  return 0;
+}

@@ -1,0 +1,51 @@
+#include "common/common.h"
+
+#include <tebosdk/sata.h>
+#include <tebosdk/usb.h>
+#include <tebosdk/usbbkp.h>
+#include <tebosdk/volume.h>
+
+#include "common/external_disks.h"
+#include "common/tmp_files.h"
+
+int USBBKPHotPullOut(const char *disk, int portType) {
+  if (!disk) return RECORD(kErrBadParameter);
+  Run({"/usr/tebo/bin/backup_local_hotpull", "-out", disk});
+  const bool isUsb = IsUsbPort(portType);
+  if (TLIBVolumeExternalUnmount(disk, 1) < 0)
+    return FAIL(kErrUnmount, "Fail to un-mount [%s] %s device, errno=[0x%04X]", disk, isUsb ? "usb" : "sata",
+                TLIBCErrGet());
+  if (!isUsb && TEBOSATAEjectDisk(disk) < 0) LOG(LOG_ERR, "Fail to eject [%s] sata device", disk);
+
+  const FileLock lock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 510);
+  if (!lock) return FAIL(kErrLock, "TLIBCFileLock() failed.");
+  const ExternalTables &tables = isUsb ? kUsbTables : kEsataTables;
+  for (const char *table : {tables.devices, tables.guids})
+    if (!IsOwnFile(table) || TLIBCFileRemoveKey(table, disk) != 1)
+      return FAIL(kErrKeyAbsent, "Remove %s [%s] failed.", table, disk);
+  return 0;
+}
+
+// Only a sure answer counts: what is taken for gone is unmounted.
+static bool IsGone(const char *disk) {
+  int bus, device;
+  USB_DEV_INFO info;
+  if (TEBOUSBIGetNumByName(disk, &bus, &device) == 0) return TEBOUSBIDevGetInfo(disk, &info, bus, device) < 0;
+  return access(Format("/sys/class/block/%s", disk).c_str(), F_OK) != 0;
+}
+
+int TEBOUSBCheckAllDevUnmount() {
+  if (!IsOwnFile(kUsbTables.devices)) return 0;
+  StringHash devices;
+  StringList names;
+  if (!devices || !names || access("/sys/bus/usb/devices", X_OK) != 0) return RECORD(kErrFailure);
+  if (TLIBCFileGetKeys(kUsbTables.devices, nullptr, &devices.get, "=") < 0) return -1;
+  TLIBCSzHashEnumKey(devices.get, &names.get);
+  int handled = 0;
+  for (const char *name : names) {
+    if ((strncmp(name, "sd", 2) != 0 && strncmp(name, "usb", 3) != 0) || !IsGone(name)) continue;
+    LOG(LOG_ERR, "device %s is not in kernel.", name);
+    handled += USBBKPHotPullOut(name, EXTERNAL_USB_DEVICE) == 0;
+  }
+  return handled > 0;
+}

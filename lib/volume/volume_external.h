@@ -1,0 +1,22 @@
+// What the calls on external disks share.
+#pragma once
+
+#include <tebosdk/volume.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/mounts.h"
+
+// The partition that a device path has on a disk, 0 for the whole disk; nothing when it is on another one: "/dev/sda" also
+// begins "/dev/sdaa1".
+std::optional<int> PartitionOnDisk(std::string_view device, std::string_view disk);
+
+inline std::string PartitionPath(const char *disk, int number) {  // below 1: the whole disk
+  return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");
+}
+
+// Whether nobody uses a device any more, as after the last of its mounts has ended; also when it is gone.
+bool IsDeviceFree(const std::string &device);

@@ -1,0 +1,65 @@
+#include "common/common.h"
+
+#include <tebosdk/log.h>
+
+#include "common/mount_users.h"
+#include "volume/volume_event.h"
+#include "volume/volume_external.h"
+
+namespace {
+
+// Whether what lies uppermost on a folder is this device: another disk may have been mounted over it.
+bool IsUppermost(const std::string &device, const char *mountPoint) {
+  const auto mounts = ReadMounts();
+  if (!mounts) return false;
+  const auto last = std::find_if(mounts->rbegin(), mounts->rend(),
+                                 [mountPoint](const Mount &mount) { return mount.path == mountPoint; });
+  return last != mounts->rend() && last->source == device;
+}
+
+// The exit status of the tool. A disk that is gone can't be written any more: its mount only has to leave the folder.
+int Unmount(const std::string &device, const char *mountPoint) {
+  constexpr char kUmount[] = "/bin/umount";
+  if (!IsUppermost(device, mountPoint)) return FAIL(kErrUnmount, "%s is not what is on %s", device.c_str(), mountPoint);
+  if (access(("/sys/class/block/" + device.substr(strlen("/dev/"))).c_str(), F_OK) != 0)
+    return Run({kUmount, "-l", mountPoint});
+  const int status = Run({kUmount, mountPoint});
+  return status == 0 || EndMountUsers(mountPoint) != 0 ? status : Run({kUmount, mountPoint});
+}
+
+bool IsReleased(const std::string &device) {
+  for (int i = 0; i < 20; i++, usleep(100'000))  // a driver outside the kernel may take a moment to end
+    if (IsDeviceFree(device)) return true;
+  return false;
+}
+
+}  // namespace
+
+int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition, int, int isUsb, int announce,
+                                  int usbVolumeSupport) {
+  if (INVALID(!disk) || INVALID(!partition)) return -1;
+  const std::string device = PartitionPath(disk, partition->number);
+  PluginRun run;
+  if (announce && TLIBVolumeUnmountPluginInit(Out(run)) < 0) LOG(LOG_ERR, "Failed to init volume umount plugin");
+  if (TLIBVolumeMountUnmountPluginSetArgs(run.get(), device.c_str(), partition->path, partition->fsType,
+                                          isUsb ? "USB" : "ESATA") < 0)
+    LOG(LOG_ERR, "Failed to set External device umount plugin args");
+  if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_PRE, run.get(), 0) < 0)
+    LOG(LOG_ERR, "Failed to do external device unmount preaction");
+
+  int status = Unmount(device, partition->path);
+  if (status == 0 && !IsReleased(device)) status = FAIL(kErrUnmount, "%s is still in use", device.c_str());
+  if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_POST, run.get(), status) < 0)
+    LOG(LOG_ERR, "Failed to do external umount prostaction");
+  if (status != 0) {
+    TEBOLogSet1(1, 1, 0x12300003, partition->name, "", "", "");
+    return FAIL(kErrCommand, "Failed to unmount %s from %s", device.c_str(), partition->path);
+  }
+  partition->mounted = 0;
+  if (rmdir(partition->path) != 0) LOG(LOG_ERR, "%s stays (%m)", partition->path);
+  TEBOLogSet1(1, 1, 0x12300002, partition->name, "", "", "");
+  constexpr char kUuids[] = "/usr/tebo/etc/volume_uuid.map";
+  if (usbVolumeSupport && TLIBCFileRemoveKey(kUuids, partition->path) < 0)
+    FAILED_BY("Fail to remove key [%s] from %s", partition->path, kUuids);
+  return 0;
+}

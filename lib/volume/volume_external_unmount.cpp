@@ -1,0 +1,32 @@
+#include "common/common.h"
+
+#include <tebosdk/log.h>
+#include <tebosdk/usb.h>
+#include <tebosdk/usbcopy.h>
+
+#include "common/external_disks.h"
+#include "volume/volume_external.h"
+
+int TLIBVolumeExternalUnmount(const char *disk, int removing) {
+  if (INVALID(!disk)) return -1;
+  const int portType = TEBODiskPortCheck(disk);
+  if (!TablesOfPort(portType)) return FAIL(kErrBadParameter, "Not USB or eSATA device");
+  const bool isUsb = IsUsbPort(portType), usbVolumeSupport = isUsb && TLIBCSupportGet("support_usb_volume");
+  const bool announce = !(usbVolumeSupport && TLIBCFileExist("/var/.NormalShutdown"));
+  if (isUsb) TLIBUSBCopyDevRemove(disk);
+
+  const auto info = std::make_unique<EXT_DISK_VOL_INFO>();
+  if (TEBODiskDevPartsGetVolInfo(disk, info.get(), isUsb) < 0) return FAILED_BY("TEBODiskDevPartsGetVolInfo failed");
+  int inUse = 0;
+  for (int i = info->count - 1; i >= 0; i--) {  // the last one may lie inside another
+    EXT_PART_VOL_INFO &partition = info->parts[i];
+    if (TLIBVolumeExternalPartUnmount(disk, &partition, removing, isUsb, announce, usbVolumeSupport) == 0) continue;
+    FAILED_BY("Unmount %s disk %s partition %d failed.", isUsb ? "USB" : "ESATA", disk, partition.number);
+    inUse++;
+  }
+  if (info->status == 2) TEBOLogSet1(1, 2, 0x1230000E, info->name, "", "", "");
+  if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number
+  if (info->number > 0 && TEBOIModifyExternalUsedList(info->number, 1, portType) < 0)
+    return FAILED_BY("Modify external used list failed.");
+  return 0;
+}

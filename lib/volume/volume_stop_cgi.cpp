@@ -1,0 +1,18 @@
+#include "common/common.h"
+
+#include <signal.h>
+#include <tebosdk/iscsi.h>
+#include <tebosdk/volume.h>
+
+int TEBOVolStopCGI(const char *volumePath) {
+  if (!volumePath) return FAIL(kErrBadParameter, "bad paramters");
+  ISCSI_PROGRESS progress{};
+  const int found = TEBOiSCSIProgressRead(-1, &progress);
+  if (found < 0) return FAILED("failed to read iSCSI CGI progress file");
+  if (found == 0 || (strcmp(progress.org_path, volumePath) != 0 && strcmp(progress.new_path, volumePath) != 0))
+    return 0;
+  // No process of its own works while the kernel does; 0 and 1 would be whole groups and the system.
+  if (progress.pid < 2 || progress.pid == getpid()) return 0;
+  if (kill(progress.pid, SIGTERM) == 0 || kill(progress.pid, SIGKILL) == 0) return 0;
+  return FAIL(kErrFailure, "failed to kill iscsitrg.cgi for (lid: %d, pid: %d), errno=%m", progress.lid, progress.pid);
+}
