@@ -1,0 +1,28 @@
+#include "common/common.h"
+
+#include <tebosdk/fs.h>
+#include <tebosdk/volume.h>
+
+#include "volume/volume_space.h"
+
+int TEBOVolumeCreateFS(SPACE_INFO *space, int fsType) {
+  if (!space || fsType < 0 || fsType > FS_ZFS) return RECORD(kErrBadParameter);
+  if (fsType == FS_ZFS) return TEBOZFSVolumeCreate(DeviceOfSpace(*space).c_str(), space->reference);
+  constexpr int kCreate = 1;
+  return TEBOVolManageWithTempDev(space, kCreate, fsType);
+}
+
+int TEBOVolumeCreate(SPACE_INFO *space, int fsType) {
+  constexpr int kDefault = 14;
+  if (!space) return RECORD(kErrBadParameter);
+  if (fsType == kDefault) fsType = TEBOFSDefaultTypeGet();
+  if (TEBOVolumeCreateFS(space, fsType) < 0 || VolumeMount(DeviceOfSpace(*space).c_str(), space->reference) < 0)
+    return -1;
+  if (fsType != FS_BTRFS) return 0;
+  return TEBOBtrfsUsrQuotaOn(space->reference) == 0 ? TEBOBtrfsQuotaOn(space->reference) : -1;
+}
+
+int TEBOVolumeExpand(SPACE_INFO *space) {
+  constexpr int kExpand = 2;
+  return space ? TEBOVolManageWithTempDev(space, kExpand, 0) : RECORD(kErrBadParameter);
+}
