@@ -96,7 +96,7 @@ bool Descent::Enter(const std::string &name) {
   Level level{Fd(openat(Folder(), name.c_str(), kFolder | O_NOFOLLOW)), 0, 0, 0};
   if (!level.folder || !Examine(&level)) return false;
   levels_.push_back(std::move(level));
-  if (levels_.size() > kOpenLevels + 1) levels_[levels_.size() - kOpenLevels].folder.Reset();  // the top stays open
+  if (levels_.size() > kOpenLevels) levels_[levels_.size() - kOpenLevels].folder.Reset();  // the top stays open
   return true;
 }
 
@@ -110,6 +110,13 @@ bool Descent::Leave() {
   if (above.device != level.device || above.inode != level.inode) return errno = ESTALE, false;
   level.folder = std::move(above.folder);
   return true;
+}
+
+Fd OpenBelow(int folder, std::string_view path) {
+  Fd below(openat(folder, ".", O_PATH | kFolder));
+  for (const std::string_view name : Split(path, "/"))
+    if (below) below = Fd(openat(below.Get(), std::string(name).c_str(), O_PATH | kFolder | O_NOFOLLOW));
+  return below;
 }
 
 std::optional<std::vector<FolderEntry>> ListFolder(int folder) {

@@ -22,6 +22,7 @@ class Descent {
   explicit Descent(Fd top = Fd());
   explicit operator bool() const { return !levels_.empty(); }
   size_t Depth() const { return levels_.size(); }  // 1 at the top
+  int Top() const { return levels_.front().folder.Get(); }
   int Folder() const { return levels_.back().folder.Get(); }
   bool IsOnMountOfTop() const { return levels_.back().mount == levels_.front().mount; }
   // False with errno: then it stands where it stood.
@@ -37,6 +38,9 @@ class Descent {
   static bool Examine(Level *level);
   std::vector<Level> levels_;
 };
+
+// A folder below an open one, "" for itself.
+Fd OpenBelow(int folder, std::string_view path);
 
 // The entries of a folder but for "." and "..", in the order in which a disk reads the files fastest, that of the inodes.
 // Nothing and errno when it can't be read to its end.

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include <linux/limits.h>
 #include <sys/xattr.h>
 #include <teboacl.h>
 #include <tebosdk/ea.h>
@@ -46,7 +47,7 @@ bool CopyExtendedAttributes(const CopyJob &copy, int source, int target) {
       room = false;
   }
   // Lists that a new file has inherited give way to the source's, also when that has none.
-  if (copy.options->copyACL && copy.inherits)
+  if (copy.options->copyACL && (!copy.into || copy.into->inherits))
     for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"})
       if (fgetxattr(source, list, nullptr, 0) < 0) fremovexattr(target, list);
   return room;
@@ -54,21 +55,42 @@ bool CopyExtendedAttributes(const CopyJob &copy, int source, int target) {
 
 }  // namespace
 
+void KeepAccess(const CopyJob &copy, const Spot &old, mode_t mode, int target) {
+  constexpr char kList[] = "system.posix_acl_access";
+  const std::string from = old.Reach(), to = Reach(target);
+  if (!copy.options->copyACL) {
+    std::string list(XATTR_SIZE_MAX, '\0');
+    const ssize_t length = lgetxattr(from.c_str(), kList, list.data(), list.size());
+    if (length < 0)
+      fremovexattr(target, kList);
+    else if (fsetxattr(target, kList, list.data(), static_cast<size_t>(length), 0) != 0)
+      LOG(LOG_ERR, "Failed to keep the access-control list of %s, errno=%m", old.path.c_str());
+    if (TEBOACLCopy(from.c_str(), to.c_str()) < 0 || TEBOACLArchiveCopy(from.c_str(), to.c_str()) < 0)
+      LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", from.c_str(), to.c_str());
+  }
+  if (fchmod(target, mode & 01777) != 0) LOG(LOG_ERR, "Failed to keep the mode of %s, errno=%m", old.path.c_str());
+}
+
 bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool setMode) {
   struct stat now {};
   fstat(target, &now);
   const Owner owner = NewOwner(copy, from.uid, from.gid).value_or(Owner{now.st_uid, now.st_gid});
   const bool owned = (owner.uid == now.st_uid && owner.gid == now.st_gid) || fchown(target, owner.uid, owner.gid) == 0;
   if (!owned) LOG(LOG_ERR, "failed to fchown destination to uid=%u, gid=%u, errno=%d/%m", owner.uid, owner.gid, errno);
-  // Only with its owner does a program keep the right to act as that.
-  const mode_t mode = from.mode & (owned && copy.options->keepOwner == 1 ? 07777 : 01777);
-  if (setMode && mode != (now.st_mode & 07777) && fchmod(target, mode) != 0)
-    LOG(LOG_DEBUG, "fchmod: (errno:%d %m)", errno);
+  // Before the mode, which may forbid it.
+  const bool room = CopyExtendedAttributes(copy, source, target);
   for (const auto &dos : kDosAttributes)
     if (from.attributes & dos.attribute && fcntl(target, dos.command) != 0)
       LOG(LOG_DEBUG, "%s: (errno:%d %m)", dos.name, errno);
-  const bool room = CopyExtendedAttributes(copy, source, target);
-  const std::string self = Format("/proc/self/fd/%d", target);
+  // Only with its owner does a program keep the right to act as that. A folder's group goes on to what is made in it.
+  const bool sameOwner = owned && copy.options->keepOwner == 1;
+  mode_t mode = from.mode & (sameOwner ? 07777 : S_ISDIR(from.mode) ? 03777 : 01777);
+  if (S_ISDIR(from.mode) && !sameOwner) mode |= now.st_mode & S_ISGID;
+  if (setMode && fchmod(target, mode) != 0) LOG(LOG_DEBUG, "fchmod: (errno:%d %m)", errno);
+  const std::string file = Reach(source), self = Reach(target);
+  if (copy.options->copyACL &&
+      (TEBOACLCopy(file.c_str(), self.c_str()) < 0 || TEBOACLArchiveCopy(file.c_str(), self.c_str()) < 0))
+    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", file.c_str(), self.c_str());
   int result = TLIBCFileUTime(self.c_str(), 3, &from);
   if (result != 0 && errno == EPERM) {
     const AsRoot root;
@@ -78,19 +100,18 @@ bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int 
   return room;
 }
 
-void SetOwner(const CopyJob &copy, const struct stat &from, const char *target) {
+void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const char *name) {
   const auto owner = NewOwner(copy, from.st_uid, from.st_gid);
-  if (owner && lchown(target, owner->uid, owner->gid) != 0)
+  if (owner && fchownat(folder, name, owner->uid, owner->gid, AT_SYMLINK_NOFOLLOW) != 0)
     LOG(LOG_ERR, "failed to chown destination to uid=%u, gid=%u, errno=%d/%m", owner->uid, owner->gid, errno);
 }
 
-bool CopyListsAndMetadata(const CopyJob &copy, const std::string &source, const std::string &target, bool renamed) {
+bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
+  if (!copy.hasMetadata) return true;
   const TEBOCopyArgs &options = *copy.options;
-  const char *from = source.c_str(), *to = target.c_str();
-  if (options.copyACL && !renamed && (TEBOACLCopy(from, to) < 0 || TEBOACLArchiveCopy(from, to) < 0))
-    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", from, to);
   // That of a moved tree goes with its source, when all is on the disk.
   const bool move = renamed || (options.move && !copy.tree);
-  return TEBOEACopyEx(from, to, move, options.move || options.eaOption, copy.sourceType, copy.targetType,
-                      copy.belowShare, options.eaMode != 1, copy.steps ? copy.steps->CopyEA : nullptr) >= 0;
+  return TEBOEACopyEx(source.Reach().c_str(), target.Reach().c_str(), move, options.move || options.eaOption,
+                      copy.sourceType, copy.targetType, copy.belowShare, options.eaMode != 1,
+                      copy.steps ? copy.steps->CopyEA : nullptr) >= 0;
 }

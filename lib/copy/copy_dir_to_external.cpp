@@ -8,7 +8,8 @@
 namespace {
 
 int Clear(const std::string &path) {
-  if (SHAREIRemoveDir(path.c_str(), 0) >= 0 && access(path.c_str(), F_OK) != 0) return 0;
+  struct stat status;
+  if (SHAREIRemoveDir(path.c_str(), 0) >= 0 && lstat(path.c_str(), &status) != 0) return 0;
   FAILED("Failed to clean share at path : %s, teboerr=[0x%04X]", path.c_str(), TLIBCErrGet());
   return RECORD(kErrUnlink);
 }
@@ -26,18 +27,21 @@ int CopyToStaging(const CopyJob &copy, const std::string &source, const std::str
   return RECORD(kErrCopy);
 }
 
-int MoveIntoPlace(const std::string &staging, const std::string &target) {
+int MoveIntoPlace(const std::string &staging, const std::string &target, int copied) {
+  const Spot from = Named(staging), to = Named(target);
+  struct stat wanted, found;  // others may write beside the copy
+  if (fstat(copied, &wanted) != 0 || !from.Stat(&found) || found.st_ino != wanted.st_ino ||
+      found.st_dev != wanted.st_dev)
+    return FAIL(kErrMove, "%s is no longer what was copied there", staging.c_str());
   if (Clear(target) < 0) return -1;
-  if (rename(staging.c_str(), target.c_str()) != 0)
+  if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0)
     return FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
                 target.c_str(), errno);
   const int type = TEBOGetFSType(target.c_str(), 0);
   TEBOEACopyEx(staging.c_str(), target.c_str(), 1, 1, type, type, 0, 0, nullptr);
-  chmod(target.c_str(), 0777);
   // The old folder may go only when the new one is on the disk.
-  const Fd folder = Open(target.c_str(), O_RDONLY);
-  return folder && syncfs(folder.Get()) == 0 ? 0
-                                             : FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
+  if (fchmod(copied, 0777) == 0 && syncfs(copied) == 0) return 0;
+  return FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
 }
 
 void Discard(const std::string &path) {
@@ -60,6 +64,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
   copied.move = 0;  // until all has arrived, the old folder stays whole
   CopyTree tree;
+  tree.fillsUp = false;
   const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(oldPath), &tree};
   if (CopyToStaging(copy, oldPath, staging) < 0) {
     Discard(staging);
@@ -67,7 +72,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
                   TLIBCErrGet());
   }
   if (tree.cancelled) return Discard(staging), 0;
-  if (MoveIntoPlace(staging, target) < 0) {
+  if (MoveIntoPlace(staging, target, tree.to.Top()) < 0) {
     Discard(staging);
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());

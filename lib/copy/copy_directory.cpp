@@ -8,26 +8,7 @@
 
 namespace {
 
-int CopyFolder(const CopyJob &copy, const std::string &source, const std::string &target, bool nested);
-
 constexpr size_t kWaitTogether = 128;  // new files that share one sync, each with an open descriptor
-
-struct Entry {
-  ino_t inode;
-  unsigned char type;
-  std::string name;
-};
-
-// In the order of the inodes, in which a disk reads files fastest. Nothing when the folder can't be read to its end.
-std::optional<std::vector<Entry>> List(DIR *folder) {
-  std::vector<Entry> entries;
-  while (const dirent *entry = (errno = 0, readdir(folder)))
-    if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
-      entries.push_back({entry->d_ino, entry->d_type, entry->d_name});
-  if (errno) return std::nullopt;
-  std::sort(entries.begin(), entries.end(), [](const Entry &a, const Entry &b) { return a.inode < b.inode; });
-  return entries;
-}
 
 // The system's own folders and files of metadata, which go with what they belong to.
 bool IsLeftOut(const CopyJob &copy, const std::string &name) {
@@ -38,124 +19,219 @@ bool IsLeftOut(const CopyJob &copy, const std::string &name) {
   return true;
 }
 
-// Names that differ only in case are one on some file systems: the first one gets it.
-bool IsTaken(const CopyJob &copy, const char *name, StringHash *taken) {
-  if (copy.targetType != FS_VFAT && copy.targetType != FS_CIFS && copy.targetType != FS_HFSPLUS) return false;
-  char upper[1024];
-  if (TLIBCUnicodeUTF8StrUpper(name, upper, sizeof upper) < 0) CopyText(upper, sizeof upper, name);
-  const std::string key(upper, std::string_view(upper).find_last_not_of('.') + 1);  // FAT drops dots at the end
-  return (*taken)[key.c_str()] || !taken->Set(key.c_str(), "");
-}
-
-int CopyEntry(const CopyJob &copy, unsigned char type, const std::string &source, const std::string &target,
-              StringHash *taken) {
-  if (IsTaken(copy, BaseName(target), taken)) {
-    FAIL(kErrExists, "[%s] stays: another one has taken its name", source.c_str());
-    return copy.Failed(source);
-  }
-  if (type == DT_UNKNOWN) {
-    TLIBCSTAT record;
-    if (TLIBCFileLStat(source.c_str(), 1, &record) != 0)
-      return FAIL(SourceErrorCode(errno, kErrVanished), "failed to stat source path = %s, reason=[(%d)%m]",
-                  source.c_str(), errno);
-    type = IFTODT(record.mode);
-  }
-  if (type == DT_DIR) return CopyFolder(copy, source, target, true);
-  if (type != DT_REG) return CopyNode(copy, source, target) < 0 ? copy.Failed(source) : 0;
-  if (!copy.steps || !copy.steps->CopyFile) return CopyFile(copy, source, target);
-  return copy.steps->CopyFile(source.c_str(), target.c_str(), copy.options, -1, copy.targetType, copy.belowShare,
-                              copy.steps);
-}
-
-// 0, also when it was cancelled; -1 with the first failure recorded.
-int CopyEntries(CopyJob copy, bool fresh, const std::vector<Entry> &entries, const std::string &source,
-                const std::string &target) {
-  copy.fresh = fresh;
-  copy.inherits = getxattr(target.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
-  StringHash taken;
-  std::optional<KeepRecord> failure;
-  for (const Entry &entry : entries) {
-    if (IsLeftOut(copy, entry.name)) continue;
-    if (copy.Cancelled()) break;
-    const std::string from = source + '/' + entry.name;
-    const std::string to = target + '/' + (copy.targetType == FS_VFAT ? FatPath(entry.name) : entry.name);
-    if (CopyEntry(copy, entry.type, from, to, &taken) < 0 && !failure) failure.emplace();
-    if (copy.tree->written.size() >= kWaitTogether && PublishWritten(copy) < 0 && !failure) failure.emplace();
-    if (failure && copy.options->stopOnError) break;
-  }
-  if (PublishWritten(copy) < 0 && !failure) failure.emplace();
-  return failure ? -1 : 0;
-}
-
 // 0 done, 1 when it must be copied, -1.
-int RenameFolder(const CopyJob &copy, const std::string &source, const std::string &target) {
-  const char *from = source.c_str(), *to = target.c_str();
-  if (rename(from, to) != 0) {
+int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
+  int result = RenameToNew(source.folder, source.name, target.folder, target.name);
+  const bool exists = result != 0 && errno == EEXIST;
+  if (exists && (IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
+  if (exists)
+    result = renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str());  // an empty one
+  if (result != 0) {
     if (errno == EBUSY || errno == EEXIST || errno == EXDEV || errno == ENOTEMPTY) return 1;
     const int code = errno == EROFS ? kErrPermission : SourceErrorCode(errno, kErrVanished);
-    return FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", from, to, errno);
+    return FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", source.path.c_str(), target.path.c_str(), errno);
   }
+  Claim(copy, target, exists);
   if (copy.options->progress) {
     const TEBO_COPY_DIR_SIZE size = copy.steps ? copy.steps->GetDirSize : nullptr;
-    copy.Progress(size ? size(from, to) : TLIBGetFullDirSize(to), 0);
+    copy.Progress(size ? size(source.path.c_str(), target.path.c_str()) : TLIBGetFullDirSize(target.Reach().c_str()),
+                  0);
   }
-  CopyListsAndMetadata(copy, source, target, true);
+  CopyMetadata(copy, source, target, true);
   return 0;
 }
 
 // 1 when it is new, 0 when there was one, -1.
-int MakeFolder(const CopyJob &copy, const std::string &target, mode_t mode, bool nested) {
-  if (mkdir(target.c_str(), (mode & 0777) | S_IRWXU) == 0) return 1;
-  if (errno != EEXIST) {
-    FAIL(TargetErrorCode(errno, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%m]", target.c_str(), errno);
-    return copy.Failed(target);
+int MakeFolder(const CopyJob &copy, const Spot &source, const Spot &target, mode_t mode) {
+  if (mkdirat(target.folder, target.name.c_str(), (mode & 0777) | S_IRWXU) == 0) return Claim(copy, target, false), 1;
+  const bool taken = errno == EEXIST && IsTaken(copy, target);
+  if (errno != EEXIST || taken || !copy.tree->fillsUp) {
+    if (taken)
+      NameIsTaken(source);
+    else
+      FAIL(TargetErrorCode(errno, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%m]", target.path.c_str(),
+           errno);
+    return copy.Failed(taken ? source.path : target.path);
   }
   // A link to a folder is followed when the caller names it, not when it lies in a folder that is filled up.
   struct stat status;
-  if ((nested ? lstat : stat)(target.c_str(), &status) != 0)
+  if (!target.Stat(&status, target.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW))
     return FAIL(SourceErrorCode(errno, kErrNotFound, kErrStat), "failed to stat destination path = %s, reason=[(%d)%m]",
-                target.c_str(), errno);
-  return S_ISDIR(status.st_mode) ? 0 : FAIL(kErrNoFolder, "[%s] is no folder", target.c_str());
+                target.path.c_str(), errno);
+  if (!S_ISDIR(status.st_mode)) return FAIL(kErrNoFolder, "[%s] is no folder", target.path.c_str());
+  return Claim(copy, target, true), 0;
 }
 
-int CopyFolder(const CopyJob &copy, const std::string &source, const std::string &target, bool nested) {
-  const TEBOCopyArgs &options = *copy.options;
-  if (options.move) {
-    const int moved = RenameFolder(copy, source, target);
-    if (moved <= 0) return moved;
-  }
-  const Dir folder(opendir(source.c_str()));
-  const auto entries = folder ? List(folder.get()) : std::nullopt;
-  if (!entries) {
-    FAIL(SourceErrorCode(errno, kErrVanished), "failed to opendir: source dir name = %s, reason=[(%d)%m]",
-         source.c_str(), errno);
-    return copy.Failed(source);
-  }
-  const int from = dirfd(folder.get());
-  struct stat status;
-  TLIBCSTAT record;
-  if (fstat(from, &status) != 0 || TLIBCFileFStat(from, 9, &record) != 0)
-    return FAIL(SourceErrorCode(errno, kErrVanished, kErrStat), "TLIBCFileStat: (%s), %m", source.c_str());
-  const int made = MakeFolder(copy, target, record.mode, nested);
-  if (made < 0) return -1;
+// Copies folder after folder: first the files of one, then what its folders hold, then what belongs to it as a whole.
+class FolderCopy {
+ public:
+  explicit FolderCopy(const CopyJob &copy) : copy_(copy), tree_(*copy.tree) {}
 
-  std::optional<KeepRecord> failure;
-  const int result = CopyEntries(copy, made == 1, *entries, source, target);
-  if (result < 0) failure.emplace();
-  const Fd to = Open(target.c_str(), O_RDONLY | O_DIRECTORY | (nested ? O_NOFOLLOW : 0));
-  if (!to)
-    return FAIL(SourceErrorCode(errno, kErrNotFound), "failed to open dest path = %s, reason=[(%d)%m]", target.c_str(),
-                errno);
-  const bool described = CopyListsAndMetadata(copy, source, target);
-  const bool whole = CopyAttributes(copy, record, from, to.Get(), made == 1) && described;
-  if (result < 0) return -1;
-  if (options.clearArchiveBit && !copy.Cancelled() && TEBOBackupCleanDirArchiveBit(source.c_str()) < 0)
-    LOG(LOG_ERR, "TEBOBackupCleanDirArchiveBit() failed!! szDir=[%s], teboerr=[0x%04X]", source.c_str(), TLIBCErrGet());
-  if (!options.move) return 0;
-  if (!whole) return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.c_str());
-  // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
-  return made == 1 || options.overwrite == 1 ? RemoveMoved(copy, source, status, target) : copy.Left();
-}
+  int Copy(const Spot &source, const Spot &target) {
+    sourcePath_ = tree_.source, targetPath_ = tree_.target;
+    if (Begin(source, target) < 0) Failed();
+    while (!levels_.empty()) {
+      Level &level = levels_.back();
+      if (level.folders.empty() || (failure_ && copy_.options->stopOnError) || Job(level).Cancelled()) {
+        if (!End(source, target)) Failed();
+        continue;
+      }
+      const std::string name = std::move(level.folders.back());
+      level.folders.pop_back();
+      const std::string to = copy_.targetType == FS_VFAT ? FatPath(name) : name;
+      if (Begin({tree_.from.Folder(), name, sourcePath_ + '/' + name},
+                {tree_.to.Folder(), to, targetPath_ + '/' + to}) < 0)
+        Failed();
+    }
+    return failure_ ? -1 : 0;
+  }
+
+ private:
+  struct Level {
+    std::string source, target;  // their names in the folders above
+    struct stat status;
+    TLIBCSTAT record;
+    TargetFolder into;
+    bool hasMetadata, failed;
+    std::vector<std::string> folders;  // still to be copied, the next one last
+  };
+
+  CopyJob Job(Level &level) const {
+    CopyJob job = copy_;
+    job.into = &level.into;
+    job.hasMetadata = level.hasMetadata;
+    return job;
+  }
+
+  // The first failure is the one that the caller is told of. What holds it is not whole either.
+  void Failed() {
+    if (!failure_) failure_.emplace();
+    if (!levels_.empty()) levels_.back().failed = true;
+  }
+
+  // Makes the folder and copies its files. -1 when there is nothing to go on with.
+  int Begin(const Spot &source, const Spot &target) {
+    const CopyJob copy = levels_.empty() ? copy_ : Job(levels_.back());
+    if (copy.options->move) {
+      const int moved = RenameFolder(copy, source, target);
+      if (moved <= 0) return moved;
+    }
+    const bool top = levels_.empty();
+    if (top) tree_.from = Descent(Fd(openat(source.folder, source.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
+    const bool entered = top ? static_cast<bool>(tree_.from) : tree_.from.Enter(source.name);
+    auto entries = entered ? ListFolder(tree_.from.Folder()) : std::nullopt;
+    if (!entries) {
+      FAIL(SourceErrorCode(errno, kErrVanished), "failed to opendir: source dir name = %s, reason=[(%d)%m]",
+           source.path.c_str(), errno);
+      copy.Failed(source.path);
+      return LeaveSource(entered && !top);
+    }
+    Level level{.source = source.name, .target = target.name, .failed = false};
+    if (fstat(tree_.from.Folder(), &level.status) != 0 || TLIBCFileFStat(tree_.from.Folder(), 9, &level.record) != 0) {
+      FAIL(SourceErrorCode(errno, kErrVanished, kErrStat), "TLIBCFileStat: (%s), %m", source.path.c_str());
+      return LeaveSource(!top);
+    }
+    const int made = MakeFolder(copy, source, target, level.record.mode);
+    if (made < 0) return LeaveSource(!top);
+    const int links = made == 1 ? O_NOFOLLOW : 0;  // nobody can have put one in the place of a new folder
+    if (top)
+      tree_.to = Descent(Fd(openat(target.folder, target.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | links)));
+    if (top ? !tree_.to : !tree_.to.Enter(target.name)) {
+      FAIL(SourceErrorCode(errno, kErrNotFound), "failed to open dest path = %s, reason=[(%d)%m]", target.path.c_str(),
+           errno);
+      return LeaveSource(!top);
+    }
+    level.into = {made == 1, fgetxattr(tree_.to.Folder(), "system.posix_acl_default", nullptr, 0) > 0, {}, {}};
+    if (made == 0) {
+      const auto old = ListFolder(tree_.to.Folder());
+      for (const FolderEntry &entry : old.value_or(std::vector<FolderEntry>())) level.into.old.insert(entry.name);
+    }
+    if (!top) {
+      sourcePath_ += '/' + source.name;
+      targetPath_ += '/' + target.name;
+    }
+    levels_.push_back(std::move(level));
+    CopyFiles(&levels_.back(), std::move(*entries));
+    return 0;
+  }
+
+  int LeaveSource(bool entered) {
+    const KeepRecord keep;
+    if (entered && !tree_.from.Leave()) levels_.clear();
+    return -1;
+  }
+
+  void CopyFiles(Level *level, std::vector<FolderEntry> entries) {
+    level->hasMetadata = std::any_of(entries.begin(), entries.end(), [](const FolderEntry &entry) {
+      return entry.name == "@eaDir" || entry.name.starts_with("._");
+    });
+    const CopyJob copy = Job(*level);
+    for (FolderEntry &entry : entries) {
+      if (IsLeftOut(copy, entry.name)) continue;
+      if (entry.type == DT_DIR) {
+        level->folders.push_back(std::move(entry.name));
+        continue;
+      }
+      if (copy.Cancelled() || (failure_ && copy.options->stopOnError)) break;
+      if (CopyEntry(copy, entry) < 0) Failed();
+      if (tree_.written.size() >= kWaitTogether && PublishWritten(copy) < 0) Failed();
+    }
+    if (PublishWritten(copy) < 0) Failed();
+    std::reverse(level->folders.begin(), level->folders.end());
+  }
+
+  int CopyEntry(const CopyJob &copy, const FolderEntry &entry) const {
+    const std::string name = copy.targetType == FS_VFAT ? FatPath(entry.name) : entry.name;
+    Spot source{tree_.from.Folder(), entry.name, sourcePath_ + '/' + entry.name};
+    Spot target{tree_.to.Folder(), name, targetPath_ + '/' + name};
+    if (entry.type != DT_REG) return CopyNode(copy, source, std::move(target)) < 0 ? copy.Failed(source.path) : 0;
+    if (!copy.steps || !copy.steps->CopyFile) return CopyFile(copy, std::move(source), std::move(target));
+    return copy.steps->CopyFile(source.path.c_str(), target.path.c_str(), copy.options, -1, copy.targetType,
+                                copy.belowShare, copy.steps);
+  }
+
+  // What belongs to the folder as a whole. False on failure.
+  bool End(const Spot &topSource, const Spot &topTarget) {
+    const Level level = std::move(levels_.back());
+    levels_.pop_back();
+    const bool top = levels_.empty();
+    const CopyJob copy = top ? copy_ : Job(levels_.back());
+    const bool whole = CopyAttributes(copy, level.record, tree_.from.Folder(), tree_.to.Folder(), level.into.isNew);
+    if (!level.failed && copy.options->clearArchiveBit && !copy.Cancelled() &&
+        TEBOBackupCleanDirArchiveBit(Reach(tree_.from.Folder()).c_str()) < 0)
+      LOG(LOG_ERR, "TEBOBackupCleanDirArchiveBit() failed!! szDir=[%s], teboerr=[0x%04X]", sourcePath_.c_str(),
+          TLIBCErrGet());
+    if (top) return Finish(copy, topSource, topTarget, level, whole);
+    if (!tree_.from.Leave() || !tree_.to.Leave()) {
+      levels_.clear();
+      return FAIL(kErrStep, "the copy ends: %s or %s was moved meanwhile, errno=%m", sourcePath_.c_str(),
+                  targetPath_.c_str()),
+             false;
+    }
+    const Spot source{tree_.from.Folder(), level.source, sourcePath_};
+    const Spot target{tree_.to.Folder(), level.target, targetPath_};
+    sourcePath_.resize(sourcePath_.size() - level.source.size() - 1);
+    targetPath_.resize(targetPath_.size() - level.target.size() - 1);
+    return Finish(copy, source, target, level, whole);
+  }
+
+  bool Finish(const CopyJob &copy, const Spot &source, const Spot &target, const Level &level, bool whole) const {
+    const bool described = CopyMetadata(copy, source, target);
+    if (level.failed) return false;
+    if (!copy.options->move) return true;
+    if (!whole || !described)
+      return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.path.c_str()), false;
+    // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
+    if (!level.into.isNew && copy.options->overwrite != 1) return copy.Left() == 0;
+    return RemoveMoved(copy, source, level.status, target) == 0;
+  }
+
+  const CopyJob &copy_;
+  CopyTree &tree_;
+  std::vector<Level> levels_;
+  std::string sourcePath_, targetPath_;
+  std::optional<KeepRecord> failure_;
+};
 
 // Whether the target would lie in the source: a copy would never come to its end.
 bool IsInside(const std::string &target, const std::string &source) {
@@ -168,13 +244,16 @@ bool IsInside(const std::string &target, const std::string &source) {
 int CopyDirectory(CopyJob copy, const std::string &source, const std::string &target) {
   if (!FindCopyType(source, &copy.sourceType) || !FindCopyType(FolderOf(target), &copy.targetType)) return -1;
   if (IsInside(target, source)) return FAIL(kErrStep, "[%s] lies in [%s]", target.c_str(), source.c_str());
-  copy.tree->target = copy.targetType == FS_VFAT ? FatPath(target) : target;
-  int result = CopyFolder(copy, source, copy.tree->target, false);
+  CopyTree &tree = *copy.tree;
+  tree.source = source;
+  tree.target = copy.targetType == FS_VFAT ? FatPath(target) : target;
+  tree.top = Named(source);
   std::optional<KeepRecord> failure;
-  if (result < 0) failure.emplace();
-  if (RemoveMovedTree(copy) < 0) result = -1;
-  if (result == 0 && copy.tree->cancelled) RECORD(kErrCancelled);
-  return result;
+  if (FolderCopy(copy).Copy(tree.top, Named(tree.target)) < 0) failure.emplace();
+  const bool removed = RemoveMovedTree(copy) == 0;
+  if (failure || !removed) return -1;
+  if (tree.cancelled) RECORD(kErrCancelled);
+  return 0;
 }
 
 int TEBOCopyDirectoryExI(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,

@@ -39,74 +39,81 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
 }
 
 // A file with several names in the tree gives its copy the same names.
-std::string TwinKey(const struct stat &from) {
-  return Format("%jx:%jx", static_cast<uintmax_t>(from.st_dev), static_cast<uintmax_t>(from.st_ino));
-}
-
-bool LinkToTwin(const CopyJob &copy, const struct stat &from, const std::string &target, bool exists) {
-  const char *path = copy.tree->twins[TwinKey(from).c_str()];
-  if (!path) return false;
-  const Fd twin = Open(path, O_RDONLY);
+bool LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target, bool exists) {
+  const auto found = copy.tree->twins.find({from.st_dev, from.st_ino});
+  if (found == copy.tree->twins.end()) return false;
+  const auto &[path, copied] = found->second;
+  const Fd folder = OpenBelow(copy.tree->to.Top(), path.substr(0, path.rfind('/') + 1));
+  const Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
   struct stat status;
-  if (!twin || fstat(twin.Get(), &status) != 0 || status.st_size != from.st_size ||
+  if (!twin || fstat(twin.Get(), &status) != 0 || status.st_ino != copied.st_ino || status.st_size != from.st_size ||
       status.st_mtim.tv_sec != from.st_mtim.tv_sec || (exists && fsync(twin.Get()) != 0))
     return false;
-  return MakeInPlace(target, copy.options->overwrite == 1, [&](const char *name) { return link(path, name); });
+  return MakeInPlace(target.folder, target.name, copy.MayReplace(),
+                     [&](const char *name) { return LinkOpenFile(twin.Get(), target.folder, name); });
 }
 
 // What can be done only under the name.
-int Finish(const CopyJob &copy, const std::string &source, const std::string &target, const struct stat &from) {
+int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from) {
   const bool move = copy.options->move;
-  if (!CopyListsAndMetadata(copy, source, target) && move)
-    return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.c_str());
+  if (!CopyMetadata(copy, source, target) && move)
+    return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.path.c_str());
   return move ? RemoveMoved(copy, source, from, target) : 0;
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {
-  if (!file.draft->Publish(copy.options->overwrite == 1))
-    return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", file.target.c_str(), errno);
-  if (copy.tree && file.from.st_nlink > 1) copy.tree->twins.Set(TwinKey(file.from), file.target);
-  return Finish(copy, file.source, file.target, file.from);
+  const Spot &target = file.target;
+  if (!file.draft->Publish(copy.MayReplace())) {
+    if (errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(file.source);
+    if (errno == EEXIST) return KeepTarget(copy);  // it has appeared meanwhile
+    return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
+  }
+  struct stat copied;
+  if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
+    copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};
+  return Finish(copy, file.source, target, file.from);
 }
 
-int CopyOrMove(CopyJob copy, const std::string &source, std::string target) {
+int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   const TEBOCopyArgs &options = *copy.options;
-  if (!FindCopyType(source, &copy.sourceType)) return -1;
+  if (!FindCopyType(source.path, &copy.sourceType)) return -1;
   if (options.move) {
     const int moved = MoveByRename(copy, source, target);
     if (moved <= 0) return moved;
   }
-  if (!FindCopyType(FolderOf(target), &copy.targetType)) return -1;
-  if (copy.targetType == FS_VFAT) target = FatPath(target);
+  if (!FindCopyType(FolderOf(target.path), &copy.targetType)) return -1;
+  if (copy.targetType == FS_VFAT) target.name = FatPath(target.name), target.path = FatPath(target.path);
 
-  struct stat from;
+  struct stat from, old;
   TLIBCSTAT record;
-  const int flags = copy.tree ? O_RDONLY | O_NOFOLLOW : O_RDONLY;
-  Fd in(TEBOCopyOpenAndCheckIsRegular(source.c_str(), flags, 0, nullptr, &record));
-  if (!in || fstat(in.Get(), &from) != 0)
-    return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.c_str(), errno);
-  bool exists;
-  const int choice = ChooseTarget(copy, from, &target, &exists);
+  Fd in = OpenWithoutWaiting(source.folder, source.name.c_str(), copy.tree ? O_RDONLY | O_NOFOLLOW : O_RDONLY);
+  if (!in || fstat(in.Get(), &from) != 0 || TLIBCFileFStat(in.Get(), 0xB, &record) != 0 ||
+      (!S_ISREG(from.st_mode) && (errno = EINVAL)))
+    return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.path.c_str(), errno);
+  const int choice = ChooseTarget(copy, source, from, &target, &old);
   if (choice <= 0) return choice;
   if (copy.targetType == FS_VFAT && from.st_size > kLargestOnFat) return RECORD(kErrTooLarge);
 
-  const bool twins = copy.tree && (from.st_nlink > 1 || TLIBCSzHashPairNum(copy.tree->twins.get) > 0);
-  if (twins && LinkToTwin(copy, from, target, exists)) return Finish(copy, source, target, from);
+  const bool exists = old.st_mode != 0;
+  if (copy.tree && !copy.tree->twins.empty() && LinkToTwin(copy, from, target, exists))
+    return Finish(copy, source, target, from);
 
   TLIBCErrSetEx(0, "", 0);  // a cancelled copy is known by the record
-  WrittenFile file{source, target, from, std::make_unique<Draft>(target, from.st_mode & 0777)};
-  Fd *out = &file.draft->file;
-  if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.c_str(), errno);
-  if (CopyContent(copy, source, target, from, &in, out) < 0) return copy.Cancelled() ? 0 : -1;
-  if (!CopyAttributes(copy, record, in.Get(), out->Get()) && options.move)
-    return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.c_str());
-  // What replaces something, or is to be the only copy, must be on the disk first. The files of a tree share the wait.
+  auto draft = std::make_unique<Draft>(target.folder, target.name);
+  Fd *out = &draft->file;
+  if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
+  if (CopyContent(copy, source.path, target.path, from, &in, out) < 0) return copy.Cancelled() ? 0 : -1;
+  if (!CopyAttributes(copy, record, in.Get(), out->Get(), !S_ISREG(old.st_mode)) && options.move)
+    return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
+  if (S_ISREG(old.st_mode)) KeepAccess(copy, target, old.st_mode, out->Get());
+  WrittenFile file{std::move(source), std::move(target), from, std::move(draft)};
+  // What replaces something, or is to be the only copy, must be on the disk first. The files of a folder share the wait.
   if (exists && copy.tree && from.st_nlink == 1) {
     copy.tree->written.push_back(std::move(file));
     return 0;
   }
   if ((exists || (options.move && !copy.tree)) && fsync(out->Get()) != 0)
-    return FAIL(TargetErrorCode(errno), "failed to sync [%s] [(%d)%m]", target.c_str(), errno);
+    return FAIL(TargetErrorCode(errno), "failed to sync [%s] [(%d)%m]", file.target.path.c_str(), errno);
   return Publish(copy, file);
 }
 
@@ -120,24 +127,25 @@ int PublishWritten(const CopyJob &copy) {
   std::optional<KeepRecord> failure;
   for (const WrittenFile &file : written) {
     if (!synced)
-      FAIL(TargetErrorCode(error), "failed to sync [%s]: %s", file.target.c_str(), strerror(error));
+      FAIL(TargetErrorCode(error), "failed to sync [%s]: %s", file.target.path.c_str(), strerror(error));
     else if (Publish(copy, file) >= 0)
       continue;
-    copy.Failed(file.source);
+    copy.Failed(file.source.path);
     if (!failure) failure.emplace();
   }
   return failure ? -1 : 0;
 }
 
-int CopyFile(const CopyJob &copy, const std::string &source, const std::string &target) {
-  const int result = CopyOrMove(copy, source, target);
-  return result < 0 ? copy.Failed(source) : result;
+int CopyFile(const CopyJob &copy, Spot source, Spot target) {
+  const std::string path = source.path;
+  const int result = CopyOrMove(copy, std::move(source), std::move(target));
+  return result < 0 ? copy.Failed(path) : result;
 }
 
 int TEBOCopyFileExI(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,
                     int destinationType, int belowShare, TEBOCopyArgsEx *steps) {
   if (INVALID(!source || !destination)) return -1;
   const TEBOCopyArgs none{};
-  return CopyFile({options ? options : &none, steps, sourceType, destinationType, belowShare, nullptr}, source,
-                  destination);
+  return CopyFile({options ? options : &none, steps, sourceType, destinationType, belowShare, nullptr}, Named(source),
+                  Named(destination));
 }

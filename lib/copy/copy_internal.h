@@ -3,29 +3,62 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 
+#include <map>
+#include <unordered_set>
+
 #include "base/system.h"
 #include "common/containers.h"
+#include "common/draft.h"
 #include "common/failure.h"
-#include "copy/copy_draft.h"
+#include "common/tree.h"
+
+// A name in an open folder, and the path that people know it by. Below what a caller has named, nothing is looked up by
+// its path: somebody could put a link in the place of a folder.
+struct Spot {
+  int folder;  // AT_FDCWD when it can't be opened: then the name is the whole path, and tells the same error
+  std::string name, path;  // in a tree, the path of its folder's top, a slash, and the way down
+  Fd held = Fd();          // the folder, where the caller named the spot
+
+  bool IsNamed() const { return static_cast<bool>(held); }
+  bool Stat(struct stat *status, int flags = AT_SYMLINK_NOFOLLOW) const {
+    return fstatat(folder, name.c_str(), status, flags) == 0;
+  }
+  // For functions that want a path.
+  std::string Reach() const { return folder == AT_FDCWD ? name : Format("/proc/self/fd/%d/%s", folder, name.c_str()); }
+};
+Spot Named(const std::string &path);
+inline std::string Reach(int file) { return Format("/proc/self/fd/%d", file); }
 
 struct WrittenFile {
-  std::string source, target;
+  Spot source, target;
   struct stat from;
   std::unique_ptr<Draft> draft;
 };
 
 // What the levels of one folder copy share.
 struct CopyTree {
-  struct Moved {
+  struct Twin {
     std::string path;
     struct stat copied;
   };
-  std::string target;
-  std::vector<WrittenFile> written;  // files that replace others once they are on the disk
-  std::vector<Moved> moved;          // sources that go once their copies are on the disk, folders after what is in them
-  StringHash twins;                  // files with several names: "device:inode" of the source, path of the copy
+  std::string source, target;  // the top folders
+  Spot top{AT_FDCWD, "", ""};  // that of the source
+  Descent from, to;
+  bool fillsUp = true;               // false: the target may not exist
+  std::vector<WrittenFile> written;  // files of one folder that replace others once they are on the disk
+  std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them
+  size_t movedBytes = 0;
+  std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
   bool whole = true;  // false: something of the source was left out
+};
+
+// A folder of the target that a folder of the tree is copied into.
+struct TargetFolder {
+  bool isNew;                           // nothing stood there
+  bool inherits;                        // it has access-control lists for new files
+  std::unordered_set<std::string> old;  // names that stood there
+  std::unordered_set<std::string> ours;
 };
 
 // One copy: what is asked for, and what was found out.
@@ -33,9 +66,9 @@ struct CopyJob {
   const TEBOCopyArgs *options;
   TEBOCopyArgsEx *steps;  // may be NULL
   int sourceType, targetType, belowShare;
-  CopyTree *tree;        // NULL for a single file
-  bool fresh = false;    // the target's folder is new: nothing stands there
-  bool inherits = true;  // the target's folder may have access-control lists for new files
+  CopyTree *tree;                // NULL for a single file
+  TargetFolder *into = nullptr;  // the same
+  bool hasMetadata = true;       // the source's folder may hold some
 
   // Stays so in a tree; the record tells the caller, since the result of a cancelled copy is 0.
   bool Cancelled() const {
@@ -57,6 +90,8 @@ struct CopyJob {
     if (tree) tree->whole = false;
     return 0;
   }
+  // In a new folder only this copy can have put something.
+  bool MayReplace() const { return options->overwrite == 1 && !(into && into->isNew); }
 };
 
 // Files made during a copy get the modes that the copy gives them.
@@ -90,26 +125,39 @@ int TargetErrorCode(int error, int missing = kErrStep);
 // Fills in a type that is not known yet; false when the path can't be examined.
 bool FindCopyType(const std::string &path, int *type);
 
-// Moves a file, link or device within its file system. 0 done, 1 when it must be copied, -1.
-int MoveByRename(CopyJob copy, const std::string &source, const std::string &target);
+// Opens a file; a pipe would wait for its other end, and doesn't.
+Fd OpenWithoutWaiting(int folder, const char *name, int flags, mode_t mode = 0);
 
-// Decides about what stands where a copy goes, which may lead to another target. 1 to go on, 0 when it stays, -1.
-int ChooseTarget(const CopyJob &copy, const struct stat &from, std::string *target, bool *exists);
+// Moves a file, link or device within its file system. 0 done, 1 when it must be copied, -1.
+int MoveByRename(CopyJob copy, const Spot &source, const Spot &target);
+
+// Whether what stands at a target was put there by this copy: where names that differ in case, or otherwise, are one, the
+// first gets it.
+bool IsTaken(const CopyJob &copy, const Spot &target);
+void Claim(const CopyJob &copy, const Spot &target, bool exists);  // before what exists is replaced
+int NameIsTaken(const Spot &source, Place caller = Here());
+
+// Decides about what stands where a copy goes, which may lead to another target. 1 to go on, 0 when it stays, -1. The mode
+// of `old` is 0 when there is nothing.
+int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old);
+int KeepTarget(const CopyJob &copy);  // the answer when it stays
 
 // Each copies, or moves, one thing: 0 or -1. A node is a link, device, pipe or socket.
-int CopyFile(const CopyJob &copy, const std::string &source, const std::string &target);
-int PublishWritten(const CopyJob &copy);  // what CopyFile() has left to the tree
-int CopyNode(const CopyJob &copy, const std::string &source, std::string target);
+int CopyFile(const CopyJob &copy, Spot source, Spot target);
+int PublishWritten(const CopyJob &copy);  // what CopyFile() has left to the folder's end
+int CopyNode(const CopyJob &copy, const Spot &source, Spot target);
 // A folder with all below it. The caller brings the tree, which tells afterwards whether anything was left out.
 int CopyDirectory(CopyJob copy, const std::string &source, const std::string &target);
 
-// Owner, mode, extended attributes and times of an open file or folder. False when there was no room for an attribute.
+// Owner, extended attributes, mode, lists and times of an open file or folder. False when there was no room for an
+// attribute.
 bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool setMode = true);
-void SetOwner(const CopyJob &copy, const struct stat &from, const char *target);
-// What depends on the name: the access-control list and the metadata beside the file. False when that did not arrive.
-bool CopyListsAndMetadata(const CopyJob &copy, const std::string &source, const std::string &target,
-                          bool renamed = false);
+// A file that takes another's place may be read and written by the same people.
+void KeepAccess(const CopyJob &copy, const Spot &old, mode_t mode, int target);
+void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const char *name);
+// The metadata beside the file. False when that did not arrive.
+bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
 // Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.
-int RemoveMoved(const CopyJob &copy, const std::string &source, const struct stat &copied, const std::string &target);
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target);
 int RemoveMovedTree(const CopyJob &copy);

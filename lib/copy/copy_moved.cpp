@@ -6,66 +6,88 @@
 
 namespace {
 
-constexpr size_t kTogether = 4096;  // sources that share one sync
+constexpr size_t kTogether = 4096, kBytesTogether = 4 << 20;  // sources that share one sync
 
 // Whether only metadata is left in a folder: that goes with it.
-bool IsEmptied(const std::string &path) {
-  const Dir folder(opendir(path.c_str()));
-  if (!folder) return false;
-  while (const dirent *entry = (errno = 0, readdir(folder.get()))) {
-    const std::string_view name = entry->d_name;
-    if (name != "." && name != ".." && name != "@eaDir") return false;
-  }
-  return errno == 0;
+bool IsEmptied(int folder) {
+  const auto entries = ListFolder(folder);
+  return entries &&
+         std::all_of(entries->begin(), entries->end(), [](const auto &entry) { return entry.name == "@eaDir"; });
 }
 
-bool HasChanged(const std::string &path, const struct stat &copied) {
+// A link that was named stands for what it leads to.
+int LinkFlags(const Spot &source, const struct stat &copied) {
+  return source.IsNamed() && !S_ISLNK(copied.st_mode) ? 0 : AT_SYMLINK_NOFOLLOW;
+}
+
+bool HasChanged(const Spot &source, const struct stat &copied) {
   struct stat now;
-  if ((S_ISLNK(copied.st_mode) ? lstat : stat)(path.c_str(), &now) != 0) return false;
+  if (!source.Stat(&now, LinkFlags(source, copied))) return false;
   return now.st_ino != copied.st_ino || now.st_size != copied.st_size || now.st_mtim.tv_sec != copied.st_mtim.tv_sec ||
          now.st_mtim.tv_nsec != copied.st_mtim.tv_nsec;
 }
 
-int Remove(const CopyJob &copy, const std::string &path, const struct stat &copied) {
+int Unlink(const Spot &source) {
+  const int result = unlinkat(source.folder, source.name.c_str(), 0);
+  return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
+}
+
+int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
   if (S_ISDIR(copied.st_mode)) {
-    if (!IsEmptied(path)) return copy.Left();
-    const std::string metadata = path + "/@eaDir";
-    if (copy.sourceType != FS_GVFS && access(metadata.c_str(), F_OK) == 0) Run({"/bin/rm", "-rf", metadata});
-  } else if (HasChanged(path, copied)) {
-    return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", path.c_str());
+    const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
+    const Fd folder(openat(source.folder, source.name.c_str(), flags));
+    if (!folder || !IsEmptied(folder.Get())) return copy.Left();
+    if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return copy.Left();
+  } else if (HasChanged(source, copied)) {
+    return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", source.path.c_str());
   }
-  if (remove(path.c_str()) != 0 && errno != ENOENT) {
+  if (Unlink(source) != 0 && errno != ENOENT) {
     if (errno == EBUSY) return copy.Left();
-    return FAIL(kErrUnlink, "failed to remove(%s), reason=[(%d)%m]", path.c_str(), errno);
+    return FAIL(kErrUnlink, "failed to remove(%s), reason=[(%d)%m]", source.path.c_str(), errno);
   }
-  TEBOEARemove(path.c_str(), copy.sourceType, nullptr);
+  TEBOEARemove(source.Reach().c_str(), copy.sourceType, nullptr);
   return 0;
 }
 
 }  // namespace
 
-int RemoveMoved(const CopyJob &copy, const std::string &source, const struct stat &copied, const std::string &target) {
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target) {
   if (copy.Cancelled()) return 0;
-  if (copy.tree) {
-    copy.tree->moved.push_back({source, copied});
-    return copy.tree->moved.size() < kTogether ? 0 : RemoveMovedTree(copy);
+  if (CopyTree *tree = copy.tree) {
+    tree->moved.push_back({source.path, copied});
+    tree->movedBytes += source.path.size();
+    return tree->moved.size() < kTogether && tree->movedBytes < kBytesTogether ? 0 : RemoveMovedTree(copy);
   }
-  const Fd folder = Open(FolderOf(target).c_str(), O_RDONLY);
+  const Fd folder(openat(target.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!folder || (fsync(folder.Get()) != 0 && errno != EINVAL))  // not every file system syncs folders
-    return FAIL(TargetErrorCode(errno), "[%s] stays: failed to sync [%s], reason=[(%d)%m]", source.c_str(),
-                target.c_str(), errno);
+    return FAIL(TargetErrorCode(errno), "[%s] stays: failed to sync [%s], reason=[(%d)%m]", source.path.c_str(),
+                target.path.c_str(), errno);
   return Remove(copy, source, copied);
 }
 
 int RemoveMovedTree(const CopyJob &copy) {
-  const auto moved = std::exchange(copy.tree->moved, {});
+  CopyTree &tree = *copy.tree;
+  const auto moved = std::exchange(tree.moved, {});
+  tree.movedBytes = 0;
   if (moved.empty()) return 0;
-  const Fd folder = Open(copy.tree->target.c_str(), O_RDONLY);
-  if (!folder || syncfs(folder.Get()) != 0)
+  if (syncfs(tree.to.Top()) != 0)
     return FAIL(TargetErrorCode(errno), "the moved files stay: failed to sync [%s], reason=[(%d)%m]",
-                copy.tree->target.c_str(), errno);
+                tree.target.c_str(), errno);
   int result = 0;
-  for (const auto &[path, copied] : moved)
-    if (Remove(copy, path, copied) < 0) result = -1;
+  std::string opened;  // no folder's way: each begins with a slash
+  Fd folder;
+  for (const auto &[path, copied] : moved) {
+    if (path == tree.source) {
+      if (Remove(copy, tree.top, copied) < 0) result = -1;
+      continue;
+    }
+    const size_t name = path.rfind('/') + 1;
+    const std::string way = path.substr(tree.source.size(), name - tree.source.size());
+    if (way != opened) folder = OpenBelow(tree.from.Top(), opened = way);
+    if (!folder)
+      result = FAIL(kErrStep, "[%s] stays: its folder was moved, errno=%m", path.c_str());
+    else if (Remove(copy, {folder.Get(), path.substr(name), path}, copied) < 0)
+      result = -1;
+  }
   return result;
 }

@@ -4,58 +4,112 @@
 
 namespace {
 
-bool Exists(const std::string &path) {
-  struct stat status;
-  return lstat(path.c_str(), &status) == 0;
+// The name under which the folder lists what a name leads to; "" when it lists none.
+std::string ListedName(const Spot &target) {
+  // While it is open, its inode has one number, also on file systems that make them up.
+  const Fd here(openat(target.folder, target.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct stat wanted {
+  }, status{};
+  const auto entries = here && fstat(here.Get(), &wanted) == 0 ? ListFolder(target.folder) : std::nullopt;
+  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>()))
+    if (fstatat(target.folder, entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+        status.st_ino == wanted.st_ino && status.st_dev == wanted.st_dev)
+      return entry.name;
+  return {};
 }
-
-int Keep(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : copy.Left(); }
 
 }  // namespace
 
-int MoveByRename(CopyJob copy, const std::string &source, const std::string &target) {
-  const char *from = source.c_str(), *to = target.c_str();
-  if (copy.options->overwrite != 1 && Exists(target)) return Keep(copy);
-  if (rename(from, to) != 0) {
+Spot Named(const std::string &path) {
+  const size_t end = path.find_last_not_of('/') + 1, name = path.rfind('/', end ? end - 1 : 0) + 1;
+  Fd folder = Open(FolderOf(path).c_str(), O_PATH | O_DIRECTORY);
+  if (!folder) return {AT_FDCWD, path, path};
+  const int number = folder.Get();
+  return {number, end ? path.substr(name, end - name) : ".", path, std::move(folder)};
+}
+
+bool IsTaken(const CopyJob &copy, const Spot &target) {
+  if (!copy.into || copy.into->isNew) return copy.into;
+  if (copy.into->ours.contains(target.name)) return true;
+  if (copy.into->old.contains(target.name)) return false;
+  const std::string listed = ListedName(target);
+  return listed.empty() || copy.into->ours.contains(listed);
+}
+
+void Claim(const CopyJob &copy, const Spot &target, bool exists) {
+  if (!copy.into || copy.into->isNew) return;
+  if (exists && !copy.into->old.contains(target.name)) copy.into->ours.insert(ListedName(target));
+  copy.into->ours.insert(target.name);
+}
+
+int NameIsTaken(const Spot &source, Place caller) {
+  return FAIL_AT(caller, kErrExists, "[%s] stays: another one has taken its name", source.path.c_str());
+}
+
+int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : copy.Left(); }
+
+int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
+  const char *from = source.path.c_str(), *to = target.path.c_str();
+  int result = RenameToNew(source.folder, source.name, target.folder, target.name);
+  if (result != 0 && errno == EEXIST) {
+    if (IsTaken(copy, target)) return NameIsTaken(source);
+    if (copy.options->overwrite != 1) return KeepTarget(copy);
+    struct stat old,
+        now;  // of one file with several names, a rename would leave both; of one name, only the case changes
+    if (source.Stat(&old) && target.Stat(&now) && old.st_dev == now.st_dev && old.st_ino == now.st_ino &&
+        (old.st_nlink > 1 || source.name == target.name))
+      return copy.Left();
+    Claim(copy, target, true);
+    result = renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str());
+  } else if (result == 0) {
+    Claim(copy, target, false);
+  }
+  if (result != 0) {
     if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
     const int code = errno == EROFS ? kErrPermission : TargetErrorCode(errno, kErrVanished);
     return FAIL(code, "rename [%s] to [%s] fail (%d)%m", from, to, errno);
   }
   struct stat status;
-  if (lstat(to, &status) != 0)
+  if (!target.Stat(&status))
     return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", to, errno);
   copy.targetType = copy.sourceType;
-  if (!copy.options->keepOwner) SetOwner(copy, status, to);
+  if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
   copy.Progress(static_cast<uint64_t>(status.st_size), 0);
-  CopyListsAndMetadata(copy, source, target, true);
+  CopyMetadata(copy, source, target, true);
   return 0;
 }
 
-int ChooseTarget(const CopyJob &copy, const struct stat &from, std::string *target, bool *exists) {
+int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old) {
   const TEBOCopyArgs &options = *copy.options;
-  struct stat old {};
+  *old = {};
+  if (copy.into && copy.into->isNew) return 1;
+  if (!target->Stat(old)) return *old = {}, Claim(copy, *target, false), 1;
+  if (IsTaken(copy, *target)) return NameIsTaken(source);
   struct stat end {};
-  *exists = !copy.fresh && lstat(target->c_str(), &old) == 0;
-  if (!*exists) return 1;
-  if (copy.targetType != FS_GVFS && stat(target->c_str(), &end) == 0 && end.st_dev == from.st_dev &&
-      end.st_ino == from.st_ino)
+  if (copy.targetType != FS_GVFS && target->Stat(&end, 0) && end.st_dev == from.st_dev && end.st_ino == from.st_ino)
     return copy.Left();
   if (options.overwrite != 1) {
-    if (!options.newName) return Keep(copy);
+    if (!options.newName) return KeepTarget(copy);
     char name[PATH_MAX];
-    if (options.newName(target->c_str(), name, sizeof name) != 0 || Exists(name)) return RECORD(kErrExists);
-    *target = name;
-    *exists = false;
-    return 1;
+    struct stat status;
+    if (options.newName(target->path.c_str(), name, sizeof name) != 0 || lstat(name, &status) == 0)
+      return RECORD(kErrExists);
+    *old = {};
+    if (FolderOf(name) != FolderOf(target->path)) return *target = Named(name), 1;
+    target->path = name;
+    target->name = BaseName(name);
+    return Claim(copy, *target, false), 1;
   }
   // A link that the caller names is followed. One that lies in a folder is replaced: it must not lead out of there.
-  if (const Heap<char> linked(S_ISLNK(old.st_mode) && !copy.tree ? realpath(target->c_str(), nullptr) : nullptr);
+  if (const Heap<char> linked(S_ISLNK(old->st_mode) && !copy.tree ? realpath(target->Reach().c_str(), nullptr)
+                                                                  : nullptr);
       linked) {
-    *target = linked.get();
-    old = end;
+    *target = Named(linked.get());
+    *old = end;
   }
-  if (S_ISDIR(old.st_mode)) return FAIL(kErrIsFolder, "[%s] is a folder", target->c_str());
-  if (!S_ISREG(old.st_mode) && !S_ISLNK(old.st_mode) && (old.st_mode & S_IFMT) != (from.st_mode & S_IFMT))
-    return FAIL(kErrStep, "open dst: [%s] is not a regular file", target->c_str());
+  if (S_ISDIR(old->st_mode)) return FAIL(kErrIsFolder, "[%s] is a folder", target->path.c_str());
+  if (!S_ISREG(old->st_mode) && !S_ISLNK(old->st_mode) && (old->st_mode & S_IFMT) != (from.st_mode & S_IFMT))
+    return FAIL(kErrStep, "open dst: [%s] is not a regular file", target->path.c_str());
+  Claim(copy, *target, true);
   return 1;
 }

@@ -1,0 +1,115 @@
+#include <sys/xattr.h>
+
+#include "tests/copy/copy_test.h"
+
+TEST("a folder that becomes a link while it is copied leads nowhere") {
+  // Somebody who may write in the tree puts links in the place of its folders, on both sides, at every step.
+  static const char *path;
+  static int step, when;
+  MountNew("ext4", "/tmp/ext4");
+  for (const int move : {0, 1}) {
+    for (const char *swapped : {"/tmp/from/sub", "/tmp/ext4/to/sub", "/tmp/ext4/to"}) {
+      for (when = 0; when < 8; when++) {
+        Shell(
+            "cd /tmp && rm -rf from ext4/to outside from.old ext4/*.old && mkdir -p from/sub/deep outside/deep "
+            "outside/sub "
+            "ext4/to/sub && cd from && echo 1 | tee a sub/b sub/c > sub/deep/d && echo secret | tee ../outside/b "
+            "../outside/x > ../outside/deep/d && echo old > ../ext4/to/sub/b");
+        path = swapped, step = 0;
+        TEBOCopyArgs options = kKeepAll;
+        options.move = move;
+        options.cancelled = [] {
+          if (step++ == when && rename(path, (std::string(path) + ".old").c_str()) == 0)
+            CHECK(symlink("/tmp/outside", path) == 0);
+          return 0;
+        };
+        TEBOFileCopyDirectory("/tmp/from", "/tmp/ext4/to", &options);
+        EQUAL(Shell("cd /tmp/outside && grep -r . | sort"), "b:secret\ndeep/d:secret\nx:secret\n");
+        EQUAL(Shell("grep -rl secret /tmp/ext4; true"), "");
+      }
+    }
+  }
+}
+
+TEST("links among the metadata lead nowhere") {
+  const auto outside = [] { return Shell("cd /tmp/outside && grep -rs . | sort"); };
+  MountNew("ext4", "/tmp/ext4");
+  for (const char *to : {"/tmp/to", "/tmp/ext4/to"}) {
+    for (const int move : {0, 1}) {
+      for (const std::string planted :
+           {"ln -s /tmp/outside $to/@eaDir", "mkdir $to/@eaDir && ln -s /tmp/outside/x $to/@eaDir/a@TeboResource",
+            "mkdir $to/@eaDir && ln -s /tmp/outside $to/@eaDir/a",
+            "rm -r from/@eaDir && ln -s /tmp/outside from/@eaDir; ln -s /tmp/outside/x outside/a@TeboResource"}) {
+        Shell("cd /tmp && rm -rf from outside " + std::string(to) + " && mkdir -p from/@eaDir/a outside " + to +
+              " && echo secret > outside/x && echo text > from/a && echo evil | tee from/@eaDir/a@TeboResource > "
+              "from/@eaDir/a/y && to=" +
+              to + " && " + planted);
+        const std::string before = outside();
+        TEBOCopyArgs options = kKeepAll;
+        options.move = move;
+        options.eaOption = 1;
+        TEBOFileCopy("/tmp/from/a", (std::string(to) + "/a").c_str(), &options);
+        TEBOFileCopyDirectory("/tmp/from", to, &options);
+        EQUAL(outside(), before);
+        EQUAL(Shell("grep -rl secret " + std::string(to) + "; true"), "");
+      }
+    }
+  }
+}
+
+TEST("a pipe is no file, and nobody waits for its other end") {
+  Shell("cd /tmp && mkfifo pipe && echo text > a");
+  alarm(20);
+  const TEBOCopyArgs options = {.overwrite = 1};
+  EQUAL(TEBOFileCopy("/tmp/pipe", "/tmp/b", &options), -1);
+  EQUAL(TEBOFileCopy("/tmp/a", "/tmp/pipe", &options), -1);
+  EQUAL(Shell("cd /tmp && ls && stat -c %F pipe"), "a\npipe\nfifo\n");
+}
+
+TEST("a user's read-only files and folders keep their attributes") {
+  Shell(
+      "mkdir -m 777 /tmp/user && cd /tmp/user && mkdir -p from/sub && echo text > from/sub/a && setfattr -n user.color "
+      "-v "
+      "blue from/sub/a && setfattr -n user.color -v red from/sub && chmod 0444 from/sub/a && chmod 0555 from/sub && "
+      "chown "
+      "-R 1234:1234 from && cp -a from expected");
+  CHECK(setresgid(1234, 1234, 1234) == 0 && setresuid(1234, 1234, 1234) == 0);
+  TEBOCopyArgs options = kKeepAll;
+  EQUAL(TEBOFileCopyDirectory("/tmp/user/from", "/tmp/user/copy", &options), 0);
+  EQUAL(Shell("cd /tmp/user/copy && getfattr -d sub sub/a && stat -c %a sub sub/a"),
+        "# file: sub\nuser.color=\"red\"\n\n# file: sub/a\nuser.color=\"blue\"\n\n555\n444\n");
+}
+
+TEST("a file that appears while another is copied to its name is kept as the mode says") {
+  MountNew("ext4", "/tmp/ext4");
+  static const char *target;
+  for (const int move : {0, 1}) {
+    for (const int overwrite : {-1, 0}) {
+      for (const char *path : {"/tmp/ext4/a", "/tmp/b"}) {
+        Shell("rm -f /tmp/ext4/a /tmp/b; echo new > /tmp/source");
+        target = path;
+        const TEBOCopyArgs options = {
+            .overwrite = overwrite, .move = move, .progress = [](uint64_t, uint64_t) { Put(target, "theirs\n"); }};
+        const bool renamed = move && path[5] == 'b';  // nothing can come between
+        if (renamed) continue;
+        EQUAL(TEBOFileCopy("/tmp/source", path, &options), overwrite);
+        if (overwrite) EQUAL(TLIBCErrGet(), 0xA300);
+        EQUAL(Shell(Format("cat %s /tmp/source", path)), "theirs\nnew\n");
+      }
+    }
+  }
+}
+
+TEST("folders keep their group for what is made in them, and a replaced file its readers") {
+  Shell(
+      "cd /tmp && mkdir -p from/sub && chmod 2770 from/sub && mkdir -m 2777 to && chgrp 77 to && echo new > from/a && "
+      "echo new > from/b && chmod 644 from/a from/b && echo old > to/a && echo old > to/b && chmod 600 to/a && chmod "
+      "640 "
+      "to/b && setfacl -m u:1234:r to/b && setfacl -d -m u:99:rw to");
+  const TEBOCopyArgs options = {.overwrite = 1};
+  EQUAL(TEBOFileCopyDirectory("/tmp/from", "/tmp/to", &options), 0);
+  EQUAL(TEBOFileCopyDirectory("/tmp/from", "/tmp/to/new", &options), 0);
+  EQUAL(Shell("cd /tmp/to && cat a b && stat -c '%n %a' a new new/sub && getfacl -cE b"),
+        "new\nnew\na 600\nnew 2755\nnew/sub 2770\nuser::rw-\nuser:1234:r--\ngroup::r--\nmask::r--\nother::---\n\n");
+  EQUAL(Shell("getfacl -cE /tmp/to/a"), "user::rw-\ngroup::---\nother::---\n\n");
+}
