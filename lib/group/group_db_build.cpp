@@ -1,0 +1,74 @@
+#include "group/group_internal.h"
+
+#include <unordered_set>
+
+namespace {
+
+struct Target {
+  PTLIBCBDB gids;
+  USER_DB *users;
+};
+
+// The members who are local users, each once and spelled as the user is.
+std::string KnownMembers(std::string_view members, USER_DB *users) {
+  std::unordered_set<std::string> seen;
+  std::string known;
+  for (const std::string_view member : Split(members, ",")) {
+    if (member.starts_with('@') || member.find_first_of("\\@") != std::string_view::npos) continue;
+    const auto key = AccountKey(std::string(member));
+    char name[493];
+    if (!key || *key == "NOBODY" || !seen.insert(*key).second ||
+        !TEBOUserDbCheckExist(users, key->c_str(), name, sizeof name))
+      continue;
+    known.append(known.empty() ? "" : ",").append(name);
+  }
+  return known;
+}
+
+int LoadGroupLine(PTLIBCBDB names, const char *key, int, const char *line, int, void *argument) {
+  const auto &target = *static_cast<Target *>(argument);
+  const std::string_view text = line;
+  const auto fields = ColonFields(text);
+  const auto gid = AccountId(fields[2].substr(0, fields[2].find_first_not_of("0123456789")));
+  if (!gid) return LOG(LOG_ERR, "%s format error, skip this line", kGroup), 0;
+  const std::string value(text.substr(0, text.rfind(':') + 1));
+  if (CacheSet(target.gids, IdKey(*gid), key) < 0) return -1;
+  return CacheSet(names, key, value + KnownMembers(fields.back(), target.users)) == 0 ? 1 : -1;
+}
+
+// "name@suffix:" and nothing more.
+int LoadDirectoryGroup(PTLIBCBDB names, const char *key, int, const char *line, int, void *) {
+  const std::string_view text = line;
+  if (text.size() < 2 || text.find(':') != text.size() - 1) return RECORD(kErrMalformed), 0;
+  return CacheSet(names, key, line + std::string("x:-1:")) == 0 ? 1 : -1;
+}
+
+int LoadFile(PTLIBCBDB cache, const char *path, int fields, TEBODB_LOAD load = nullptr, void *argument = nullptr) {
+  if (TEBODbBuildFromConf(cache, path, fields, load, argument) == 0) return 0;
+  return FAILED_BY("TEBODbBuildFromConf(%s) failed", path);
+}
+
+// The last gid handed out, or else the highest one.
+int LoadCurrentGid(PTLIBCBDB gids) {
+  const auto text = ReadFile(kGroup);
+  if (!text) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kGroup);
+  auto gid = IndexIn(*text, kGidIndex);
+  if (!gid || *gid < kFirstGid || *gid > kLastGid) gid = LastIdGet(gids, kCurrentGid);
+  return gid ? LastIdSet(gids, kCurrentGid, *gid) : -1;
+}
+
+}  // namespace
+
+// The times come first: a file that changes while it is read makes the caches stale again.
+int TEBOGroupDbBuild(GROUP_DB *db) {
+  if (INVALID(!db) || TEBOGroupDbSyncTimeSet(db) < 0) return -1;
+  const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
+  if (!users) return FAILED_BY("Failed to open the users");
+  Target target = {db->gid, users.get()};
+  if (LoadFile(db->name, kGroup, 4, LoadGroupLine, &target) < 0) return -1;
+  if (KeyValue(kSettings, "ldapbinded") == "yes" && TLIBCFileExist(kDirectoryGroups) &&
+      LoadFile(db->name, kDirectoryGroups, 2, LoadDirectoryGroup) < 0)
+    return -1;
+  if (LoadFile(db->description, kGroupDesc, 2) < 0) return -1;
+  return LoadCurrentGid(db->gid);
+}
