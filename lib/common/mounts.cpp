@@ -4,6 +4,8 @@
 
 #include <sys/sysmacros.h>
 
+#include "common/fields.h"
+
 namespace {
 
 // The table writes blanks, line ends and backslashes as "\040".
@@ -21,9 +23,9 @@ std::string Decoded(std::string_view field) {
 std::optional<Mount> ParseMount(std::string_view line) {
   const size_t dash = line.find(" - ");
   if (dash == std::string_view::npos) return std::nullopt;
-  const auto place = Split(line.substr(0, dash), " "), what = Split(line.substr(dash + 3), " ");
+  const auto place = Fields(line.substr(0, dash), ' '), what = Fields(line.substr(dash + 3), ' ');
   if (place.size() < 6 || what.size() < 2) return std::nullopt;
-  const auto number = Split(place[2], ":");
+  const auto number = Fields(place[2], ':');
   const auto major = ParseNumber<unsigned>(number.front()), minor = ParseNumber<unsigned>(number.back());
   if (!major || !minor) return std::nullopt;
   // A mount without a source leaves its field empty.
@@ -40,8 +42,8 @@ std::optional<Mount> ParseMount(std::string_view line) {
 
 bool Mount::Has(std::string_view option) const {
   for (const std::string *list : {&options, &fileSystemOptions})
-    for (const std::string_view each : Split(std::string_view(*list), ","))
-      if (each == option || (each.starts_with(option) && each[option.size()] == '=')) return true;
+    for (size_t at = list->find(option); at != std::string::npos; at = list->find(option, at + 1))
+      if ((at == 0 || (*list)[at - 1] == ',') && strchr(",=", (*list)[at + option.size()])) return true;  // or the end
   return false;
 }
 
@@ -54,7 +56,7 @@ std::optional<std::vector<Mount>> ReadMounts(Place caller) {
   const auto table = ReadFile("/proc/self/mountinfo");
   if (!table) return FAIL_AT(caller, kErrOpen, "Failed to read the mount table, errno=%m");
   std::vector<Mount> mounts;
-  for (const std::string_view line : Split(std::string_view(*table), "\n"))
+  for (const std::string_view line : Fields(*table, '\n'))
     if (auto mount = ParseMount(line)) mounts.push_back(*std::move(mount));
   return mounts;
 }

@@ -20,3 +20,7 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
 
 // Whether nobody uses a device any more, as after the last of its mounts has ended; also when it is gone.
 bool IsDeviceFree(const std::string &device);
+
+// A machine that lives on external disks alone may swap to one: that ends before the disk goes, and goes on elsewhere.
+void TakeSwapOff(const std::string &volume);
+void PutSwapElsewhere();

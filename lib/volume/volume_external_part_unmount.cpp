@@ -35,7 +35,7 @@ bool IsReleased(const std::string &device) {
 
 }  // namespace
 
-int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition, int, int isUsb, int announce,
+int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition, int removing, int isUsb, int announce,
                                   int usbVolumeSupport) {
   if (INVALID(!disk) || INVALID(!partition)) return -1;
   const std::string device = PartitionPath(disk, partition->number);
@@ -47,7 +47,10 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_PRE, run.get(), 0) < 0)
     LOG(LOG_ERR, "Failed to do external device unmount preaction");
 
+  const bool handsOff = removing && announce && TLIBCIsJackBrick();
+  if (handsOff) TakeSwapOff(partition->path);
   int status = Unmount(device, partition->path);
+  if (handsOff) PutSwapElsewhere();
   if (status == 0 && !IsReleased(device)) status = FAIL(kErrUnmount, "%s is still in use", device.c_str());
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_POST, run.get(), status) < 0)
     LOG(LOG_ERR, "Failed to do external umount prostaction");

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/log.h>
+#include <tebosdk/service.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbcopy.h>
 
@@ -24,6 +25,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
     FAILED_BY("Unmount %s disk %s partition %d failed.", isUsb ? "USB" : "ESATA", disk, partition.number);
     inUse++;
   }
+  if (announce && info->count > 0) TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
   if (info->status == 2) TEBOLogSet1(1, 2, 0x1230000E, info->name, "", "", "");
   if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number
   if (info->number > 0 && TEBOIModifyExternalUsedList(info->number, 1, portType) < 0)

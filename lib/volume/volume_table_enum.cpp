@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/fields.h"
 #include "volume/volume_internal.h"
 #include "volume/volume_table.h"
 
@@ -43,7 +44,7 @@ int TLIBVolumeTableEnum(VOLUME_TABLE_ROW **rows, const VOLUME_TABLE_SELECTOR *se
     return RECORD(kErrOpen);
   }
   VolumeRows kept;
-  for (const std::string_view line : Split(std::string_view(*text), "\n")) {
+  for (const std::string_view line : Fields(*text, '\n')) {
     const auto row = ParseVolumeRow(line);
     const int verdict = row ? selector->select(&*row, selector->context) : 1;
     if (verdict == 3) return -1;
