@@ -21,14 +21,17 @@ TEBO_API_BEGIN
 int TEBOScheduleSet(const TEBOSCHEDULE *schedule, int append);
 int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append);
 
-/* Finds the first line that holds the text, up to a blank or the line's end. 1 with the schedule, 0 when there is none. */
+/* The functions below find a job by its command. A text that is nobody's whole command finds the jobs whose line holds it, up
+ * to a blank or the line's end. */
+
+/* 1 with the first schedule found, 0 when there is none. */
 int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule);
 
-/* Removes the lines that hold the text. 0, also when there is none; -1. */
+/* 0, also when there is none; -1. */
 int TEBOScheduleRemove(const char *text);
 int TEBOScheduleRemoveNoHup(const char *text);
 
-/* Replaces the lines that hold the text, appends the new line when there is none, or removes them when it is NULL. */
+/* Replaces the lines found, appends the new line when there is none, or removes them when it is NULL. 0 or -1. */
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon);
 
 TEBO_API_END

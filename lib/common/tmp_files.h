@@ -7,10 +7,11 @@
 #include "base/system.h"
 #include "common/settings.h"
 
-// Whether a file is the system's own. In /tmp nobody else can then take its place.
+// Whether a file is the system's own: root's or the caller's. In /tmp nobody else can then take its place.
 inline bool IsOwnFile(const char *path) {
   struct stat file;
-  return lstat(path, &file) == 0 && S_ISREG(file.st_mode) && file.st_uid == geteuid() && file.st_nlink == 1;
+  return lstat(path, &file) == 0 && S_ISREG(file.st_mode) && (file.st_uid == 0 || file.st_uid == geteuid()) &&
+         file.st_nlink == 1;
 }
 
 // Makes sure that there is such a file; whatever else stands there goes.

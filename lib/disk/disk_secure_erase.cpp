@@ -2,6 +2,8 @@
 
 #include <tebosdk/disk.h>
 
+#include "common/tmp_files.h"
+
 // The task that erases disks keeps a line for each: its device path, '=' and the process at work.
 static constexpr char kErasing[] = "/tmp/diskerasingpid";
 
@@ -12,10 +14,11 @@ static bool IsAlive(std::string_view process) {
 
 int TLIBDiskIsSecureErasing(const char *path) {
   if (INVALID(!path)) return 0;
-  return IsAlive(KeyValue(kErasing, path).value_or(""));
+  return IsAlive(OwnKeyValue(kErasing, path).value_or(""));
 }
 
 int TLIBDiskSecureEraseNumGet() {
+  if (!IsOwnFile(kErasing)) return 0;
   const auto text = ReadFile(kErasing);
   if (!text) return errno == ENOENT ? 0 : RECORD(kErrOpen);
   int count = 0;

@@ -9,21 +9,28 @@ static SCHEDULE_ENTRY ParseEntry(const std::string &line) {
           static_cast<uint8_t>(value)};
 }
 
+std::optional<std::vector<SCHEDULE_ENTRY>> ParsePowerSchedule(std::string_view text, const char *section) {
+  std::optional<std::vector<SCHEDULE_ENTRY>> entries;
+  bool inside = false;
+  for (std::string_view piece : Split(text, "\n")) {
+    const std::string line(piece);
+    if (line[0] == '[') {
+      inside = !entries && TLIBCIFileMatchSection(line.c_str(), section) == 1;
+      if (inside) entries.emplace();
+    } else if (inside && isdigit(static_cast<unsigned char>(line[0]))) {
+      entries->push_back(ParseEntry(line));
+    }
+  }
+  return entries;
+}
+
 int TEBOAutoPowerConfGet(int which, int max, SCHEDULE_ENTRY *entries) {
   if (INVALID(!entries || max < 0)) return -1;
   const auto text = ReadFile(kPowerSchedule);
   if (!text) return errno == ENOENT ? 0 : RECORD(kErrOpen);
-  const char *wanted = which == 0 ? kPowerOnSection : kPowerOffSection;
-  bool inside = false, found = false;
-  int count = 0;
-  for (std::string_view piece : Split(*text, "\n")) {
-    const std::string line(piece);
-    if (line[0] == '[') {
-      inside = !found && TLIBCIFileMatchSection(line.c_str(), wanted) == 1;
-      found = found || inside;
-    } else if (inside && count < max && isdigit(static_cast<unsigned char>(line[0]))) {
-      entries[count++] = ParseEntry(line);
-    }
-  }
-  return found ? count : RECORD(kErrSectionAbsent);
+  const auto stored = ParsePowerSchedule(*text, which == 0 ? kPowerOnSection : kPowerOffSection);
+  if (!stored) return RECORD(kErrSectionAbsent);
+  const size_t count = std::min(stored->size(), static_cast<size_t>(max));
+  std::copy_n(stored->begin(), count, entries);
+  return static_cast<int>(count);
 }

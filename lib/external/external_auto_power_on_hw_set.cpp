@@ -33,7 +33,7 @@ bool HoldsItsEntries(const AUTO_POWERON_RECORD &record) {
 int TEBOAutoPoweronHWSet(const AUTO_POWERON_RECORD *record) {
   if (INVALID(!record || !HoldsItsEntries(*record))) return -1;
   const Fd bios(OpenBiosDev());
-  if (!bios) return -1;
+  if (!bios) return RECORD(kErrOpen);
   AUTO_POWERON_RECORD converted = {record->count, record->enabled, {}};
   if (record->enabled) {
     std::copy_n(record->entries, record->count, converted.entries);
@@ -47,7 +47,7 @@ int TEBOAutoPoweronHWSet(const AUTO_POWERON_RECORD *record) {
 int TEBOAutoPoweronHWGet(AUTO_POWERON_RECORD *record) {
   if (INVALID(!record)) return -1;
   const Fd bios(OpenBiosDev());
-  if (!bios) return -1;
+  if (!bios) return RECORD(kErrOpen);
   AUTO_POWERON_RECORD read = {};
   if (ioctl(bios.Get(), BIOS_POWERON_READ, &read) < 0) return RECORD(kErrIoctl);
   if (!HoldsItsEntries(read)) return FAIL(kErrMalformed, "The BIOS claims %d power-on entries", read.count);

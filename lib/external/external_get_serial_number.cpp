@@ -25,9 +25,9 @@ int TLIBGetOriginalSerialNumber(char *serial, int size) { return SerialNumberRea
 int TLIBGetOriginalCustomSerialNumber(char *serial, int size) { return SerialNumberRead(kCustomSerial, serial, size); }
 
 int TLIBGetSerialNumber(char *serial, int size) {
-  return TEBOHAIsRunning() ? -1 : TLIBGetOriginalSerialNumber(serial, size);
+  return TEBOHAIsRunning() ? RECORD(kErrNotSupported) : TLIBGetOriginalSerialNumber(serial, size);
 }
 
 int TLIBGetCustomSerialNumber(char *serial, int size) {
-  return TEBOHAIsRunning() ? -1 : TLIBGetOriginalCustomSerialNumber(serial, size);
+  return TEBOHAIsRunning() ? RECORD(kErrNotSupported) : TLIBGetOriginalCustomSerialNumber(serial, size);
 }

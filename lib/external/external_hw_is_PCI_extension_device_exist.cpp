@@ -31,9 +31,9 @@ int TEBOHWIsPCIExtensionDeviceExist() {
   if (!TLIBCFileExist(kCards)) return 0;
   StringList cards;
   if (TLIBCFileEnumSection(kCards, &cards.get) < 1)
-    return FAILED("fail to enum pci extension devices list from %s", kCards), 0;
+    return LOG(LOG_ERR, "fail to enum pci extension devices list from %s", kCards), 0;
   const auto devices = Glob("/sys/bus/pci/devices/*");
-  if (!devices || devices->empty()) return FAILED("failed to find paths in %s", "/sys/bus/pci/devices/*"), 0;
+  if (!devices || devices->empty()) return LOG(LOG_ERR, "failed to find paths in %s", "/sys/bus/pci/devices/*"), 0;
   for (const std::string &device : *devices)
     if (IsKnownCard(device, cards) && TEBOExternalHWIsDeviceOnPCIExtensionPort(BaseName(device)) == 1) return 1;
   return 0;

@@ -22,8 +22,8 @@ int TEBOExternalHWIsDeviceOnPCIExtensionPort(const char *name) {
   StringHash slots;
   StringList keys;
   if (TLIBCFileGetSection(kSlots, "pci", &slots.get) < 1)
-    return FAILED("fail to get all pci device Ids from %s", kSlots);
-  if (TLIBCSzHashEnumKey(slots.get, &keys.get) < 1) return FAILED("fail to enum all pci device ports");
+    return FAIL(kErrSectionAbsent, "fail to get all pci device Ids from %s", kSlots);
+  if (TLIBCSzHashEnumKey(slots.get, &keys.get) < 1) return FAIL(kErrSectionAbsent, "fail to enum all pci device ports");
   for (const char *key : keys)
     if (PciTreeFind(name, Format("/sys/bus/pci/devices/%s", slots[key]))) return 1;
   return 0;

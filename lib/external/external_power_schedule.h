@@ -3,6 +3,13 @@
 
 #include <tebosdk/external.h>
 
+#include <optional>
+#include <string_view>
+#include <vector>
+
 inline constexpr char kPowerSchedule[] = "/etc/power_sched.conf";
 inline constexpr char kPowerOnSection[] = "Power On schedule";
 inline constexpr char kPowerOffSection[] = "Power Off schedule";
+
+// The entries of a section in the file's text; nothing when it has no such section.
+std::optional<std::vector<SCHEDULE_ENTRY>> ParsePowerSchedule(std::string_view text, const char *section);

@@ -35,11 +35,11 @@ int ParseHours(const std::string &field, TEBOSCHEDULE &schedule) {
 }  // namespace
 
 int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule) {
-  if (INVALID(!text || !*text || !schedule)) return -1;
+  if (INVALID(!text || Trim(text).empty() || !schedule)) return -1;
   const auto crontab = ReadFile(kCrontab);
   if (!crontab) return RECORD(kErrOpen), FAILED_BY("fail to get schedule line from /etc/crontab. ");
   const auto lines = Split(*crontab, "\n");
-  const auto line = std::find_if(lines.begin(), lines.end(), [text](auto each) { return IsLineOfJob(each, text); });
+  const auto line = std::find_if(lines.begin(), lines.end(), JobLines(*crontab, text));
   if (line == lines.end()) return RECORD(kErrKeyAbsent), 0;
   const auto fields = Split(*line);
   if (fields.size() < 7) return RECORD(kErrMalformed);
@@ -50,7 +50,5 @@ int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule) {
   schedule->days = ParseDays(fields[4]);
   if (schedule->days < 0 || ParseHours(std::string(fields[1]), *schedule) < 0) return -1;
   schedule->runsADay = schedule->stepHours ? (schedule->endHour - schedule->startHour) / schedule->stepHours + 1 : 1;
-  std::string command;
-  for (size_t i = 6; i < fields.size(); i++) command.append(i > 6 ? " " : "").append(fields[i]);
-  return CopyText(schedule->command, sizeof schedule->command, command) ? 1 : RECORD(kErrFailure);
+  return CopyText(schedule->command, sizeof schedule->command, CommandOf(*line)) ? 1 : RECORD(kErrFailure);
 }

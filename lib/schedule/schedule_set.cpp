@@ -2,6 +2,7 @@
 
 #include <tebosdk/schedule.h>
 
+#include "common/lines.h"
 #include "schedule/schedule_internal.h"
 
 namespace {
@@ -11,7 +12,8 @@ bool IsHour(int hour) { return hour >= 0 && hour < 24; }
 bool IsSound(const TEBOSCHEDULE &schedule) {
   return (schedule.days & 127) && IsHour(schedule.startHour) && IsHour(schedule.endHour) &&
          schedule.startHour <= schedule.endHour && IsHour(schedule.stepHours) && schedule.minute >= 0 &&
-         schedule.minute < 60 && *schedule.command && !strchr(schedule.command, '\n');
+         schedule.minute < 60 && IsText(schedule.command) && !Trim(schedule.command).empty() &&
+         !strchr(schedule.command, '\n');
 }
 
 std::string Days(int mask) {
@@ -32,7 +34,7 @@ std::string Hours(const TEBOSCHEDULE &schedule) {
 int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append) {
   if (!schedule) return FAIL(kErrBadParameter, "PTEBOSCHEDULE is NULL");
   if (!IsSound(*schedule)) {
-    return FAIL(kErrBadParameter, "time or command error %d,%d,%d,%d,%s", schedule->startHour, schedule->minute,
+    return FAIL(kErrBadParameter, "time or command error %d,%d,%d,%d,%.1023s", schedule->startHour, schedule->minute,
                 schedule->stepHours, schedule->endHour, schedule->command);
   }
   const std::string line = Format("%d\t%s\t*\t*\t%s\troot\t%s", schedule->minute, Hours(*schedule).c_str(),

@@ -3,34 +3,32 @@
 #include <signal.h>
 #include <tebosdk/schedule.h>
 
+#include "base/change.h"
+#include "common/lines.h"
 #include "schedule/schedule_internal.h"
 
-namespace {
+// An empty text would match every line, a line feed would add one.
+static bool IsSound(const char *text) { return !Trim(text).empty() && !strchr(text, '\n'); }
 
-// An empty text would match every job, a line feed would add one.
-bool IsSound(const char *text) { return *text && !strchr(text, '\n'); }
-
-// The crontab with the job's first line replaced and its others left out. Without a line of the job, the new one comes
-// last.
-std::string Update(std::string_view crontab, const char *text, const char *line) {
-  std::string updated;
-  while (!crontab.empty()) {
-    const std::string_view old = crontab.substr(0, crontab.find('\n'));
-    crontab.remove_prefix(std::min(old.size() + 1, crontab.size()));
-    if (!IsLineOfJob(old, text))
-      updated.append(old) += '\n';
-    else if (line)
-      updated.append(std::exchange(line, nullptr)) += '\n';
-  }
-  return line ? updated + line + '\n' : updated;
+std::string JoinWords(std::string_view text, size_t first) {
+  const auto words = Split(text);
+  std::string joined;
+  for (size_t i = first; i < words.size(); i++) joined.append(i > first ? " " : "").append(words[i]);
+  return joined;
 }
 
-}  // namespace
+std::string CommandOf(std::string_view line) { return line.starts_with('#') ? "" : JoinWords(line, 6); }
 
-bool IsLineOfJob(std::string_view line, std::string_view text) {
+JobLines::JobLines(std::string_view crontab, const char *text, const char *newLine)
+    : text_(text), command_(JoinWords(text)), isWhole_(newLine && CommandOf(newLine) == command_) {
+  for (std::string_view line : Split(crontab, "\n")) isWhole_ = isWhole_ || CommandOf(line) == command_;
+}
+
+bool JobLines::operator()(std::string_view line) const {
+  if (isWhole_) return CommandOf(line) == command_;
   if (line.starts_with('#')) return false;
-  for (size_t at = 0; (at = line.find(text, at)) != std::string_view::npos; at++) {
-    const size_t end = at + text.size();
+  for (size_t at = 0; (at = line.find(text_, at)) != std::string_view::npos; at++) {
+    const size_t end = at + text_.size();
     if (end == line.size() || kBlanks.find(line[end]) != std::string_view::npos) return true;
   }
   return false;
@@ -43,13 +41,13 @@ void TellCronDaemon() {
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {
   if (INVALID(!text || !IsSound(text) || (line && !IsSound(line)))) return -1;
-  const auto old = ReadFile(kCrontab);
-  if (!old && errno != ENOENT) return FAIL(kErrOpen, "Failed to get line in crontab (0x%x)", kErrOpen);
-  const std::string crontab = Update(old.value_or(""), text, line);
-  if (crontab != old.value_or(""))
-    if (const int code = ReplaceFile(kCrontab, crontab))
-      return FAIL(code, "Failed to %s line in crontab (0x%x)", line ? "set" : "remove", code);
-  chmod(kCrontab, 0644);
+  const auto change = [=](std::string &crontab) {
+    const std::string old = std::exchange(crontab, WithLine(crontab, JobLines(crontab, text, line), line));
+    return crontab != old;
+  };
+  if (const int code = ChangeFile(kCrontab, change, {.create = true}))
+    return FAIL(code, "Failed to %s line in crontab (0x%x)", line ? "set" : "remove", code);
+  chmod(kCrontab, 0644);  // others may have left it writable for all; then the daemon passes over it
   if (tellDaemon) TellCronDaemon();
   return 0;
 }

@@ -2,14 +2,13 @@
 
 #include <json-c/json.h>
 
+#include "base/change.h"
+#include "common/owned.h"
 #include "service/service_internal.h"
 
 namespace {
 
-struct PutJson {
-  void operator()(json_object *object) const { json_object_put(object); }
-};
-using Json = std::unique_ptr<json_object, PutJson>;
+using Json = Owned<json_object, json_object_put>;
 
 constexpr char kOverrides[] = "/usr/tebo/etc/teboservice.override";
 
@@ -37,6 +36,7 @@ void Overlay(std::vector<std::string> &list, json_object *value) {
 
 ServiceConfig ReadServiceConfig(const std::string &service) {
   ServiceConfig config;
+  if (service.find('/') != std::string::npos) return config;  // the name is no way into other folders
   for (const char *folder : {"/usr/tebo/etc/teboservice.d", kOverrides}) {
     const Json layer = ReadLayer(folder, service);
     config.known = config.known || layer;
@@ -48,15 +48,17 @@ ServiceConfig ReadServiceConfig(const std::string &service) {
   return config;
 }
 
-bool WriteAutoStart(const std::string &service, const char *value) {
-  Json layer = ReadLayer(kOverrides, service);
-  if (!layer) layer.reset(json_object_new_object());
-  json_object_object_add(layer.get(), "auto_start", json_object_new_string(value));
+int WriteAutoStart(const std::string &service, const char *value) {
   mkdir(kOverrides, 0755);
-  const int code =
-      ReplaceFile(Format("%s/%s.cfg", kOverrides, service.c_str()), json_object_to_json_string(layer.get()));
-  if (code) FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str());
-  return code == 0;
+  FileChange file(Format("%s/%s.cfg", kOverrides, service.c_str()), {.create = true});
+  if (!file) return FAIL(file.Code(), "Failed to read the configuration of %s, errno=%m", service.c_str());
+  const Json layer(file.text.empty() ? json_object_new_object() : json_tokener_parse(file.text.c_str()));
+  if (!json_object_is_type(layer.get(), json_type_object))
+    return FAIL(kErrMalformed, "The configuration of %s is damaged", service.c_str());
+  json_object_object_add(layer.get(), "auto_start", json_object_new_string(value));
+  file.text = json_object_to_json_string(layer.get());
+  const int code = file.Save();
+  return code ? FAIL(code, "Failed to write the configuration of %s, errno=%m", service.c_str()) : 0;
 }
 
 std::vector<ServiceConfig> ListFileServices() {

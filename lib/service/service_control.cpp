@@ -18,7 +18,7 @@ int Start(const std::string &service, std::vector<std::string> &chain) {
   for (const std::string &required : config.required)
     if (Start(required, chain) < 0) return -1;
   chain.pop_back();
-  return SetServiceGoal(config, "start") == 0 && WriteAutoStart(service, "yes") ? 0 : -1;
+  return SetServiceGoal(config, "start") < 0 ? -1 : WriteAutoStart(service, "yes");
 }
 
 }  // namespace
@@ -46,7 +46,7 @@ int TLIBServiceStop(const char *service, int) {
   if (INVALID(!service)) return -1;
   const ServiceConfig config = ReadServiceConfig(service);
   if (!IsEnabled(config)) return 0;
-  return WriteAutoStart(service, "no") ? SetServiceGoal(config, "stop") : -1;
+  return WriteAutoStart(service, "no") < 0 ? -1 : SetServiceGoal(config, "stop");
 }
 
 int TLIBServiceRestart(const char *service) {

@@ -12,7 +12,7 @@ struct ServiceConfig {
 };
 
 ServiceConfig ReadServiceConfig(const std::string &service);
-bool WriteAutoStart(const std::string &service, const char *value);
+int WriteAutoStart(const std::string &service, const char *value);
 
 // Gives the service's jobs the goal "start" or "stop", and remembers nothing. 0 or -1.
 int SetServiceGoal(const ServiceConfig &config, const char *goal);

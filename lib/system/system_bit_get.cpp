@@ -6,7 +6,7 @@
 
 int TEBOSysBitGet(const char *root, const char *platform) {
   if (!root && !platform) return 32;
-  if (const auto bits = ImageInformation(root, "bits", "bits")) return atoi(bits->c_str());
+  if (const auto bits = ImageNumber(root, "bits", "bits")) return *bits;
   if (!platform) return -1;
   return BeginsWithOneOf(platform, {"ppc", "powerpc", "88f"}) ? 32 : 64;
 }

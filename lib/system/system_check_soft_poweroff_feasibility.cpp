@@ -3,6 +3,7 @@
 #include <tebosdk/system.h>
 
 #include "common/mdstat.h"
+#include "common/tmp_files.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ int TEBOSystemCheckSoftPoweroffFeasibility(PTLIBSZLIST *running) {
   if (IsRecovering() && !push("volume:volume_repair_title:Volume recovery")) return -1;
   const FileLock packages(kPackageLock | TLIBC_LOCK_EXCLUSIVE, 5);  // none is installed during the other checks
   if (!packages && !push("mainmenu:leaf_packagemanage:Crateyard")) return -1;
-  if (TLIBCFileExist("/tmp/.UpgradePGSQLDatabase") && !push("service:pgsql_upgrade:Database Upgrade Task")) return -1;
+  if (IsOwnFile("/tmp/.UpgradePGSQLDatabase") && !push("service:pgsql_upgrade:Database Upgrade Task")) return -1;
   if (IsBackingUp() && !push("service:backup_task:Backup Task")) return -1;
   return (*running)->count;
 }

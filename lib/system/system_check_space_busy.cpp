@@ -4,6 +4,8 @@
 #include <tebosdk/space.h>
 #include <tebosdk/system.h>
 
+#include "common/tmp_files.h"
+
 static bool IsBuilding() {
   constexpr int kHarmlessTask = 4;
   SPACE_BUILD_FILE_OBJ *tasks = nullptr;
@@ -16,7 +18,7 @@ static bool IsBuilding() {
 
 int TLIBSysCheckSpaceBusy() {
   if (IsBuilding()) return RECORD(kErrSpaceBuilding), 1;
-  if (TLIBCFileExist("/tmp/enc.share.lock")) return RECORD(kErrEncryptedShare), 1;
+  if (IsOwnFile("/tmp/enc.share.lock")) return RECORD(kErrEncryptedShare), 1;
   if (TLIBDiskSecureEraseNumGet() >= 1) return RECORD(kErrSecureErase), 1;
   return 0;
 }

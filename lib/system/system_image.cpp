@@ -17,6 +17,13 @@ std::optional<std::string> ImageInformation(const char *root, const char *file, 
   return std::nullopt;
 }
 
+std::optional<int> ImageNumber(const char *root, const char *file, const char *what) {
+  const auto text = ImageInformation(root, file, what);
+  const auto number = ParseNumber(text.value_or(""));
+  if (text && !number) LOG(LOG_ERR, "unknown %s number [%s]", what, text->c_str());
+  return number;
+}
+
 bool BeginsWithOneOf(const char *platform, std::initializer_list<const char *> prefixes) {
   return std::any_of(prefixes.begin(), prefixes.end(),
                      [platform](const char *prefix) { return std::string_view(platform).starts_with(prefix); });

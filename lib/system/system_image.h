@@ -7,5 +7,6 @@
 
 // The first line of a file in the image's information folder. What it is for goes into the log.
 std::optional<std::string> ImageInformation(const char *root, const char *file, const char *what);
+std::optional<int> ImageNumber(const char *root, const char *file, const char *what);
 
 bool BeginsWithOneOf(const char *platform, std::initializer_list<const char *> prefixes);

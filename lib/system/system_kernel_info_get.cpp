@@ -16,9 +16,9 @@ int TEBOCheckModule(const char *name) {
 int TEBOKernelInfoGet(TEBO_KERNEL_INFO *info) {
   if (INVALID(!info)) return -1;
   utsname kernel;
-  if (uname(&kernel) != 0) return FAILED_BY("Failed to get uname data. %s", strerror(errno));
+  if (uname(&kernel) != 0) return RECORD(kErrQuery), FAILED_BY("Failed to get uname data. %s", strerror(errno));
   if (sscanf(kernel.release, "%d.%d.%d", &info->major, &info->minor, &info->patch) != 3)
-    return FAILED_BY("Failed to get strsep. %s", kernel.release);
+    return RECORD(kErrMalformed), FAILED_BY("Failed to get strsep. %s", kernel.release);
   info->build = kernel.version[0] ? atoi(kernel.version + 1) : 0;  // "#2555 SMP ..."
   CopyText(info->machine, sizeof info->machine, kernel.machine);
   return 0;

@@ -7,14 +7,14 @@
 static int RunningDatabaseAlignment() {
   constexpr char kTool[] = "/usr/bin/pg_controldata";
   const ToolOutput output = RunForOutput({kTool, "--dump-alignment"});
-  if (output.status < 0) return FAILED("failed to popen [%s], errno=%m", kTool);
+  if (output.status < 0) return FAIL(kErrCommand, "failed to popen [%s], errno=%m", kTool);
   if (output.text.empty()) return FAIL(kErrRead, "failed to fgets contents from [%s], errno=%m", kTool);
-  return atoi(output.text.c_str());
+  return ParseNumber(output.text).value_or(-1);
 }
 
 int TEBOSysMaxAlignGet(const char *root, const char *platform) {
   if (!root && !platform) return RunningDatabaseAlignment();
-  if (const auto alignment = ImageInformation(root, "pgsql_alignment", "alignment")) return atoi(alignment->c_str());
+  if (const auto alignment = ImageNumber(root, "pgsql_alignment", "alignment")) return *alignment;
   if (!platform) return -1;
   return BeginsWithOneOf(platform, {"ppc", "powerpc", "88f6281", "88f6282", "88f6180"}) ? 8 : 4;
 }

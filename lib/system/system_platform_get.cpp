@@ -5,12 +5,14 @@
 int TEBOSysPlatformGet(const char *settings, char *platform, int size) {
   if (INVALID(!settings || !platform || size < 1)) return -1;
   const auto unique = KeyValue(settings, "unique");  // maker_platform_model
-  if (!unique) return FAILED_BY("failed to get unique from %s errno=", settings);
+  if (!unique) return RECORD(kErrKeyAbsent), FAILED_BY("failed to get unique from %s errno=", settings);
   const size_t first = unique->find('_'), second = unique->find('_', first + 1);
   if (first == std::string::npos || second == std::string::npos)
     return FAIL(kErrMalformed, "failed to parse platform from unique: [%s]", unique->c_str());
-  CopyText(platform, static_cast<size_t>(size), unique->substr(first + 1, second - first - 1));
-  return 0;
+  const std::string name = unique->substr(first + 1, second - first - 1);
+  return CopyText(platform, static_cast<size_t>(size), name)
+             ? 0
+             : FAIL(kErrTooSmall, "The platform's name [%s] doesn't fit", name.c_str());
 }
 
 int TLIBIsJuniorInstallModel() {

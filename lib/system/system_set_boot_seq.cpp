@@ -2,6 +2,8 @@
 
 #include <tebosdk/system.h>
 
+#include "common/tmp_files.h"
+
 constexpr char kBootSequence[] = "/tmp/boot_seq.tmp";
 
 // The runlevel that the init system has reached: the digit after the first blank.
@@ -12,7 +14,7 @@ static int Runlevel() {
 }
 
 int TEBOSystemGetBootStep() {
-  const int stored = ParseNumber(KeyValue(kBootSequence, "STEP").value_or("")).value_or(4);
+  const int stored = ParseNumber(OwnKeyValue(kBootSequence, "STEP").value_or("")).value_or(4);
   const int step = (stored >= 1 && stored <= 4 ? stored : 4) - TLIBCFileExist("/var/tmp/startapple");
   const int runlevel = Runlevel();
   return runlevel == 0 || runlevel == 6 ? 5 : step;
@@ -20,5 +22,5 @@ int TEBOSystemGetBootStep() {
 
 int TEBOSystemSetBootStep(int step) {
   if (INVALID(step < 0 || step >= 5)) return -1;
-  return TLIBCFileSetKeyValue(kBootSequence, "STEP", std::to_string(step).c_str(), nullptr) == 1 ? 0 : -1;
+  return SetOwnKeyValue(kBootSequence, "STEP", std::to_string(step).c_str()) ? 0 : RECORD(kErrWrite);
 }

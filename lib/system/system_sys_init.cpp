@@ -4,6 +4,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/system.h>
 
+#include "common/tmp_files.h"
+
 namespace {
 
 constexpr char kUpsFlag[] = "/tmp/ups_safe_shutdown";
@@ -40,11 +42,14 @@ void TLIBSysInit(int mode) {
   if (fcntl(lock.Get(), F_SETFD, FD_CLOEXEC) < 0)
     return LOG(LOG_ERR, "Failed set fd colexec, skip %s request.", request);
   if (TEBOHAIsRunning()) TEBOHAStop();
-  if (mode == TLIB_SYS_FAST_REBOOT && TLIBCFileTouch("/tmp/.KexecReboot") < 0)
+  if (mode == TLIB_SYS_FAST_REBOOT && !MakeOwnFile("/tmp/.KexecReboot"))
     LOG(LOG_ERR, "Failed to touch %s", "/tmp/.KexecReboot");
   Start(mode == TLIB_SYS_POWEROFF ? "/sbin/poweroff" : "/sbin/reboot");
 }
 
-int TLIBSystemSafeShutdownSet(int on) { return on ? TLIBCFileTouch(kUpsFlag) : unlink(kUpsFlag); }
+int TLIBSystemSafeShutdownSet(int on) {
+  if (!on) return unlink(kUpsFlag);
+  return MakeOwnFile(kUpsFlag) ? 0 : FAIL(kErrOpen, "Failed to create %s, errno=%m", kUpsFlag);
+}
 
-int TLIBSystemIsSafeShutdown() { return TEBOSystemGetBootStep() == kGoingDown && TLIBCFileExist(kUpsFlag); }
+int TLIBSystemIsSafeShutdown() { return TEBOSystemGetBootStep() == kGoingDown && IsOwnFile(kUpsFlag); }

@@ -5,15 +5,24 @@
 
 #include "time/time_ntp_internal.h"
 
-int TEBONtpGet(TEBONTP *ntp) {
-  if (INVALID(!ntp)) return -1;
+std::optional<NtpSettings> ReadNtpSettings() {
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
-  *ntp = {};
-  ntp->clientEnabled = TLIBServiceIsEnabled(kNtpClient);
-  ntp->serverEnabled = TLIBServiceIsEnabled(kNtpServer);
-  CopyText(ntp->period, sizeof ntp->period, KeyValue(kSettings, "ntpdate_period").value_or(""));
-  CopyText(ntp->server, sizeof ntp->server, KeyValue(kSettings, "ntpdate_server").value_or(""));
-  CopyText(ntp->backupServer, sizeof ntp->backupServer, KeyValue(kSettings, "ntpdate_server_backup").value_or(""));
-  return 1;
+  const auto text = [](const char *key) { return KeyValue(kSettings, key).value_or(""); };
+  return NtpSettings{TLIBServiceIsEnabled(kNtpClient) == 1, TLIBServiceIsEnabled(kNtpServer) == 1,
+                     text("ntpdate_period"), text("ntpdate_server"), text("ntpdate_server_backup")};
+}
+
+int TEBONtpGet(TEBONTP *ntp) {
+  if (INVALID(!ntp)) return -1;
+  const auto settings = ReadNtpSettings();
+  if (!settings) return -1;
+  *ntp = {settings->isClient, {}, {}, {}, settings->isServer};
+  // A name cut short would be stored so when the record is set again.
+  const bool fits = CopyText(ntp->period, sizeof ntp->period, settings->period) &&
+                    CopyText(ntp->server, sizeof ntp->server, settings->server) &&
+                    CopyText(ntp->backupServer, sizeof ntp->backupServer, settings->backupServer);
+  return fits ? 1
+              : FAIL(kErrTooSmall, "A time server's name is too long: [%s] [%s]", settings->server.c_str(),
+                     settings->backupServer.c_str());
 }

@@ -3,21 +3,23 @@
 #include <tebosdk/service.h>
 #include <tebosdk/time.h>
 
+#include "common/lines.h"
 #include "time/time_ntp_internal.h"
 
-static void Switch(const char *service, bool on) {
-  if (!on)
-    TLIBServiceStop(service, 0);
-  else if (TLIBServiceIsEnabled(service))
-    TLIBServiceRestart(service);
-  else
-    TLIBServiceStart(service, 0);
+static int Switch(const char *service, bool on) {
+  if (!on) return TLIBServiceStop(service, 0);
+  return TLIBServiceIsEnabled(service) ? TLIBServiceRestart(service) : TLIBServiceStart(service, 0);
+}
+
+int ApplyNtpSettings(const NtpSettings &wanted) {
+  if (const int result = WriteNtpConf(wanted); result < 0) return result;
+  const int client = Switch(kNtpClient, wanted.isClient), server = Switch(kNtpServer, wanted.isServer);
+  return client < 0 || server < 0 ? FAILED_BY("Failed to switch the time services. ") : 0;
 }
 
 int TEBONtpSet(const TEBONTP *ntp) {
-  if (INVALID(!ntp)) return -1;
-  if (TEBONtpSetConfig(ntp) < 0) return -1;
-  Switch(kNtpClient, ntp->clientEnabled == 1);
-  Switch(kNtpServer, ntp->serverEnabled == 1);
-  return 1;
+  if (INVALID(!ntp || !IsText(ntp->server) || !IsText(ntp->backupServer))) return -1;
+  return ApplyNtpSettings({ntp->clientEnabled == 1, ntp->serverEnabled == 1, {}, ntp->server, ntp->backupServer}) < 0
+             ? -1
+             : 1;
 }

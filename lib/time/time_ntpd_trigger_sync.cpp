@@ -2,16 +2,18 @@
 
 #include <tebosdk/time.h>
 
+#include "time/time_ntp_internal.h"
+
 int IsTimeUp(long seconds, long fraction, long thanSeconds, long thanFraction) {
   return seconds != thanSeconds ? seconds > thanSeconds : fraction > thanFraction;
 }
 
 int TEBONtpdTriggerSync(int seconds) {
   constexpr long kPause = 100'000'000, kSecond = 1'000'000'000;
-  TEBONTP ntp;
-  if (TEBONtpGet(&ntp) < 0) return -1;
-  if (!ntp.clientEnabled) return 0;
-  if (TEBONtpSet(&ntp) < 0) return -1;
+  const auto ntp = ReadNtpSettings();
+  if (!ntp) return -1;
+  if (!ntp->isClient) return 0;
+  if (ApplyNtpSettings(*ntp) < 0) return -1;
   for (timespec waited = {}; seconds < 0 || !IsTimeUp(waited.tv_sec, waited.tv_nsec, seconds, 0);) {
     TEBONTPDSTATUS status;
     if (TEBONtpdStatusGet(&status) < 0) return -1;

@@ -7,10 +7,10 @@
 
 namespace {
 
-// The compiled file of a zone that is offered to users. Its name is no way into other folders, and links lead nowhere.
+// The compiled file of a zone. Its name is no way into other folders, and links lead nowhere.
 std::optional<std::string> ReadZone(const std::string &zone) {
   const std::string path = Format("%s/%s", kZones, zone.c_str());
-  if (!KeyValue(kZoneDescriptions, zone.c_str()) || strstr(zone.c_str(), "..")) return std::nullopt;
+  if (strstr(zone.c_str(), "..") || path == kZoneDescriptions || path == kShortZones) return std::nullopt;
   const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
   struct stat status;
   if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
@@ -21,7 +21,6 @@ std::optional<std::string> ReadZone(const std::string &zone) {
 int Install(const char *path, std::string_view text) { return ReplaceFile(path, text, 0644, Links::kReplace); }
 
 void TellKernel() {
-  tzset();
   const struct timezone none = {}, offset = {static_cast<int>(timezone / 60), 0};
   settimeofday(nullptr, &none);  // at the first call since the start the kernel moves its clock by the offset
   settimeofday(nullptr, &offset);
@@ -36,17 +35,17 @@ int TEBOZoneSet(const char *zone) {
   const std::string name = strcmp(zone, "Kwajalein") == 0 ? "Fiji" : zone;
   const auto compiled = ReadZone(name);
   if (!compiled) return FAIL(kErrBadParameter, "stat [%s/%s] failed", kZones, name.c_str());
+  if (SetSetting("timezone", name) < 0) return FAILED("set key value failed for timezone [%s]", name.c_str());
   if (Install("/etc/localtime", *compiled)) return FAIL(kErrStep, "Failed to write /etc/localtime, errno=%m");
+  tzset();
 
-  if (TLIBCFileSetKeyValue(kSettings, "timezone", name.c_str(), "%s=\"%s\"\n") != 1)
-    LOG(LOG_ERR, "set key value failed for timezone [%s]", name.c_str());
   const auto shortZone = KeyValue(kShortZones, name.c_str());
   if (!shortZone)
     LOG(LOG_ERR, "Failed to get the short zone [%s] from [%s]", name.c_str(), kShortZones);
   else if (Install("/etc/TZ", *shortZone + "\n"))
     LOG(LOG_ERR, "Failed to write /etc/TZ, errno=%m");
 
-  const char *utc = daylight == 1 ? "true" : "false";  // of the zone that was in force until now
+  const char *utc = daylight ? "true" : "false";
   if (ReplaceFile(kClock, Format("ZONE=Timezone/%s\nUTC=%s\nARC=false\n", name.c_str(), utc)))
     return FAIL(kErrWrite, "Failed to write %s, errno=%m", kClock);
   TellKernel();

@@ -84,10 +84,21 @@ TEST("one power schedule is replaced and the other kept") {
   CHECK(memcmp(read, on, sizeof *on) == 0);
 }
 
-TEST("a power schedule that can't be written leaves the old one") {
+TEST("a power schedule that can't be read or written leaves the old one") {
   const SCHEDULE_ENTRY entry = {1, 1, 1, 1};
+  if (getenv("FAULT")) {
+    printf("%d", TEBOAutoPowerConfSet(1, 1, &entry));
+    return;
+  }
   EQUAL(TEBOAutoPowerConfSet(0, 1, &entry), 1);
   const std::string old = Text("/etc/power_sched.conf");
+  if (!getenv("EMULATOR"))  // which traces no processes
+    EQUAL(Shell("FAULT=1 ASAN_OPTIONS=detect_leaks=0 strace -o /dev/null -P /etc/power_sched.conf -e "
+                "inject=read:error=EIO " +
+                CaseCommand() +
+                " \"external/hardware: a power schedule that can't be read or written leaves the old one\""),
+          "-1");
+  EQUAL(Text("/etc/power_sched.conf"), old);
   Shell("mount --bind /etc /etc && mount -o remount,ro,bind /etc");
   CHECK(TEBOAutoPowerConfSet(0, 0, nullptr) < 0);
   EQUAL(Text("/etc/power_sched.conf"), old);
@@ -100,6 +111,10 @@ TEST("buzzer bits are set and cleared, and the daemon is told") {
   EQUAL(Text("/etc/teboinfo.conf"), "buzzeroffcfg=\"0x2\"\n");
   EQUAL(Text("/tmp/told"), "-signal 49\n");
   EQUAL(TEBOBuzzerOffConfigGet(), 2);
+  EQUAL(TEBOBuzzerOffConfigSet(-1, 1), 0);
+  EQUAL(TEBOBuzzerOffConfigGet(), -1);
+  EQUAL(TEBOBuzzerOffConfigSet(~0x12, 0), 0);
+  EQUAL(TEBOBuzzerOffConfigGet(), 0x12);
   EQUAL(TLIBChangeHwevdLight(7), 0);
   EQUAL(Text("/tmp/told"), "-signal 7\n");
   Put("/etc.defaults/teboinfo.conf", "buzzeroffen=\"0x1f\"\n");

@@ -2,6 +2,8 @@
 
 #include "tests/test.h"
 
+#include <sys/wait.h>
+
 namespace {
 
 constexpr char kOthers[] = "SHELL=/bin/sh\n# run job 1 by hand\n5 5 * * * root job 10 -x\n";
@@ -51,12 +53,49 @@ TEST("a job's line is replaced and removed, others stay") {
   EQUAL(TLIBCErrGet(), 0x2000);
 }
 
+TEST("a command is not taken for a longer one that begins with it") {
+  const TEBOSCHEDULE backup = Job(127, 1, 0, 1, 0, "backup"), task = Job(127, 2, 0, 2, 0, "backup --task 2");
+  const std::string backupLine = "0\t1\t*\t*\t*\troot\tbackup\n", taskLine = "0\t2\t*\t*\t*\troot\tbackup --task 2\n";
+  Put("/etc/crontab", kOthers);
+  EQUAL(TEBOScheduleSet(&task, 0), 0);
+  EQUAL(TEBOScheduleSet(&backup, 0), 0);
+  EQUAL(TEBOScheduleSet(&backup, 0), 0);
+  EQUAL(Text("/etc/crontab"), kOthers + taskLine + backupLine);
+  TEBOSCHEDULE read;
+  EQUAL(TEBOScheduleGet("backup", &read), 1);
+  EQUAL(read.startHour, 1);
+  EQUAL(TEBOScheduleRemove("backup"), 0);
+  EQUAL(Text("/etc/crontab"), kOthers + taskLine);
+  EQUAL(TEBOScheduleRemove("--task 2"), 0);  // a part is enough where it is no other's whole command
+  EQUAL(Text("/etc/crontab"), kOthers);
+}
+
+TEST("processes that change schedules at the same time lose none") {
+  Put("/etc/crontab", kOthers);
+  for (int process = 0; process < 4; process++) {
+    if (fork() != 0) continue;
+    for (int i = 0; i < 10; i++) {
+      const TEBOSCHEDULE job = Job(127, 1, 0, 1, 0, Format("job-%d-%d", process, i).c_str());
+      if (TEBOScheduleSet(&job, i % 2) != 0) _exit(1);
+    }
+    _exit(0);
+  }
+  for (int status; wait(&status) > 0;) EQUAL(status, 0);
+  EQUAL(Shell("grep -c job- /etc/crontab"), "40\n");
+}
+
 TEST("texts that would match every job or add one are refused") {
   Put("/etc/crontab", kOthers);
-  const TEBOSCHEDULE empty = Job(127, 1, 0, 1, 0, ""), two = Job(127, 1, 0, 1, 0, "a\n* * * * * root b");
-  CHECK(TEBOScheduleSet(&empty, 0) < 0);
+  for (const char *blank : {"", " "}) {
+    const TEBOSCHEDULE empty = Job(127, 1, 0, 1, 0, blank);
+    CHECK(TEBOScheduleSet(&empty, 0) < 0);
+    CHECK(TEBOScheduleRemove(blank) < 0);
+  }
+  TEBOSCHEDULE brimful = Job(127, 1, 0, 1, 0, "");
+  memset(brimful.command, 'x', sizeof brimful.command);
+  CHECK(TEBOScheduleSet(&brimful, 1) < 0);
+  const TEBOSCHEDULE two = Job(127, 1, 0, 1, 0, "a\n* * * * * root b");
   CHECK(TEBOScheduleSet(&two, 1) < 0);
-  CHECK(TEBOScheduleRemove("") < 0);
   CHECK(TEBOUpdateCrontab("job 10", "x\ny", 0) < 0);
   const TEBOSCHEDULE badTimes[] = {Job(0, 1, 0, 1, 0, "j"), Job(1, 24, 0, 24, 0, "j"), Job(1, 5, 0, 4, 0, "j"),
                                    Job(1, 1, 24, 1, 0, "j"), Job(1, 1, 0, 1, 60, "j")};

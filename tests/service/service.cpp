@@ -49,6 +49,16 @@ TEST("a service starts after those it requires and stops alone") {
   EQUAL(TLIBServiceStart("nothing", 0), -1);
 }
 
+TEST("a damaged decision of the user is not overwritten, and a name leads nowhere else") {
+  PutInit();
+  PutService("web", "");
+  Put("/usr/tebo/etc/teboservice.override/web.cfg", "{\"auto_start\"");
+  EQUAL(TLIBServiceStart("web", 0), -1);
+  EQUAL(Text("/usr/tebo/etc/teboservice.override/web.cfg"), "{\"auto_start\"");
+  Put("/usr/tebo/etc/other.cfg", "{}");
+  EQUAL(TLIBServiceStart("../other", 0), -1);
+}
+
 TEST("services that require each other are not started") {
   PutInit();
   PutService("hen", "\"egg\"");

@@ -20,6 +20,14 @@ TEST("the boot step follows the start-up and the runlevel") {
   Put("/tmp/boot_seq.tmp", "STEP=\"9\"\n");
   PutRunlevel("S");
   EQUAL(TEBOSystemGetBootStep(), 3);
+  // What others put there first is neither believed nor followed.
+  Shell("cp /etc/passwd /tmp/passwd; ln -sf /etc/passwd /tmp/boot_seq.tmp; ln -s /etc/new /tmp/ups_safe_shutdown");
+  EQUAL(TEBOSystemSetBootStep(2), 0);
+  EQUAL(TEBOSystemGetBootStep(), 1);
+  EQUAL(TLIBSystemSafeShutdownSet(1), 0);
+  Shell("cmp /etc/passwd /tmp/passwd; [ ! -e /etc/new ]");
+  Shell("chown nobody /tmp/boot_seq.tmp");
+  EQUAL(TEBOSystemGetBootStep(), 3);
 }
 
 TEST("a power-off runs its tool once, unless the system upgrades or goes down already") {
@@ -69,6 +77,8 @@ TEST("what speaks against a power-off is told") {
   TLIBSysCheckSpaceBusy();
   EQUAL(TLIBCErrGet(), 0xF000);
   EQUAL(access("/tmp/space/space_building_999999_1", F_OK), -1);
+  Shell("chown nobody /tmp/diskerasingpid; touch /tmp/enc.share.lock; chown nobody /tmp/enc.share.lock");
+  EQUAL(TLIBSysCheckSpaceBusy(), 0);  // anybody's word
   Put(Format("/tmp/space/space_building_%d_2", getpid()), "build_task=1\n");
   EQUAL(TLIBSysCheckSpaceBusy(), 1);
   EQUAL(TLIBCErrGet(), 0xDD00);
@@ -164,6 +174,7 @@ TEST("an image's information wins over its platform's name") {
   char platform[16];
   EQUAL(TEBOSysPlatformGet("/etc.defaults/teboinfo.conf", platform, sizeof platform), 0);
   EQUAL(platform, "88f6281");
+  EQUAL(TEBOSysPlatformGet("/etc.defaults/teboinfo.conf", platform, 7), -1);  // it would come back cut
   EQUAL(TLIBIsJuniorInstallModel(), 0);
   Put("/etc.defaults/teboinfo.conf", "unique=\"maker_ppc824x_ds1\"\n");
   EQUAL(TLIBIsJuniorInstallModel(), 1);

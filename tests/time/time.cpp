@@ -106,12 +106,19 @@ KERNEL_TEST("a zone is installed by its name alone") {
   const std::string shadow = Text("/etc/shadow");
   Shell("ln -sf /usr/share/zoneinfo/UTC /etc/localtime");
   const std::string utc = Text("/usr/share/zoneinfo/UTC");
-  for (const char *zone : {"Link", "../Berlin", "Nowhere", "", "/etc/passwd"}) CHECK(TEBOZoneSet(zone) < 0);
+  for (const char *zone : {"Link", "../Berlin", "Nowhere", "", "/etc/passwd", "tztable"}) CHECK(TEBOZoneSet(zone) < 0);
   EQUAL(Text("/etc/localtime"), utc);
   EQUAL(TEBOZoneSet("Berlin"), 1);
   CHECK(Text("/etc/localtime") == Text("/usr/share/zoneinfo/Europe/Berlin"));
   CHECK(Text("/usr/share/zoneinfo/UTC") == utc);
   EQUAL(Text("/etc/TZ"), "CET-1CEST\n");
+  int hasSummerTime = 7;
+  EQUAL(TEBOZoneIsDayLightSaving(&hasSummerTime), 0);
+  EQUAL(hasSummerTime, 1);
+  Shell("cp /usr/share/zoneinfo/Etc/GMT-5 /usr/share/zoneinfo/Timezone/Plain");  // nobody describes it
+  EQUAL(TEBOZoneSet("Plain"), 1);
+  EQUAL(TEBOZoneIsDayLightSaving(&hasSummerTime), 0);
+  EQUAL(hasSummerTime, 0);
   EQUAL(TEBOZoneSet("Kwajalein"), 1);
   char zone[16];
   int length;
@@ -138,6 +145,8 @@ TEST("a time server is a host name or an address and nothing else") {
     CopyText(ntp.server, sizeof ntp.server, server);
     CHECK(TEBONtpSetConfig(&ntp) < 0);
   }
+  memset(ntp.server, 'x', sizeof ntp.server);  // no end: the next field would follow
+  CHECK(TEBONtpSetConfig(&ntp) < 0 && TEBONtpSet(&ntp) < 0);
   for (const char *server : {"time.example.org", "10.0.0.1", "fe80::1"}) {
     CopyText(ntp.server, sizeof ntp.server, server);
     EQUAL(TEBONtpSetConfig(&ntp), 0);
@@ -176,6 +185,15 @@ TEST("the time services are started and stopped as wanted") {
   EQUAL(Text("/tmp/jobs"), "start ntpd-client\nstop ntpd-client\nstart ntpd-client\nstop ntpd-client\n");
 }
 
+TEST("a time service that does not start and a setting that can't be stored are failures") {
+  PutTimeServices();
+  const TEBONTP ntp = {1, "", "time.example.org", "", 0};
+  Put("/sbin/initctl", "#!/bin/sh\nexit 1\n");
+  EQUAL(TEBONtpSet(&ntp), -1);
+  Shell("rm /etc/teboinfo.conf && mkdir /etc/teboinfo.conf");
+  EQUAL(TEBONtpSetConfig(&ntp), -1);
+}
+
 TEST("the clock's synchronisation is waited for") {
   PutTimeServices();
   unlink("/usr/sbin/ntpq");
@@ -188,6 +206,14 @@ TEST("the clock's synchronisation is waited for") {
   EQUAL(TEBONtpdTriggerSync(1), 1);
   Shell("(sleep 0.5; echo 0615 > /tmp/status) > /dev/null 2>&1 &");
   EQUAL(TEBONtpdTriggerSync(-1), 0);
+  // A name too long for the record stays whole, and is not handed out cut.
+  const std::string name = std::string(60, 'x') + ".example.org", setting = "ntpdate_server=\"" + name + "\"\n";
+  Put("/etc/teboinfo.conf", setting);
+  EQUAL(TEBONtpdTriggerSync(-1), 0);
+  CHECK(Text("/etc/teboinfo.conf").starts_with(setting));
+  CHECK(Text("/etc/ntp.conf").starts_with("server " + name + ' '));
+  TEBONTP read;
+  EQUAL(TEBONtpGet(&read), -1);
   TEBONTPDSTATUS status;
   EQUAL(TEBONtpdStatusGet(&status), 0);
   EQUAL(Format("%d %d %d %d", status.leap, status.source, status.count, status.code), "0 6 1 5");
@@ -197,15 +223,16 @@ TEST("the clock's synchronisation is waited for") {
 }
 
 TEST("one line of ntp.conf is added, replaced and removed") {
-  Put("/etc/ntp.conf", "dscp 0\n");
+  const std::string others = "# server\nincludefile /usr/share/ntp/ntp-restrict-serveron.conf\nserver6 x\n";
+  Put("/etc/ntp.conf", others);
   EQUAL(TEBOUpdateNTPConf("server", "server one"), 0);
-  EQUAL(Text("/etc/ntp.conf"), "dscp 0\nserver one\n");
+  EQUAL(Text("/etc/ntp.conf"), others + "server one\n");
   EQUAL(TEBOUpdateNTPConf("server", "server two"), 0);
-  EQUAL(Text("/etc/ntp.conf"), "dscp 0\nserver two\n");
+  EQUAL(Text("/etc/ntp.conf"), others + "server two\n");
   CHECK(TEBOUpdateNTPConf("server", "a\nb") < 0);
   CHECK(TEBOUpdateNTPConf("", nullptr) < 0);
   EQUAL(TEBOUpdateNTPConf("server", nullptr), 0);
-  EQUAL(Text("/etc/ntp.conf"), "dscp 0\n");
+  EQUAL(Text("/etc/ntp.conf"), others);
 }
 
 TEST("the port of the time service is described once") {

@@ -1,0 +1,29 @@
+// Files of one record a line.
+#pragma once
+
+#include <string.h>
+
+#include <string>
+#include <string_view>
+
+// The text with the first line that matches replaced and the others that match left out. The new line comes last when none
+// does; without one they all go.
+template <class Match>
+std::string WithLine(std::string_view text, Match matches, const char *line) {
+  std::string changed;
+  while (!text.empty()) {
+    const std::string_view old = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(old.size() + 1, text.size()));
+    if (!matches(old))
+      changed.append(old) += '\n';
+    else if (line)
+      changed.append(std::exchange(line, nullptr)) += '\n';
+  }
+  return line ? changed + line + '\n' : changed;
+}
+
+// Whether a field of a record ends within it. One filled to the brim would go on with the memory behind it.
+template <size_t size>
+bool IsText(const char (&field)[size]) {
+  return memchr(field, '\0', size);
+}
