@@ -91,3 +91,63 @@ TEST("a super block of every version is read") {
   EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 512, block.get()), -1);
   EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sdz", 20480, block.get()), -1);
 }
+
+KERNEL_TEST("a super block is written before the first partition of every disk that can be reached") {
+  PrepareDisks();
+  // sda as it is today, sdb in an old layout, sdc without partitions; sdd is a member of an expansion unit's array.
+  Shell(
+      "printf '2048,64M,fd\\n' | sfdisk -q -X dos /dev/sda; printf '256,64M,fd\\n' | sfdisk -q -X dos /dev/sdb; "
+      "udevadm settle; mdadm -qC /dev/md101 -l1 -n2 --force --assume-clean /dev/sdd missing; udevadm settle");
+  const std::string stale = Fixture(3);
+  const auto write = [](const char *path, const std::string &bytes, off_t place) {
+    const Fd disk = Open(path, O_RDWR);
+    CHECK(pwrite(disk.Get(), bytes.data(), bytes.size(), place) == static_cast<ssize_t>(bytes.size()));
+  };
+  const auto read = [](const char *path, size_t size, off_t place) {
+    std::string bytes(size, '\0');
+    const Fd disk = Open(path, O_RDONLY);
+    CHECK(pread(disk.Get(), bytes.data(), size, place) == static_cast<ssize_t>(size));
+    return bytes;
+  };
+  for (const char *disk : {"/dev/sda", "/dev/sdb"})
+    for (const off_t place : {20480, 512000}) write(disk, stale, place);
+  const std::string unit = read("/dev/sdd", 1 << 20, 0);
+
+  // Read in an old version, written in the newest: that has room for what is set now.
+  const Block block = NewBlock();
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sda1", block.get()), 1);
+  CheckBlock(*block, 3);
+  block->cacheMode = 2;
+  CopyText(block->cache, sizeof block->cache, "cached");
+  CopyText(block->reuseId, sizeof block->reuseId, "reuse_7");
+  CopyText(block->description, sizeof block->description, "Our photos");
+  PTLIBSZLIST disks = TLIBCSzListAlloc(0);
+  for (const char *disk : {"/dev/sdd", "/dev/sdc", "/dev/sdy", "/dev/sda", "/dev/sdb1"}) TLIBCSzListPush(&disks, disk);
+  EQUAL(TEBOSpaceDiskBlockSet(disks, block.get()), -1);
+  EQUAL(read("/dev/sda", 1628 + 2 * 64, 512000), Fixture(5));
+  EQUAL(read("/dev/sda", 64, 20480), std::string(64, '\0'));
+  EQUAL(read("/dev/sdb", 1628 + 2 * 64, 20480), Fixture(5));
+  EQUAL(read("/dev/sdb", stale.size(), 512000), stale);  // that is within partition 1
+  EQUAL(read("/dev/sdd", 1 << 20, 0), unit);
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sdb", block.get()), 1);
+  CheckBlock(*block, 5);
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sdc", block.get()), 0);
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sdy", block.get()), -1);
+
+  // The array's own block is preferred to that of a disk's earlier space.
+  RAID_DISK second = {"/dev/sda1", 1, 1, nullptr}, first = {"/dev/sdb1", 1, 0, &second};
+  RAID_INFO raid = {2, "/dev/md2", "raid-uuid-9"};
+  raid.disks = &first;
+  TLIBCSzListSet(&block->raidUuids, 1, "raid-uuid-9");
+  CopyText(block->reference, sizeof block->reference, "/volume9");
+  TLIBCSzListRemoveAll(disks);
+  TLIBCSzListPush(&disks, "/dev/sda");
+  EQUAL(TEBOSpaceDiskBlockSet(disks, block.get()), 0);
+  EQUAL(TEBOSpaceRAIDBlockGet(&raid, block.get()), 1);
+  EQUAL(block->reference, "/volume9");
+  EQUAL(TEBOSpaceDiskBlockRemove(disks), 0);
+  EQUAL(TEBOSpaceRAIDBlockGet(&raid, block.get()), 1);
+  EQUAL(block->reference, "/volume3");
+  EQUAL(read("/dev/sda", 1628, 512000), std::string(1628, '\0'));
+  TLIBCSzListFree(disks);
+}
