@@ -558,6 +558,14 @@ int TEBOSpaceDiskBlockRemove(PTLIBSZLIST disks);
 int TEBOSpaceBlockSet(const SPACE_INFO *space, const TEBO_BLOCK *block);
 int TEBOSpaceBlockRemove(const SPACE_INFO *space);
 
+int TEBOSpaceBlockInit(const SPACE_BLOCK_INIT_IN *request, TEBO_BLOCK *block);
+int TEBOSpaceBlockUpdate(const SPACE_BLOCK_UPDATE_IN *request); /* on all disks, after a change of the arrays */
+
+/* Gives a space a new reference ("/volume2", a LUN's name), with dump also in the mapping file. */
+int TEBOSpaceReferencePathChg(SPACE_INFO *space, const char *reference, int dump);
+/* Makes an unused space one of another type, or back. */
+int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const char *reference);
+
 /* ---- What a pool knows of its volumes: "volume_1" has a description, "iscsi_0" the name of its LUN ---- */
 
 int TEBOSpacePoolMetaCreate(const char *vgPath);
@@ -612,6 +620,21 @@ uint64_t TEBOSpaceDiskReservedSizeGet(const SPACE_DISK_RESERVE *request);       
 int TEBOSpaceDiskSizeEnum(PTLIBSZLIST disks, int layout, SPACE_DISK_SIZE **sizes); /* their number; free() the array */
 int TEBOSpaceDevSizeGet(const char *path, uint64_t *bytes);
 
+/* 1, 0, or -1: then a disk must be refused, too. */
+int TEBOSpaceDiskIsInUse(PTLIBSZLIST disks);                               /* 1: a space has one of them */
+int TEBOSpaceDiskIsSizeEnough(const SPACE_INFO *space, PTLIBSZLIST disks); /* 1: one is too small */
+int TEBOSpaceDiskIsSizeEnoughForAction(int task, const SPACE_INFO *space, PTLIBSZLIST disks); /* the same */
+
+/* How large a disk that joins a space must be, and may be (0: any size), in bytes. */
+int TEBOSpaceMinDiskSizeGet(const SPACE_MIN_SIZE_INPUT *request, uint64_t *bytes);
+int TEBOSpaceMaxDiskSizeGet(const SPACE_INFO *space, uint64_t *bytes);
+
+int TEBOSpaceDiskStatusGet(const SPACE_DISK_STATUS_INPUT *request, SPACE_DISK_STATUS *status);
+/* 1 with its state when the disk is in the system arrays (NULL: read them), 0, -1. */
+int TEBOSpaceDiskCheckSystemStatus(const char *disk, const RAID_SYSTEM *system, int *status);
+/* 1 when the system partitions on a space's disks are sound or being mended, 0, -1. */
+int TEBOSpaceCheckSystemStatus(const SPACE_INFO *space);
+
 /* ---- Partitions to make ---- */
 
 SPACE_PARTITION_LIST *TEBOSpacePartitionListAlloc(void);                                 /* one node */
@@ -619,6 +642,24 @@ int TEBOSpacePartitionListPush(SPACE_PARTITION_LIST **list, SPACE_PARTITION_LIST
 void TEBOSpacePartitionListFree(SPACE_PARTITION_LIST *list);
 int TEBOSpacePartitionLayoutCount(const SPACE_PARTITION_LIST *list);
 int TEBOSpacePartitionDump2List(const SPACE_PARTITION_LIST *list, PTLIBSZLIST *paths); /* appends the devices' paths */
+
+/* Plans the data partitions for the disks of a request; the list and the type (DATA_PART_...) are for the creation. */
+int TEBOSpaceDiskDataPartitionPlan(const SPACE_DISK_INPUT *request, SPACE_PARTITION_LIST **list, int *type);
+int TEBOSpaceDiskDataPartitionTypeGet(int deviceType, const RAID_INFO *raid, int *type);
+int TEBOSpaceDiskDataPartitionLayoutGet(const SPACE_INFO *space, SPACE_DATA_PARTITION **partitions); /* as SizeEnum */
+int TEBOSpaceDiskDataPartitionCreate(int type, const SPACE_PARTITION_LIST *list);
+int TEBOSpaceDiskDataPartitionClean(
+    const SPACE_PARTITION_LIST *list); /* what no array uses on the first node's disks */
+
+/* Does all of it: plans, joins the disks to the system arrays, makes the partitions. At least one of the results is
+ * asked for: the partitions' paths, or the list, which for a single array is one node. */
+int TEBOSpaceDiskInit(SPACE_DISK_INPUT *request, PTLIBSZLIST *partitions, SPACE_PARTITION_LIST **list);
+int TEBOSpaceDiskSysPartitionCreateAndJoin(PTLIBSZLIST disks, int layout);
+int TEBOSpaceDiskSysPartitionSelectAndCreate(void); /* -1 */
+
+/* 1 with the partitions on a flexible space's disks that its arrays could take, 0, -1. */
+int TEBOSpaceVXRUnusedPartitionGet(const SPACE_INFO *space, PTLIBSZLIST partitions, SPACE_PARTITION_LIST **list);
+int TLIBSpaceDiskPartitionGet(const SPACE_INFO *space, int *layout); /* the newest layout among its disks */
 
 TEBO_API_END
 #endif

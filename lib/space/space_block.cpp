@@ -2,6 +2,16 @@
 
 #include "space/space_internal.h"
 
+static bool HasFailed(const SPACE_INFO &space, const char *disk) {
+  for (const RAID_LIST &node : Each(space.raids)) {
+    RAID_DISK *member = nullptr;
+    if (RAIDDiskListSearch(node.info->disks, disk, &member) == 1 &&
+        member->status & (RAID_DISK_IN_SYNC | RAID_DISK_REBUILDING | RAID_DISK_SPARE))
+      return false;
+  }
+  return space.deviceType != SPACE_DEV_DISK;
+}
+
 // A disk may still carry the block of the space that it was taken from: one that names the array is preferred.
 int TEBOSpaceRAIDBlockGet(const RAID_INFO *raid, TEBO_BLOCK *block) {
   if (!raid || !block) return FAIL(kErrBadParameter, "Bad parameters");
@@ -38,10 +48,17 @@ int TEBOSpaceBlockGet(const SPACE_INFO *space, TEBO_BLOCK *block) {
 
 int TEBOSpaceBlockSet(const SPACE_INFO *space, const TEBO_BLOCK *block) {
   if (!space || !block) return FAIL(kErrBadParameter, "Bad parameters");
-  StringList disks;
-  if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 1)
+  StringList disks, failed;
+  if (!disks || !failed || TEBOSpaceDiskEnum(space, &disks.get) < 1)
     return FAILED("Failed to enum disks of space '%s'", space->path);
-  if (TEBOSpaceDiskBlockSet(disks.get, block) == 0) return 0;
+  // A disk that has left its array is written if that still works.
+  for (int i = disks.size() - 1; i >= 0; i--)
+    if (HasFailed(*space, disks[i]) && failed.Push(disks[i])) TLIBCSzListRemove(disks.get, i);
+  if (failed.size() > 0) {
+    const KeepRecord keep;
+    TEBOSpaceDiskBlockSet(failed.get, block);
+  }
+  if (disks.size() > 0 && TEBOSpaceDiskBlockSet(disks.get, block) == 0) return 0;
   return FAILED("Failed to set disk block of space '%s'", space->path);
 }
 

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr char kBlockMagic[] = "TEBOMARK_SUPER_BLOCK";
-constexpr int kNewestVersion = 5;
 constexpr size_t kMostRaids = 128, kUuidSize = 64, kFieldsEnd = 1628;
 constexpr size_t kMostBytes = kFieldsEnd + kMostRaids * kUuidSize;
 constexpr uint64_t kBehindLargeGap = 512000, kBehindSmallGap = 20480;
@@ -87,7 +85,7 @@ int ParseBlock(std::string_view bytes, const char *path, TEBO_BLOCK &block) {
   if (strcmp(magic, kBlockMagic) != 0) return 0;
   if (!start(version)) return FAIL(kErrRead, "failed to read teboblock from %s", path);
   if (version == 0) return 0;
-  if (version < 0 || version > kNewestVersion)
+  if (version < 0 || version > kNewestBlock)
     return FAIL(kErrMalformed, "bad teboblock version %d of %s", version, path);
   BlockReader read{start.bytes, version == 1};
   if (!Fields(read, version, block) || (version > 1 && !ReadUuids(read, block))) {
@@ -103,8 +101,8 @@ int ParseBlock(std::string_view bytes, const char *path, TEBO_BLOCK &block) {
 std::string FormatBlock(const TEBO_BLOCK &block) {
   BlockWriter write;
   write(block.magic);
-  write(kNewestVersion);
-  Fields(write, kNewestVersion, block);
+  write(kNewestBlock);
+  Fields(write, kNewestBlock, block);
   write(block.raidUuids->count);
   for (int i = 0; i < block.raidUuids->count; i++) {
     char uuid[kUuidSize];
@@ -207,7 +205,7 @@ void TEBOSpaceBlockClean(TEBO_BLOCK *block) {
   if (INVALID(!block)) return;
   const PTLIBSZLIST uuids = block->raidUuids;
   *block = {};
-  block->version = kNewestVersion;
+  block->version = kNewestBlock;
   block->cacheMode = kNoCacheMode;
   block->raidUuids = uuids;
   TLIBCSzListRemoveAll(uuids);

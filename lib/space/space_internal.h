@@ -8,7 +8,6 @@
 
 #include "common/failure.h"
 #include "common/owned.h"
-#include "space/space_pending.h"
 
 using SpaceInfo = Owned<SPACE_INFO, TEBOSpaceInfoFree>;  // a record, or a list of them
 using VgInfo = Owned<LVM_VG_INFO, LVMVgInfoFree>;
@@ -44,6 +43,8 @@ class Each {
 
 // ---- What is written on the disks ----
 
+inline constexpr char kBlockMagic[] = "TEBOMARK_SUPER_BLOCK";
+inline constexpr int kNewestBlock = 5;
 inline constexpr int kNoCacheMode = 3;  // in a super block: the space is no SSD cache
 
 // Whether the texts can stand in a file of lines; else it fails.
@@ -93,3 +94,25 @@ bool IsUnfinished(const RAID_INFO &raid);
 
 // Whether a level can be built of so many disks.
 bool HasEnoughDisks(int level, PTLIBSZLIST disks);
+
+// ---- Disks ----
+
+// Whether a disk is a member of any array but the system's; nothing when that can't be told.
+std::optional<bool> HasDataRaid(const char *disk);
+int RefuseDisksWithData(PTLIBSZLIST disks);
+
+// How the members of an array lie on their disks, by the first one that can be read.
+std::optional<SPACE_DATA_PARTITION> MemberPartition(const RAID_INFO &raid, uint32_t *type = nullptr);
+
+struct PlanLayer;
+int AppendNode(PartitionList &list, const PlanLayer &layer, int fill);
+
+// The root and the swap array.
+struct SystemArrays : RAID_SYSTEM {
+  explicit SystemArrays(bool isWanted = true) : RAID_SYSTEM{}, isRead(isWanted && RAIDSystemGet(this) == 0) {}
+  ~SystemArrays() { RAIDSystemFree(this); }
+  SystemArrays(const SystemArrays &) = delete;
+  SystemArrays &operator=(const SystemArrays &) = delete;
+
+  bool isRead;
+};
