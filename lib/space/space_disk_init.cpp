@@ -138,6 +138,7 @@ int TEBOSpaceDiskInit(SPACE_DISK_INPUT *request, PTLIBSZLIST *partitions, SPACE_
   constexpr int kNewestLayout = 10;
   if (!request || !request->disks || (!partitions && !list)) return FAIL(kErrBadParameter, "Bad parameters: no disk");
   request->layout = kNewestLayout;
+  if (!request->space && RefuseDisksWithData(request->disks) < 0) return -1;
   if (request->space && TLIBSpaceDiskPartitionGet(request->space, &request->layout) < 0)
     return FAILED("Fail to get disk partition layout of space [%s]", request->space->path);
   PartitionList plan;
