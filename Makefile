@@ -22,8 +22,8 @@ CXX = $(CROSS)g++
 VERSION = 1.0.0
 MAJOR = $(firstword $(subst ., ,$(VERSION)))
 
-CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -Iplatform/core -Iplatform/acl -Iplatform/gluster -I. -isystem /usr/include/libxml2 -D_GNU_SOURCE \
-  -D_FILE_OFFSET_BITS=64
+CPPFLAGS = -I$(BUILD)/pch -Iinclude -Ilib -Iplatform -I. -isystem /usr/include/libxml2 -D_GNU_SOURCE \
+  -D_FILE_OFFSET_BITS=64 -D_TIME_BITS=64
 WARNINGS = -Wall -Wextra -Wshadow -Wformat=2 -Wno-format-nonliteral -Wno-missing-field-initializers -Wno-psabi -Wvla -Wcast-qual -Wundef -Werror
 HARDENING = -D_FORTIFY_SOURCE=2 -fstack-protector-strong -fstack-clash-protection
 # No exception leaves a library: without unwind tables one ends the process where it is thrown, and nothing throws but
@@ -32,12 +32,16 @@ CXXFLAGS = -std=c++20 -O2 $(DEBUG) -fPIC -fvisibility=hidden -fno-exceptions -fn
   -ffunction-sections -fdata-sections $(WARNINGS) $(HARDENING) $(SANITIZE)
 LDFLAGS = -Wl,-z,relro,-z,now,-z,defs,-Bsymbolic,--gc-sections,--as-needed $(SANITIZE) -L$(BUILD)/lib
 
+# The libraries bring the C++ run-time along: they load a quarter faster. The sanitizers need the shared one.
+RUNTIME = $(if $(SANITIZE),,platform/base/no_exceptions.cpp)
+STATIC_RUNTIME = $(if $(SANITIZE),,-static-libstdc++ -static-libgcc)
+
 # The libraries: their name, their sources, what they link with.
 LIBRARIES = tebocore teboacl teboglusterfs tebosdk
-tebocore_SOURCES = $(wildcard platform/core/*.cpp)
+tebocore_SOURCES = $(wildcard platform/core/*.cpp) $(RUNTIME)
 teboacl_SOURCES = $(wildcard platform/acl/*.cpp)
 teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
-tebosdk_SOURCES = $(wildcard lib/*/*.cpp)
+tebosdk_SOURCES = $(wildcard lib/*/*.cpp) $(RUNTIME)
 tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
@@ -71,7 +75,7 @@ $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
 define library_rules
 $(call library,$(1)): $(call objects,$($(1)_SOURCES)) $(foreach l,$($(1)_NEEDS),$(call library,$(l))) platform/exports.map
 	$$(call say,$$@)
-	@$(CXX) -shared $(LDFLAGS) -Wl,-soname,lib$(1).so.$(MAJOR),--version-script=platform/exports.map,-rpath,'$$$$ORIGIN' \
+	@$(CXX) -shared $(STATIC_RUNTIME) $(LDFLAGS) -Wl,-soname,lib$(1).so.$(MAJOR),--version-script=platform/exports.map,-rpath,'$$$$ORIGIN' \
 	  $$(filter %.o,$$^) -o $$@.$(VERSION) $($(1)_LINKS)
 	@ln -sf lib$(1).so.$(VERSION) $$@.$(MAJOR)
 	@ln -sf lib$(1).so.$(MAJOR) $$@
@@ -154,8 +158,8 @@ FILL_IN = sed 's|@PREFIX@|$(PREFIX)|; s|@VERSION@|$(VERSION)|; s|@MAJOR@|$(MAJOR
 # The partitioning tool goes where the library looks for it, whatever the prefix.
 install: all
 	install -d $(addprefix $(INTO)/,include/tebosdk lib/pkgconfig lib/cmake/tebosdk share/tebosdk)
+	install -m 644 include/*.h $(INTO)/include
 	install -m 644 include/tebosdk/*.h $(INTO)/include/tebosdk
-	install -m 644 platform/core/tebocore.h platform/acl/teboacl.h platform/gluster/teboglusterfs.h $(INTO)/include
 	cp -P $(BUILD)/lib/*.so* $(INTO)/lib
 	$(FILL_IN) platform/package/tebosdk.pc > $(INTO)/lib/pkgconfig/tebosdk.pc
 	$(FILL_IN) platform/package/tebosdk-config.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config.cmake

@@ -5,9 +5,10 @@ namespace {
 // The format may hold "%m", and the caller may look at errno afterwards.
 void Log(int priority, const char *file, int line, const char *format, const std::string &end, va_list arguments) {
   const int saved = errno;
-  const std::string whole = Format("%s:%d ", file, line) + format + end;
-  errno = saved;
-  vsyslog(priority, whole.c_str(), arguments);
+  char *text = nullptr;
+  if (vasprintf(&text, format, arguments) < 0) text = nullptr;
+  const Heap<char> owner(text);
+  syslog(priority, "%s:%d %s%s", file, line, text ? text : format, end.c_str());
   errno = saved;
 }
 

@@ -1,14 +1,14 @@
 // Failures in one line: each logs with the file and line it stands on, leaves a code in the error record, and is the
-// result -1. In a function with another result: return FAIL(...), nullptr;
+// function's result. RECORD(code), from the platform, is for one that is ordinary enough to stay out of the log.
 #pragma once
 
 #include <syslog.h>
 #include <tebocore.h>
 
-#include <concepts>
-#include <memory>
-#include <optional>
+#include <string>
 #include <string_view>
+
+#include "base/failure.h"
 
 // A failure found here.
 #define FAIL(code, ...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), RECORD(code))
@@ -20,8 +20,6 @@
 #define FAILED(...) (LogLine(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
 // The same, and the line ends with the recorded failure: "[0x0900 file:line]".
 #define FAILED_BY(...) (LogLineWithRecord(LOG_ERR, __FILE_NAME__, __LINE__, __VA_ARGS__), Failure())
-// A failure that is ordinary enough to stay out of the log.
-#define RECORD(code) (TLIBCErrSetEx(code, __FILE_NAME__, __LINE__), Failure())
 // A line that is no failure, or not the end of one.
 #define LOG(priority, ...) LogLine(priority, __FILE_NAME__, __LINE__, __VA_ARGS__)
 
@@ -36,25 +34,6 @@ constexpr Place Here(const char *file = __builtin_FILE(), int line = __builtin_L
   return {file + std::string_view(file).rfind('/') + 1, line};
 }
 
-// What a failed function gives: -1, NULL or nothing, as its result's type has it. One that gives false or 0 says so.
-struct Failure {
-  template <std::signed_integral Number>
-  constexpr operator Number() const {
-    return -1;
-  }
-  template <class T>
-  constexpr operator T *() const {
-    return nullptr;
-  }
-  template <class T>
-  constexpr operator std::optional<T>() const {
-    return std::nullopt;
-  }
-  template <class T, class Release>
-  operator std::unique_ptr<T, Release>() const {
-    return nullptr;
-  }
-};
 [[gnu::format(printf, 4, 5)]] void LogLine(int priority, const char *file, int line, const char *format, ...);
 [[gnu::format(printf, 4, 5)]] void LogLineWithRecord(int priority, const char *file, int line, const char *format, ...);
 void LogInvalid(const char *condition, const char *file, int line);  // records 0x0D00
@@ -63,11 +42,11 @@ void LogInvalid(const char *condition, const char *file, int line);  // records 
 class KeepRecord {
  public:
   KeepRecord() : code_(TLIBCErrGet()), line_(TLIBCErrorGetLine()), file_(TLIBCErrorGetFile()) {}
-  ~KeepRecord() { TLIBCErrSetEx(code_, file_, line_); }
+  ~KeepRecord() { TLIBCErrSetEx(code_, file_.c_str(), line_); }
   KeepRecord(const KeepRecord &) = delete;
   KeepRecord &operator=(const KeepRecord &) = delete;
 
  private:
   int code_, line_;
-  const char *file_;
+  std::string file_;
 };

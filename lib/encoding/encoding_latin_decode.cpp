@@ -16,14 +16,19 @@ const char *const rgszLatinCode[96] = {
 
 int TLIBILatinDecode(char *text) {
   if (INVALID(!text)) return -1;
-  for (char *at = text; (at = strchr(at, '&')); at++) {
-    const char *end = strchr(at, ';');
-    if (!end) break;
-    const std::string_view name(at + 1, static_cast<size_t>(end - at - 1));
+  constexpr size_t kLongestName = 6;
+  char *out = text;
+  for (const char *in = text; *in; in++, out++) {
+    *out = *in;
+    if (*in != '&') continue;
+    const std::string_view next(in + 1, strnlen(in + 1, kLongestName + 1));
+    const size_t length = next.find(';');
+    const std::string_view name = next.substr(0, length);
     const auto *found = std::find(std::begin(rgszLatinCode), std::end(rgszLatinCode), name);
-    if (found == std::end(rgszLatinCode)) continue;
-    *at = static_cast<char>(0xA0 + (found - rgszLatinCode));
-    memmove(at + 1, end + 1, strlen(end + 1) + 1);
+    if (length == std::string_view::npos || found == std::end(rgszLatinCode)) continue;
+    *out = static_cast<char>(0xA0 + (found - rgszLatinCode));
+    in += length + 1;
   }
+  *out = '\0';
   return 0;
 }

@@ -19,6 +19,7 @@
 #pragma once
 
 #include "base/deadline.h"
+#include "base/lock_file.h"
 #include "base/replace.h"
 
 struct ChangeOptions {
@@ -40,20 +41,21 @@ class ChangeLock {
     }
     const bool sticky = folder_.st_mode & S_ISVTX, othersWrite = folder_.st_mode & 022;
     beside_ = folder_.st_uid != 0 || (othersWrite && !(sticky && geteuid() == 0));
-    lockPath_ = beside_ ? path.substr(0, name) + "." + path.substr(name) + ".lock" : "/run/tebosdk.lock";
+    lockPath_ = beside_ ? path.substr(0, name) + "." + path.substr(name) + ".lock" : kRootsLocks;
     uint64_t hash = 14695981039346656037U;  // FNV-1a: the same in programs of 32 and 64 bits
     const auto add = [&](uint64_t value) { hash = (hash ^ value) * 1099511628211U; };
     add(folder_.st_dev), add(folder_.st_ino);
     for (const char letter : std::string_view(path).substr(name)) add(static_cast<unsigned char>(letter));
     place_ = static_cast<off_t>(hash >> 25) * kPlaceSize;
-    for (Deadline end(seconds); (code_ = Take()) == TLIBC_ERR_LOCK && end.Sleep();) {
+    for (Deadline end(seconds); (code_ = Take()) == TLIBC_ERR_LOCK && errno != ENOLCK && end.Sleep();) {
     }
   }
   ~ChangeLock() {
     if (holder_ != gettid()) return;  // another object's, or inherited by a forked child
     const int saved = errno;
     if (beside_) unlink(lockPath_.c_str());
-    Call(F_OFD_SETLK, F_UNLCK);  // a forked child may still have the descriptor: closing it is not enough
+    SetLock(file_, F_UNLCK, place_,
+            kPlaceSize);  // a forked child may still have the descriptor: closing it is not enough
     errno = saved;
   }
   ChangeLock(const ChangeLock &) = delete;
@@ -63,39 +65,31 @@ class ChangeLock {
  private:
   static constexpr off_t kPlaceSize = 1 << 23;  // above every thread's number
 
-  // A lock is as long as its holder's number, by which a thread knows its own. The number in the way, or 0.
-  off_t Call(int command, short type) {
-    struct flock lock {};
-    lock.l_type = type;
-    lock.l_whence = SEEK_SET;
-    lock.l_start = place_;
-    lock.l_len = command == F_OFD_SETLK && type == F_UNLCK ? kPlaceSize : gettid();
-    if (fcntl(file_.Get(), command, &lock) != 0) return -1;
-    return command == F_OFD_GETLK && lock.l_type != F_UNLCK ? lock.l_len : 0;
-  }
-
   int Take() {
-    file_ = Open(lockPath_.c_str(), O_RDWR | O_NOFOLLOW);
-    if (!file_ && errno == EACCES && beside_) return TLIBC_ERR_LOCK;  // somebody else's, until it goes
-    if (!file_ && errno == ENOENT) {
-      file_ = Open(lockPath_.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600);
-      if (!file_ && errno == EEXIST) return TLIBC_ERR_LOCK;
-      if (file_ && beside_ && !(folder_.st_mode & S_ISVTX)) {
-        const mode_t writers = folder_.st_mode & 0222;
-        if (fchown(file_.Get(), folder_.st_uid, folder_.st_gid) == 0) fchmod(file_.Get(), writers | writers << 1);
-      }
+    bool made = false;
+    file_ = OpenLockFile(lockPath_, 0600, &made);
+    // Somebody else's, until it goes; or made by him this moment.
+    if (!file_)
+      return (errno == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0) || errno == EEXIST ? TLIBC_ERR_LOCK
+                                                                                                       : TLIBC_ERR_OPEN;
+    if (made && beside_ && !(folder_.st_mode & S_ISVTX)) {
+      const mode_t writers = folder_.st_mode & 0222;
+      if (fchown(file_.Get(), folder_.st_uid, folder_.st_gid) == 0) fchmod(file_.Get(), writers | writers << 1);
     }
-    if (!file_) return TLIBC_ERR_OPEN;
-    if (Call(F_OFD_SETLK, F_WRLCK) != 0) return Call(F_OFD_GETLK, F_WRLCK) == gettid() ? 0 : TLIBC_ERR_LOCK;
-    struct stat here, there;
-    if (beside_ && (fstat(file_.Get(), &here) != 0 || lstat(lockPath_.c_str(), &there) != 0 ||
-                    here.st_ino != there.st_ino || here.st_dev != there.st_dev))
-      return TLIBC_ERR_LOCK;  // the last holder has just removed it
+    // A lock is as long as its holder's number, by which a thread knows its own.
+    if (!SetLock(file_, F_WRLCK, place_, gettid())) {
+      struct flock other = LockPlace(F_WRLCK, place_, 1);
+      const bool own =
+          fcntl(file_.Get(), F_OFD_GETLK, &other) == 0 && other.l_type == F_WRLCK && other.l_len == gettid();
+      return own ? 0 : TLIBC_ERR_LOCK;
+    }
+    if (beside_ && !IsStillAt(file_, lockPath_)) return TLIBC_ERR_LOCK;  // the last holder has just removed it
     holder_ = gettid();
     return 0;
   }
 
-  struct stat folder_ {};
+  struct stat folder_ {
+  }, other_{};
   std::string lockPath_;
   bool beside_ = false;
   off_t place_ = 0;

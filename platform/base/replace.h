@@ -6,11 +6,19 @@
 
 #include "base/system.h"
 
-// Where a path leads, whether or not there is a file.
+// Whether anybody may put something beside the file, as in /tmp.
+inline bool IsOpenToAll(const std::string &path) {
+  struct stat folder;
+  constexpr mode_t kOpen = S_ISVTX | S_IWOTH;
+  return stat((path.substr(0, path.rfind('/') + 1) + ".").c_str(), &folder) == 0 && (folder.st_mode & kOpen) == kOpen;
+}
+
+// Where a path leads, whether or not there is a file. A link in a folder like /tmp leads nowhere.
 inline std::string FollowLinks(std::string path) {
   char link[PATH_MAX];
   ssize_t length;
   for (int links = 0; links < 40 && (length = readlink(path.c_str(), link, sizeof link)) > 0; links++) {
+    if (IsOpenToAll(path)) break;
     path.resize(link[0] == '/' ? 0 : path.rfind('/') + 1);
     path.append(link, static_cast<size_t>(length));
   }
@@ -40,7 +48,8 @@ inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mo
   if (!fd) return TLIBC_ERR_OPEN;
   int code = 0;
   if ((exists && fchown(fd.Get(), old.st_uid, old.st_gid) != 0) ||
-      fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) != 0 || !WriteAll(fd.Get(), text) || fsync(fd.Get()) != 0)
+      fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) != 0 || !WriteAll(fd.Get(), text) || fsync(fd.Get()) != 0 ||
+      close(fd.Release()) != 0)
     code = TLIBC_ERR_WRITE;
   else if (rename(beside.c_str(), target.c_str()) != 0)
     code = TLIBC_ERR_RENAME;

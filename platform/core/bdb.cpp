@@ -68,7 +68,7 @@ class Query {
     const void *bytes = sqlite3_column_blob(statement_, column);
     const int size = sqlite3_column_bytes(statement_, column);
     auto *grown = static_cast<char *>(realloc(*buffer, static_cast<size_t>(size) + 1));
-    if (!grown) return FAIL(TLIBC_ERR_NO_MEMORY);
+    if (!grown) return RECORD(TLIBC_ERR_NO_MEMORY);
     if (size > 0) memcpy(grown, bytes, static_cast<size_t>(size));
     grown[size] = '\0';
     *buffer = grown;
@@ -92,28 +92,28 @@ int SetSource(PTLIBCBDB db, const char *path, int64_t modified) {
   Query query(db, kSetSource);
   query.Bind(1, path);
   query.Bind(2, modified);
-  return query.Step() == SQLITE_DONE ? 0 : FAIL(TLIBC_ERR_WRITE);
+  return query.Step() == SQLITE_DONE ? 0 : RECORD(TLIBC_ERR_WRITE);
 }
 
 }  // namespace
 
 PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
-  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   // In /tmp everybody may leave files and links, and what is kept there is for nobody else.
   const bool temporary = std::string_view(path).starts_with("/tmp/");
   Fd fd = Open(path, flags | (temporary ? O_NOFOLLOW : 0), temporary ? 0600 : 0644);
   struct stat status;
   if (!fd || fstat(fd.Get(), &status) != 0 || (temporary && status.st_uid != 0 && status.st_uid != geteuid()))
-    return FAIL(TLIBC_ERR_OPEN), nullptr;
+    return RECORD(TLIBC_ERR_OPEN);
   auto db = std::make_unique<TLIBBDB>();
   db->sqlite = OpenSqlite(std::move(fd), (flags & O_ACCMODE) != O_RDONLY, !temporary);
   if (db->sqlite && (flags & O_CREAT)) sqlite3_exec(db->sqlite.get(), kSchema, nullptr, nullptr, nullptr);
-  if (!db->sqlite || !Prepare(db.get(), kGet)) return FAIL(TLIBC_ERR_OPEN), nullptr;  // that file is no database
+  if (!db->sqlite || !Prepare(db.get(), kGet)) return RECORD(TLIBC_ERR_OPEN);  // that file is no database
   return db.release();
 }
 
 int TLIBCBdbClose(PTLIBCBDB db) {
-  if (!db) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   delete db;
   return 0;
 }
@@ -121,11 +121,11 @@ int TLIBCBdbClose(PTLIBCBDB db) {
 void TLIBCBdbFree(void *buffer) { free(buffer); }
 
 int TLIBCBdbGet(PTLIBCBDB db, const void *key, int keyLength, void **value, int *valueLength) {
-  if (!db || !IsKey(key, keyLength) || !value || !valueLength) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || !IsKey(key, keyLength) || !value || !valueLength) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   Query query(db, kGet);
   query.Bind(1, key, keyLength);
   const int step = query.Step();
-  if (step != SQLITE_ROW) return FAIL(step == SQLITE_DONE ? TLIBC_ERR_KEY_ABSENT : TLIBC_ERR_READ);
+  if (step != SQLITE_ROW) return RECORD(step == SQLITE_DONE ? TLIBC_ERR_KEY_ABSENT : TLIBC_ERR_READ);
   void *fresh = nullptr;
   if (query.Give(0, &fresh, valueLength) < 0) return -1;
   *value = fresh;
@@ -133,34 +133,34 @@ int TLIBCBdbGet(PTLIBCBDB db, const void *key, int keyLength, void **value, int 
 }
 
 int TLIBCBdbSet(PTLIBCBDB db, const void *key, int keyLength, const void *value, int valueLength) {
-  if (!db || !IsKey(key, keyLength) || !value || valueLength < 0) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || !IsKey(key, keyLength) || !value || valueLength < 0) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   Query query(db, kSet);
   query.Bind(1, key, keyLength);
   query.Bind(2, value, valueLength);
-  return query.Step() == SQLITE_DONE ? 0 : FAIL(TLIBC_ERR_WRITE);
+  return query.Step() == SQLITE_DONE ? 0 : RECORD(TLIBC_ERR_WRITE);
 }
 
 int TLIBCBdbDelete(PTLIBCBDB db, const void *key, int keyLength) {
-  if (!db || !IsKey(key, keyLength)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || !IsKey(key, keyLength)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   Query query(db, kDelete);
   query.Bind(1, key, keyLength);
-  if (query.Step() != SQLITE_DONE) return FAIL(TLIBC_ERR_WRITE);
-  return sqlite3_changes(db->sqlite.get()) > 0 ? 0 : FAIL(TLIBC_ERR_KEY_ABSENT);
+  if (query.Step() != SQLITE_DONE) return RECORD(TLIBC_ERR_WRITE);
+  return sqlite3_changes(db->sqlite.get()) > 0 ? 0 : RECORD(TLIBC_ERR_KEY_ABSENT);
 }
 
 int TLIBCBdbCursorSetType(PTLIBCBDB db, int type) {
-  if (!db || type < TLIBC_BDB_FIRST || type > TLIBC_BDB_NEXT) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || type < TLIBC_BDB_FIRST || type > TLIBC_BDB_NEXT) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   db->cursor = type;
   return 0;
 }
 
 int TLIBCBdbCursorGet(PTLIBCBDB db, int, void **key, int *keyLength, void **value, int *valueLength) {
-  if (!db || !key || !keyLength || !value || !valueLength) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || !key || !keyLength || !value || !valueLength) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   if (db->cursor == TLIBC_BDB_FIRST) db->position.clear();
   Query query(db, db->cursor == TLIBC_BDB_LAST ? kLast : kNext);
   if (db->cursor != TLIBC_BDB_LAST) query.Bind(1, db->position.data(), static_cast<int>(db->position.size()));
   const int step = query.Step();
-  if (step != SQLITE_ROW) return FAIL(step == SQLITE_DONE ? TLIBC_ERR_DATABASE_END : TLIBC_ERR_READ);
+  if (step != SQLITE_ROW) return RECORD(step == SQLITE_DONE ? TLIBC_ERR_DATABASE_END : TLIBC_ERR_READ);
   if (query.Give(0, key, keyLength) < 0 || query.Give(1, value, valueLength) < 0) return -1;
   db->position.assign(static_cast<char *>(*key), static_cast<size_t>(*keyLength));
   db->cursor = TLIBC_BDB_NEXT;
@@ -168,16 +168,16 @@ int TLIBCBdbCursorGet(PTLIBCBDB db, int, void **key, int *keyLength, void **valu
 }
 
 int TLIBCBdbConfSyncTimeSet(PTLIBCBDB db, time_t modified) {
-  return db ? SetSource(db, "", modified) : FAIL(TLIBC_ERR_BAD_PARAMETER);
+  return db ? SetSource(db, "", modified) : RECORD(TLIBC_ERR_BAD_PARAMETER);
 }
 
 int TLIBCBdbFileSyncTimeSet(PTLIBCBDB db, const char *path) {
-  if (!db || !path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db || !path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   return SetSource(db, path, ModifyTime(path));
 }
 
 int TLIBCBdbIsNeedToRebuild(PTLIBCBDB db, time_t modified) {
-  if (!db) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!db) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   Query query(db, kSources);
   bool known = false;
   int step;
@@ -186,5 +186,5 @@ int TLIBCBdbIsNeedToRebuild(PTLIBCBDB db, time_t modified) {
     if (query.Number(1) != (*path ? ModifyTime(path) : modified)) return 1;
     known = known || !*path;
   }
-  return step == SQLITE_DONE ? !known : FAIL(TLIBC_ERR_READ);
+  return step == SQLITE_DONE ? int{!known} : RECORD(TLIBC_ERR_READ);
 }

@@ -2,6 +2,9 @@
 
 #include <new>
 
+#include "base/as_root.h"
+#include "base/lock_file.h"
+
 namespace {
 
 constexpr int kPage = 4096;
@@ -11,11 +14,18 @@ struct Page {
   char bytes[kPage];
 };
 
+// Where only root changes a database, its processes lock here, each database a place of its own: nobody else can open it.
+constexpr char kRootsDatabases[] = "/run/tebosdk.databases.lock";
+constexpr int kPatience = 5000;  // times 200 microseconds
+
 struct DatabaseFile : sqlite3_file {
-  Fd fd;
+  Fd fd, roots;
+  off_t place;  // in the file of root's locks
   bool writable, durable;
   bool locked = false;
+  int patience = kPatience;  // with readers who are not root
   // While it is locked:
+  bool alone = false;              // no reader can see a change half done
   char header[100] = {};           // what the database begins with
   int64_t size = 0;                // of the database: a log may follow it in the file
   std::vector<Page> changed = {};  // by the running change, and not in their places yet
@@ -102,6 +112,8 @@ bool PutPages(DatabaseFile &file) {
 }
 
 bool PutLoggedPages(DatabaseFile &file) {
+  // The first page has the counter that tells readers to read anew: for those who did not wait it goes last.
+  if (!file.alone) std::reverse(file.changed.begin(), file.changed.end());
   return PutPages(file) && Sync(file) && ftruncate(file.fd.Get(), file.size) == 0;
 }
 
@@ -110,7 +122,7 @@ int Commit(DatabaseFile &file) {
   // Mostly only one page changes, and in the first one the counter that tells others to read anew. If that goes first, no
   // log is needed.
   const Page &first = file.changed[0];
-  if (!file.durable && file.changed.size() == 2 && first.place == 0 &&
+  if (!file.durable && file.alone && file.changed.size() == 2 && first.place == 0 &&
       memcmp(first.bytes + 28, file.header + 28, 64) == 0)
     return PutPages(file) ? SQLITE_OK : SQLITE_IOERR_WRITE;
   if (!WriteLog(file)) return ftruncate(file.fd.Get(), SizeIn(file.header)) == 0 ? SQLITE_FULL : SQLITE_IOERR_TRUNCATE;
@@ -155,24 +167,36 @@ int GetSize(sqlite3_file *file, sqlite3_int64 *size) {
   return SQLITE_OK;
 }
 
+// These locks belong to the process, whose calls follow one another: a forked child that uses the same database has its own.
+bool SetProcessLock(const Fd &fd, short type, off_t start = 0, off_t length = 0) {
+  struct flock lock = LockPlace(type, start, length);
+  return fcntl(fd.Get(), F_SETLK, &lock) == 0;
+}
+
 int Unlock(sqlite3_file *base, int level) {
   DatabaseFile &file = Of(base);
   if (level != SQLITE_LOCK_NONE || !file.locked) return SQLITE_OK;
   file.changed.clear();
   file.locked = false;
-  struct flock lock {};
-  lock.l_type = F_UNLCK;
-  return fcntl(file.fd.Get(), F_SETLK, &lock) == 0 ? SQLITE_OK : SQLITE_IOERR_UNLOCK;
+  const bool unlocked = SetProcessLock(file.fd, F_UNLCK);
+  return (!file.roots || SetProcessLock(file.roots, F_UNLCK, file.place, 1)) && unlocked ? SQLITE_OK
+                                                                                         : SQLITE_IOERR_UNLOCK;
 }
 
-// One lock for a whole call, which takes some microseconds. It belongs to the process, whose calls follow one another.
+// One lock for a whole call, which takes some microseconds.
 int Lock(sqlite3_file *base, int) {
   DatabaseFile &file = Of(base);
   if (file.locked) return SQLITE_OK;
-  struct flock lock {};
-  lock.l_type = file.writable ? F_WRLCK : F_RDLCK;
-  if (fcntl(file.fd.Get(), F_SETLK, &lock) != 0)
-    return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK;
+  const short type = file.writable ? F_WRLCK : F_RDLCK;
+  const auto refused = [] { return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK; };
+  if (file.roots && !SetProcessLock(file.roots, type, file.place, 1)) return refused();
+  // Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
+  while (!(file.alone = SetProcessLock(file.fd, type)) && file.roots && file.patience > 0) {
+    usleep(200);
+    file.patience--;
+  }
+  if (file.alone) file.patience = kPatience;
+  if (!file.alone && !file.roots) return refused();
   file.locked = true;
   struct stat status;
   // Who may not write reads the pages of a log that was left as if they were in their places.
@@ -188,7 +212,8 @@ int Control(sqlite3_file *file, int what, void *) {
 }
 
 struct {
-  Fd fd;
+  Fd fd, roots;
+  off_t place;
   bool writable, durable;
 } opening;  // on its way from OpenSqlite to OpenFile
 
@@ -212,34 +237,46 @@ int OpenFile(sqlite3_vfs *, const char *, sqlite3_file *file, int flags, int *op
   }();
   file->pMethods = nullptr;
   if (!(flags & SQLITE_OPEN_MAIN_DB)) return SQLITE_CANTOPEN;
-  new (file) DatabaseFile{{&methods}, std::move(opening.fd), opening.writable, opening.durable};
+  new (file) DatabaseFile{{&methods},    std::move(opening.fd), std::move(opening.roots),
+                          opening.place, opening.writable,      opening.durable};
   *opened = flags;
   return SQLITE_OK;
 }
 
-// Its name, under which SQLite finds it.
-const char *FileSystem() {
-  static sqlite3_vfs own;
-  if (own.zName) return own.zName;
-  own = *sqlite3_vfs_find(nullptr);
-  own.zName = "single-file";
-  own.szOsFile = sizeof(DatabaseFile);
-  own.xOpen = OpenFile;
-  own.xAccess = [](sqlite3_vfs *, const char *, int, int *exists) { return *exists = 0; };  // no journal
-  own.xFullPathname = [](sqlite3_vfs *, const char *name, int size, char *path) {
-    return CopyText(path, static_cast<size_t>(size), name) ? SQLITE_OK : SQLITE_CANTOPEN;
-  };
-  sqlite3_vfs_register(&own, 0);
-  return own.zName;
-}
+// SQLite finds it by its name, as long as this library is there.
+struct FileSystem : sqlite3_vfs {
+  FileSystem() : sqlite3_vfs(*sqlite3_vfs_find(nullptr)) {
+    zName = "single-file";
+    szOsFile = sizeof(DatabaseFile);
+    xOpen = OpenFile;
+    xAccess = [](sqlite3_vfs *, const char *, int, int *exists) { return *exists = 0; };  // no journal
+    xFullPathname = [](sqlite3_vfs *, const char *name, int size, char *path) {
+      return CopyText(path, static_cast<size_t>(size), name) ? SQLITE_OK : SQLITE_CANTOPEN;
+    };
+    sqlite3_vfs_register(this, 0);
+  }
+  ~FileSystem() { sqlite3_vfs_unregister(this); }
+  FileSystem(const FileSystem &) = delete;
+  FileSystem &operator=(const FileSystem &) = delete;
+};
 
 }  // namespace
 
 Sqlite OpenSqlite(Fd fd, bool writable, bool durable) {
-  opening = {std::move(fd), writable, durable};
+  struct stat status;
+  if (fstat(fd.Get(), &status) != 0) return nullptr;
+  Fd roots;
+  if (const AsRoot root; root && status.st_uid == 0 && !(status.st_mode & 022)) {
+    roots = OpenLockFile(kRootsDatabases);
+    if (!roots && writable) return nullptr;
+  }
+  const auto place = static_cast<off_t>((status.st_ino ^ status.st_dev << 40) >> 1);
+  opening = {std::move(fd), std::move(roots), place, writable, durable};
+  static const FileSystem fileSystem;
   sqlite3 *sqlite = nullptr;
-  const int flags = SQLITE_OPEN_NOMUTEX | (writable ? SQLITE_OPEN_READWRITE : SQLITE_OPEN_READONLY);
-  const int result = sqlite3_open_v2("database", &sqlite, flags, FileSystem());
+  const int flags =
+      SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_PRIVATECACHE | (writable ? SQLITE_OPEN_READWRITE : SQLITE_OPEN_READONLY);
+  const int result = sqlite3_open_v2("database", &sqlite, flags, fileSystem.zName);
   Sqlite owner(sqlite);
   if (result != SQLITE_OK) return nullptr;
   // Nobody holds the lock for long, unless he has been stopped.

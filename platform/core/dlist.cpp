@@ -8,22 +8,22 @@ struct TLIBDLIST {
 };
 
 PTLIBCDLIST TLIBCDListAlloc(TLIBC_COPY copy, TLIBC_RELEASE release) {
-  if (!copy || !release) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!copy || !release) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   auto *list = new (std::nothrow) TLIBDLIST{copy, release, {}};
-  if (!list) FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!list) RECORD(TLIBC_ERR_NO_MEMORY);
   return list;
 }
 
 int TLIBCDListAppend(PTLIBCDLIST list, const void *record) {
-  if (!list || !record) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!list || !record) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   void *copy = list->copy(record);
-  if (!copy) return FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!copy) return RECORD(TLIBC_ERR_NO_MEMORY);
   list->items.push_back(copy);
   return 0;
 }
 
 int TLIBCDListCount(PTLIBCDLIST list) {
-  return list ? static_cast<int>(list->items.size()) : FAIL(TLIBC_ERR_BAD_PARAMETER);
+  return list ? static_cast<int>(list->items.size()) : RECORD(TLIBC_ERR_BAD_PARAMETER);
 }
 
 void TLIBCDListFree(PTLIBCDLIST list) {
@@ -33,7 +33,7 @@ void TLIBCDListFree(PTLIBCDLIST list) {
 }
 
 int TLIBCDListForEach(PTLIBCDLIST list, int (*visit)(void *record, void *argument), void *argument) {
-  if (!list || !visit) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!list || !visit) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   for (size_t i = 0; i < list->items.size(); i++)  // a visitor may append
     if (const int result = visit(list->items[i], argument); result < 0) return result;
   return 0;

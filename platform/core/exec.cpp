@@ -98,6 +98,7 @@ void Become(const Program &program) {
   }
   if (program.ownGroup) setpgid(0, 0);
   const int null = open("/dev/null", O_RDWR);
+  dup2(null, STDIN_FILENO);  // what the caller reads is not the program's
   dup2(null, STDERR_FILENO);
   dup2(program.output < 0 ? null : program.output, STDOUT_FILENO);
   if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0)  // a kernel before 5.11
@@ -112,7 +113,7 @@ void Become(const Program &program) {
 // process id, or -1 with errno.
 pid_t Start(const Program &program) {
   Pipe failure;  // tells a program that can't be started from one that exits with 127
-  if (!failure.in) return FAIL(TLIBC_ERR_EXEC);
+  if (!failure.in) return RECORD(TLIBC_ERR_EXEC);
   HoldChildSignal();
   sigset_t all, mask;
   sigfillset(&all);
@@ -129,18 +130,18 @@ pid_t Start(const Program &program) {
   if (pid > 0) TEMP_FAILURE_RETRY(waitpid(pid, nullptr, 0));
   ReleaseChildSignal();
   errno = error;
-  return FAIL(TLIBC_ERR_EXEC);
+  return RECORD(TLIBC_ERR_EXEC);
 }
 
 // The wait status, or -1.
 int Finish(pid_t pid) {
   int status = -1;
-  if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) < 0) status = FAIL(TLIBC_ERR_FAILURE);
+  if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) < 0) status = RECORD(TLIBC_ERR_FAILURE);
   ReleaseChildSignal();
   return status;
 }
 
-int ExitStatus(int status) { return WIFEXITED(status) ? WEXITSTATUS(status) : FAIL(TLIBC_ERR_FAILURE); }
+int ExitStatus(int status) { return WIFEXITED(status) ? WEXITSTATUS(status) : RECORD(TLIBC_ERR_FAILURE); }
 
 int Run(const Program &program) {
   const pid_t pid = Start(program);
@@ -191,7 +192,7 @@ std::vector<Output> outputs;  // between TLIBCPopen and TLIBCPclose
 FILE *OpenOutput(Program program) {
   Pipe pipe;
   File file(pipe.out ? fdopen(pipe.out.Get(), "r") : nullptr);
-  if (!file) return FAIL(TLIBC_ERR_EXEC), nullptr;
+  if (!file) return RECORD(TLIBC_ERR_EXEC);
   pipe.out.Release();
   program.output = pipe.in.Get();
   const pid_t pid = Start(program);
@@ -203,7 +204,7 @@ FILE *OpenOutput(Program program) {
 }  // namespace
 
 int TLIBCExec(const char *path, ...) {
-  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   va_list list;
   va_start(list, path);
   const Program program{path, Arguments(path, list)};
@@ -212,24 +213,24 @@ int TLIBCExec(const char *path, ...) {
 }
 
 int TLIBCExecv(const char *path, const char *const argv[], int) {
-  if (!path || !*path || !argv) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path || !argv) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   return Run({path, Arguments(path, argv)});
 }
 
 int TLIBCExecl(const char *path, int flags, ...) {
   if (!path || !*path || (flags != TLIBC_EXEC_WAIT && flags != TLIBC_EXEC_REPLACE))
-    return FAIL(TLIBC_ERR_BAD_PARAMETER);
+    return RECORD(TLIBC_ERR_BAD_PARAMETER);
   va_list list;
   va_start(list, flags);
   const Program program{path, Arguments(path, list)};
   va_end(list);
   if (flags == TLIBC_EXEC_WAIT) return Run(program);
   Become(program);
-  return FAIL(TLIBC_ERR_EXEC);
+  return RECORD(TLIBC_ERR_EXEC);
 }
 
 int TLIBCTimedExecWithEnv(const char *path, const char *const argv[], const char *const environment[], int seconds) {
-  if (!path || !*path || !argv || seconds < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path || !argv || seconds < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const std::vector<const char *> variables = Environment(environment);
   const pid_t pid = Start({.path = path,
                            .arguments = Arguments(path, argv),
@@ -240,13 +241,13 @@ int TLIBCTimedExecWithEnv(const char *path, const char *const argv[], const char
     if (end.Sleep()) continue;
     kill(-pid, SIGKILL);
     Finish(pid);
-    return FAIL(TLIBC_ERR_TIMEOUT);
+    return RECORD(TLIBC_ERR_TIMEOUT);
   }
   return ExitStatus(Finish(pid));
 }
 
 FILE *TLIBCPopen(const char *path, ...) {
-  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   va_list list;
   va_start(list, path);
   const Program program{path, Arguments(path, list)};
@@ -255,13 +256,13 @@ FILE *TLIBCPopen(const char *path, ...) {
 }
 
 FILE *TLIBCPopenv(const char *path, const char *const argv[], const char *mode) {
-  if (!path || !*path || !argv || !mode || *mode != 'r') return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!path || !*path || !argv || !mode || *mode != 'r') return RECORD(TLIBC_ERR_BAD_PARAMETER);
   return OpenOutput({path, Arguments(path, argv)});
 }
 
 int TLIBCPclose(FILE *file) {
   const auto output = std::find_if(outputs.begin(), outputs.end(), [&](const Output &o) { return o.file == file; });
-  if (output == outputs.end()) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (output == outputs.end()) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const pid_t pid = output->pid;
   outputs.erase(output);
   fclose(file);  // first: a program that still writes ends
@@ -270,13 +271,13 @@ int TLIBCPclose(FILE *file) {
 
 pid_t TLIBCProcFork() {
   const pid_t pid = fork();
-  return pid < 0 ? FAIL(TLIBC_ERR_EXEC) : pid;
+  return pid < 0 ? RECORD(TLIBC_ERR_EXEC) : pid;
 }
 
 pid_t TLIBCProcForkChildNoWait() {
   Pipe answer;
   const pid_t between = answer.in ? fork() : -1;
-  if (between < 0) return FAIL(TLIBC_ERR_EXEC);
+  if (between < 0) return RECORD(TLIBC_ERR_EXEC);
   if (between == 0) {
     const pid_t child = fork();
     if (child == 0) return 0;
@@ -287,5 +288,5 @@ pid_t TLIBCProcForkChildNoWait() {
   TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
   if (child > 0) return child;
   errno = -child;
-  return FAIL(TLIBC_ERR_EXEC);
+  return RECORD(TLIBC_ERR_EXEC);
 }

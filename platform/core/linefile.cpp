@@ -9,6 +9,9 @@ std::string_view WithoutEnd(std::string_view line) {
   return line;
 }
 
+// A line that holds more than one would add lines that nobody asked for.
+bool IsLine(const char *line) { return WithoutEnd(line).find('\n') == std::string_view::npos; }
+
 bool IsWordCharacter(char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c & 0x80; }
 
 // Whether the text ends or begins a word there: "ldap" is no word of "openldap", "shadow:" none of "gshadow:".
@@ -56,7 +59,7 @@ int ChangeLines(std::string &text, const char *line, Match matches, bool merge =
 }
 
 template <class Match>
-int ChangeFile(const char *path, const char *line, Match matches) {
+int ChangeLinesOf(const char *path, const char *line, Match matches) {
   TextFile file(path, TextFile::kFail);
   return file ? file.Save(ChangeLines(file.text, line, matches)) : -1;
 }
@@ -64,13 +67,13 @@ int ChangeFile(const char *path, const char *line, Match matches) {
 }  // namespace
 
 int TLIBCILineMatch(const char *line, const char *text, int mode) {
-  if (!line || IsEmpty(text)) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  if (!line || IsEmpty(text)) return RECORD(TLIBC_ERR_BAD_PARAMETER), 0;
   return Matches(WithoutEnd(line), text, mode);
 }
 
 int TLIBCFileGetLine(const char *path, const char *text, char *line, int size, int mode) {
   GiveText("", line, size);
-  if (IsEmpty(path) || IsEmpty(text)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsEmpty(text)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto content = ReadText(path);
   if (!content) return -1;
   for (std::string_view rest = *content; !rest.empty();) {
@@ -83,7 +86,7 @@ int TLIBCFileGetLine(const char *path, const char *text, char *line, int size, i
 }
 
 int TLIBCFileReadLines(const char *path, PTLIBSZLIST *lines) {
-  if (IsEmpty(path) || !lines || !*lines) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || !lines || !*lines) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto text = ReadText(path);
   if (!text) return -1;
   int count = 0;
@@ -97,12 +100,12 @@ int TLIBCFileReadLines(const char *path, PTLIBSZLIST *lines) {
 }
 
 int TLIBCFileSetLine(const char *path, const char *text, const char *line, int mode) {
-  if (IsEmpty(path) || IsEmpty(text)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  return ChangeFile(path, line, [&](std::string_view old) { return Matches(old, text, mode); });
+  if (IsEmpty(path) || IsEmpty(text) || (line && !IsLine(line))) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  return ChangeLinesOf(path, line, [&](std::string_view old) { return Matches(old, text, mode); });
 }
 
 int TLIBCFileAddLine(const char *path, const char *line, int) {
-  if (IsEmpty(path) || IsEmpty(line)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsEmpty(line) || !IsLine(line)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kCreate);
   if (!file) return -1;
   AppendLine(file.text, line);
@@ -110,23 +113,24 @@ int TLIBCFileAddLine(const char *path, const char *line, int) {
 }
 
 int TLIBCFileReplaceLine(const char *path, const char *oldLine, const char *newLine, int) {
-  if (IsEmpty(path) || IsEmpty(oldLine) || !newLine) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  return ChangeFile(path, newLine, [&](std::string_view old) { return old == WithoutEnd(oldLine); });
+  if (IsEmpty(path) || IsEmpty(oldLine) || !newLine || !IsLine(newLine)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  return ChangeLinesOf(path, newLine, [&](std::string_view old) { return old == WithoutEnd(oldLine); });
 }
 
 int TLIBCFileRemoveLine(const char *path, const char *line) {
-  if (IsEmpty(path) || IsEmpty(line)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  return ChangeFile(path, nullptr, [&](std::string_view old) { return old == WithoutEnd(line); });
+  if (IsEmpty(path) || IsEmpty(line)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  return ChangeLinesOf(path, nullptr, [&](std::string_view old) { return old == WithoutEnd(line); });
 }
 
 int TLIBCFileSetLineByKey(const char *path, PTLIBSZLIST fields, const char *separator, const char *line) {
-  if (IsEmpty(path) || !fields || fields->count == 0 || IsEmpty(separator)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  return ChangeFile(path, line, [&](std::string_view old) { return HasFields(old, fields, separator); });
+  if (IsEmpty(path) || !fields || fields->count == 0 || IsEmpty(separator) || (line && !IsLine(line)))
+    return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  return ChangeLinesOf(path, line, [&](std::string_view old) { return HasFields(old, fields, separator); });
 }
 
 int TLIBCFileAddLineByKey(const char *path, PTLIBSZLIST fields, const char *separator, const char *line) {
-  if (IsEmpty(path) || !fields || fields->count == 0 || IsEmpty(separator) || IsEmpty(line))
-    return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || !fields || fields->count == 0 || IsEmpty(separator) || IsEmpty(line) || !IsLine(line))
+    return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kCreate);
   if (!file) return -1;
   const auto matches = [&](std::string_view old) { return HasFields(old, fields, separator); };
@@ -135,7 +139,7 @@ int TLIBCFileAddLineByKey(const char *path, PTLIBSZLIST fields, const char *sepa
 }
 
 int TLIBCFileReplaceSubStr(const char *path, const char *text, const char *replacement) {
-  if (IsEmpty(path) || IsEmpty(text) || !replacement) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsEmpty(text) || !replacement) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
   return file ? file.Save(ReplaceEach(file.text, text, replacement)) : -1;
 }

@@ -1,48 +1,43 @@
 #include <pthread.h>
 
+#include "base/as_root.h"
 #include "base/deadline.h"
+#include "base/lock_file.h"
 #include "core_internal.h"
 
 namespace {
 
-// Open-file-description locks: those of the process itself would end with any close of the file.
-bool SetLock(const Fd &file, short type) {
-  struct flock lock {};
-  lock.l_type = type;
-  lock.l_whence = SEEK_SET;
-  return fcntl(file.Get(), F_OFD_SETLK, &lock) == 0;
-}
-
-// Others may have put something in the file's place, so no link is followed and nothing is written. It is not opened
-// with O_CREAT when it is there: a folder that all may write to can refuse that for another user's file.
-Fd OpenLockFile(const std::string &path, mode_t mode) {
-  Fd file = Open(path.c_str(), O_RDWR | O_NOFOLLOW);
-  if (file || errno != ENOENT) return file;
-  return Open(path.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
-}
-
-// What this process holds of a class. Its lock file is open while the count is above 0.
+// What this process holds of a class. Its descriptors are open while the count is above 0.
 struct Hold {
-  Fd file;
+  Fd roots, everybodys;
   int count = 0;
   bool exclusive = false;
 };
 Hold holds[32];
 
-// The file is open to every user: all of them may lock.
-Fd OpenClass(int bit) {
-  const mode_t mask = umask(0);
-  mkdir("/run/lock", 01777);
-  Fd file = OpenLockFile(Format("/run/lock/tebo.%x", 1U << bit), 0666);
-  umask(mask);
-  return file;
+// Everybody can open it. Made by root, in whose folder nobody else can put one of his own.
+constexpr char kEverybodysLocks[] = "/run/tebosdk.classes.lock";
+
+// Root's processes keep each other out by a file that nobody else can open. By the other one they keep all other users
+// out, too, but never wait for them: what a class guards is root's.
+bool SetClass(Hold &hold, int bit, short type) {
+  const AsRoot root;
+  if (root && !hold.roots) hold.roots = OpenLockFile(kRootsLocks);
+  if ((root || hold.roots) && !SetLock(hold.roots, type, bit, 1)) return false;
+  if (!hold.everybodys) {
+    bool made = false;
+    hold.everybodys = root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW);
+    if (made) fchmod(hold.everybodys.Get(), 0666);
+  }
+  return SetLock(hold.everybodys, type, bit, 1) || hold.roots || !hold.everybodys;
 }
 
-// Makes the kernel's lock what the record says. A child may still have the descriptor, so closing it is not enough.
-void Settle(Hold &hold) {
-  if (!hold.file) return;
-  SetLock(hold.file, hold.count == 0 ? F_UNLCK : hold.exclusive ? F_WRLCK : F_RDLCK);
-  if (hold.count == 0) hold.file.Reset();
+// Makes the kernel's locks what the record says. A child may still have the descriptors, so closing them is not enough.
+void Settle(int bit) {
+  Hold &hold = holds[bit];
+  if (!hold.roots && !hold.everybodys) return;
+  SetClass(hold, bit, hold.count == 0 ? F_UNLCK : hold.exclusive ? F_WRLCK : F_RDLCK);
+  if (hold.count == 0) hold = Hold();
 }
 
 // All classes or none: two processes that each wait with a part of them would stop each other.
@@ -50,9 +45,8 @@ bool TakeAll(unsigned int classes, bool exclusive) {
   for (int bit = 0; bit < 32; bit++) {
     Hold &hold = holds[bit];
     if (!(classes >> bit & 1) || (hold.count > 0 && (hold.exclusive || !exclusive))) continue;
-    if (!hold.file) hold.file = OpenClass(bit);
-    if (SetLock(hold.file, exclusive ? F_WRLCK : F_RDLCK)) continue;
-    for (Hold &taken : holds) Settle(taken);
+    if (SetClass(hold, bit, exclusive ? F_WRLCK : F_RDLCK)) continue;
+    for (int taken = 0; taken < 32; taken++) Settle(taken);
     return false;
   }
   for (int bit = 0; bit < 32; bit++) {
@@ -63,15 +57,70 @@ bool TakeAll(unsigned int classes, bool exclusive) {
   return true;
 }
 
+// Files that are locked by their path, until their holder closes them.
+struct LockedFile {
+  int fd;
+  dev_t device;
+  ino_t inode;
+};
+std::vector<LockedFile> lockedFiles;
+
+// Open from a fork until the child has let go of its parent's locks: who closes a file afterwards has released it.
+Fd letGo, lettingGo;
+
+void BeforeFork() {
+  int ends[2];
+  if (lockedFiles.empty() || pipe2(ends, O_CLOEXEC) != 0) return;
+  letGo.Reset(ends[0]);
+  lettingGo.Reset(ends[1]);
+}
+
+void AfterFork() {
+  lettingGo.Reset();
+  char none;
+  if (letGo) TEMP_FAILURE_RETRY(read(letGo.Get(), &none, 1));
+  letGo.Reset();
+}
+
+// A forked child holds nothing, and keeps nothing held that its parent gives back or ends with.
+void LeaveToParent() {
+  TLIBCFileCloseLock();
+  for (const LockedFile &file : std::exchange(lockedFiles, {})) {
+    struct stat status;
+    if (fstat(file.fd, &status) != 0 || status.st_dev != file.device || status.st_ino != file.inode) continue;
+    Fd own = Open(Format("/proc/self/fd/%d", file.fd).c_str(), O_RDWR);
+    if (!own) own = Open("/dev/null", O_RDWR);
+    dup3(own.Get(), file.fd, O_CLOEXEC);
+  }
+  letGo.Reset();
+  lettingGo.Reset();
+}
+
+void WatchForks() { [[maybe_unused]] static const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent); }
+
+// In a folder like /tmp anybody may have made the file first, could hold it and put another in its place: there root takes
+// only root's.
+Fd OpenOwnLockFile(const std::string &path) {
+  struct stat status;
+  const std::string folder = path.substr(0, path.rfind('/') + 1) + ".";
+  std::optional<AsRoot> root;
+  const bool onlyRoots = stat(folder.c_str(), &status) == 0 && status.st_mode & S_ISVTX && root.emplace();
+  for (int tries = 0; tries < 9; tries++) {
+    if (onlyRoots && lstat(path.c_str(), &status) == 0 && status.st_uid != 0) unlink(path.c_str());
+    Fd file = OpenLockFile(path);
+    if (!file || !onlyRoots || (fstat(file.Get(), &status) == 0 && status.st_uid == 0)) return file;
+  }
+  return Fd();
+}
+
 }  // namespace
 
 int TLIBCFileLock(unsigned int classAndMode, int seconds) {
   const unsigned int mode = classAndMode & 0xF, classes = classAndMode & ~0xFU;
-  if (!classes || (mode != TLIBC_LOCK_SHARED && mode != TLIBC_LOCK_EXCLUSIVE)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
-  // A forked child holds nothing, and keeps nothing held when its parent ends.
-  [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, [] { TLIBCFileCloseLock(); });
+  if (!classes || (mode != TLIBC_LOCK_SHARED && mode != TLIBC_LOCK_EXCLUSIVE)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  WatchForks();
   for (Deadline end(seconds); !TakeAll(classes, mode == TLIBC_LOCK_EXCLUSIVE);)
-    if (!end.Sleep()) return FAIL(TLIBC_ERR_LOCK);
+    if (!end.Sleep()) return RECORD(TLIBC_ERR_LOCK);
   return 0;
 }
 
@@ -80,7 +129,7 @@ int TLIBCFileUnlock(unsigned int lockClass) {
     Hold &hold = holds[bit];
     if (!(lockClass >> bit & 1) || hold.count == 0 || --hold.count > 0) continue;
     hold.exclusive = false;
-    Settle(hold);
+    Settle(bit);
   }
   return 0;
 }
@@ -92,14 +141,18 @@ int TLIBCFileCloseLock() {
 
 int TLIBCFileLockTimeByFile(const char *path, int, int *fd, int seconds) {
   if (fd) *fd = -1;
-  if (!path || !*path || !fd) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path || !fd) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  WatchForks();
   for (Deadline end(seconds);;) {
-    Fd file = OpenLockFile(path, 0644);
-    if (SetLock(file, F_WRLCK)) {
+    Fd file = OpenOwnLockFile(path);
+    struct stat status;
+    if (SetLock(file, F_WRLCK) && IsStillAt(file, path) && fstat(file.Get(), &status) == 0) {
       *fd = file.Release();
+      std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == *fd; });
+      lockedFiles.push_back({*fd, status.st_dev, status.st_ino});
       return 1;
     }
-    if (!end.Sleep()) return FAIL(TLIBC_ERR_LOCK);
+    if (!end.Sleep()) return RECORD(TLIBC_ERR_LOCK);
   }
 }
 
@@ -108,6 +161,7 @@ int TLIBCFileLockByFile(const char *path, int unused, int *fd, int) {
 }
 
 int TLIBCFileUnlockByFile(int fd) {
+  std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == fd; });
   const Fd file(fd);
-  return SetLock(file, F_UNLCK) ? 1 : FAIL(TLIBC_ERR_UNLOCK);
+  return SetLock(file, F_UNLCK) ? 1 : RECORD(TLIBC_ERR_UNLOCK);
 }

@@ -15,7 +15,7 @@ int Number(const char *key, int otherwise) { return ParseNumber(Fact(key)).value
 }  // namespace
 
 int TLIBCSupportGet(const char *key) {
-  if (!key || !*key) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  if (!key || !*key) return RECORD(TLIBC_ERR_BAD_PARAMETER), 0;
   return strcasecmp(Fact(key).c_str(), "yes") == 0;
 }
 
@@ -37,18 +37,18 @@ int TLIBCMaxConnectionGet() {
 // The front panel speaks 9600 8N1.
 int TLIBCConfigUart2(int fd) {
   termios line{};
-  if (tcgetattr(fd, &line) != 0) return FAIL(TLIBC_ERR_FAILURE);
+  if (tcgetattr(fd, &line) != 0) return RECORD(TLIBC_ERR_FAILURE);
   cfmakeraw(&line);
   line.c_cflag &= ~(CSTOPB | CRTSCTS);
   line.c_cflag |= CREAD | CLOCAL;
   cfsetspeed(&line, B9600);
-  return tcsetattr(fd, TCSANOW, &line) == 0 ? 0 : FAIL(TLIBC_ERR_FAILURE);
+  return tcsetattr(fd, TCSANOW, &line) == 0 ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCModuleIsLoad(const char *module) {
-  if (!module || !*module) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!module || !*module) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto modules = ReadFile("/proc/modules");
-  if (!modules) return FAIL(TLIBC_ERR_OPEN);
+  if (!modules) return RECORD(TLIBC_ERR_OPEN);
   for (const std::string_view line : Split(*modules, "\n"))
     if (line.substr(0, line.find(' ')) == module) return 1;
   return 0;
@@ -56,14 +56,14 @@ int TLIBCModuleIsLoad(const char *module) {
 
 // The status tool writes a line for each open share: process, start time, user, address, share.
 int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
-  if (!names || !pids || !*pids) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!names || !pids || !*pids) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   constexpr char kStatusTool[] = "/usr/bin/smbstatus";
   if (!TLIBCFileExist(kStatusTool)) return 0;
   FILE *output = TLIBCPopen(kStatusTool, "-S", nullptr);
   if (!output) return -1;
   const auto text = ReadAll(fileno(output));
   TLIBCPclose(output);
-  if (!text) return FAIL(TLIBC_ERR_READ);
+  if (!text) return RECORD(TLIBC_ERR_READ);
   for (const std::string_view line : Split(*text, "\n")) {
     const auto fields = Split(line, "\t");
     if (fields.size() < 5 || !TLIBCSzHashGetValue(names, std::string(fields[2]).c_str())) continue;

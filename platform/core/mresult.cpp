@@ -8,16 +8,16 @@ struct TLIBCMRESULT {
 
 PTLIBCMRESULT TLIBCMResultAlloc() {
   auto *result = new (std::nothrow) TLIBCMRESULT;
-  if (!result) FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!result) RECORD(TLIBC_ERR_NO_MEMORY);
   return result;
 }
 
 void TLIBCMResultFree(PTLIBCMRESULT result) { delete result; }
 
 PTLIBCMRESULT TLIBCMResultInit(PTLIBCMRESULT result, int count, int code) {
-  if (!result || count < 0) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!result || count < 0) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   auto *codes = new (std::nothrow) int[static_cast<size_t>(count)];
-  if (!codes) return FAIL(TLIBC_ERR_NO_MEMORY), nullptr;
+  if (!codes) return RECORD(TLIBC_ERR_NO_MEMORY);
   std::fill_n(codes, count, code);
   result->codes.reset(codes);
   result->count = count;
@@ -26,27 +26,27 @@ PTLIBCMRESULT TLIBCMResultInit(PTLIBCMRESULT result, int count, int code) {
 }
 
 int TLIBCMResultSetCoreError(PTLIBCMRESULT result, int index, int code) {
-  if (!result || index < 0 || index >= result->count) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!result || index < 0 || index >= result->count) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   result->codes[static_cast<size_t>(index)] = code;
   return 0;
 }
 
 int *TLIBCMResultCoreErrorsGet(PTLIBCMRESULT result) {
-  return result ? result->codes.get() : (FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr);
+  return result ? result->codes.get() : RECORD(TLIBC_ERR_BAD_PARAMETER);
 }
 
 int TLIBCMResultSetPluginError(PTLIBCMRESULT result) {
-  if (!result) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!result) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   result->pluginFailed = true;
   return 0;
 }
 
 int TLIBCMResultCoreSuccess(PTLIBCMRESULT result) {
-  if (!result) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  if (!result) return RECORD(TLIBC_ERR_BAD_PARAMETER), 0;
   const int *codes = result->codes.get();
   return std::count(codes, codes + result->count, 0) == result->count;
 }
 
 int TLIBCMResultPluginSuccess(PTLIBCMRESULT result) {
-  return result ? !result->pluginFailed : (FAIL(TLIBC_ERR_BAD_PARAMETER), 0);
+  return result ? !result->pluginFailed : (RECORD(TLIBC_ERR_BAD_PARAMETER), 0);
 }

@@ -75,11 +75,11 @@ std::optional<std::vector<pid_t>> FindNamed(const char *name) {
 }  // namespace
 
 TLIBCPROC *TLIBCProcGetByPid(pid_t pid) {
-  if (pid < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (pid < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto process = ReadProcess(pid);
-  if (!process) return FAIL(TLIBC_ERR_READ), nullptr;
+  if (!process) return RECORD(TLIBC_ERR_READ);
   auto *record = static_cast<TLIBCPROC *>(malloc(sizeof(TLIBCPROC)));
-  if (!record) return FAIL(TLIBC_ERR_NO_MEMORY), nullptr;
+  if (!record) return RECORD(TLIBC_ERR_NO_MEMORY);
   *record = *process;
   return record;
 }
@@ -91,12 +91,12 @@ int TLIBCProcAlive(pid_t pid) {
 }
 
 int TLIBCReadPidFile(const char *path) {
-  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto text = ReadFile(path);
-  if (!text) return errno == ENOENT ? 0 : FAIL(TLIBC_ERR_OPEN);
+  if (!text) return errno == ENOENT ? 0 : RECORD(TLIBC_ERR_OPEN);
   const auto words = Split(*text);  // some daemons write more lines
   const int pid = words.empty() ? 0 : ParseNumber(words[0]).value_or(0);
-  return pid > 0 ? pid : FAIL(TLIBC_ERR_READ);
+  return pid > 0 ? pid : RECORD(TLIBC_ERR_READ);
 }
 
 int TLIBCProcAliveByPidFile(const char *path) { return TLIBCProcAlive(TLIBCReadPidFile(path)); }
@@ -104,20 +104,20 @@ int TLIBCProcAliveByPidFile(const char *path) { return TLIBCProcAlive(TLIBCReadP
 int TLIBCProcSignalByPidFile(const char *path, int signal) {
   const int pid = TLIBCReadPidFile(path);
   if (pid < 0) return -1;
-  return pid > 0 && kill(pid, signal) == 0 ? 0 : FAIL(TLIBC_ERR_FAILURE);
+  return pid > 0 && kill(pid, signal) == 0 ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCProcPidFileCreate(const char *path) {
-  if (!path || !*path) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!path || !*path) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   // Nobody reads half a number, and a link or a file that somebody has put there is not written to.
   const int code = ReplaceFile(path, Format("%d\n", getpid()), 0644, Links::kReplace);
-  return code ? FAIL(code) : 0;
+  return code ? RECORD(code) : 0;
 }
 
 int TLIBCPs(const char *name, pid_t *pids, int max) {
-  if (!name || !*name || !pids || max < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!name || !*name || !pids || max < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto found = FindNamed(name);
-  if (!found) return FAIL(TLIBC_ERR_OPEN);
+  if (!found) return RECORD(TLIBC_ERR_OPEN);
   const size_t count = std::min(found->size(), static_cast<size_t>(max));
   std::copy_n(found->begin(), count, pids);
   return static_cast<int>(count);
@@ -129,15 +129,15 @@ int TLIBCBlProcessIsAlive(const char *name) {
 }
 
 int TLIBCIsProcAlive(const char *pathEnd) {
-  if (!pathEnd || !*pathEnd) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  if (!pathEnd || !*pathEnd) return RECORD(TLIBC_ERR_BAD_PARAMETER), 0;
   const auto found = Find([&](std::string_view path) { return path.ends_with(pathEnd); });
   return found && !found->empty();
 }
 
 int TLIBCKill(const char *name, int) {
-  if (!name || !*name) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!name || !*name) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   auto pids = FindNamed(name);
-  if (!pids) return FAIL(TLIBC_ERR_OPEN);
+  if (!pids) return RECORD(TLIBC_ERR_OPEN);
   std::erase(*pids, getpid());
   for (const int signal : {SIGTERM, SIGKILL}) {
     for (const pid_t pid : *pids) kill(pid, signal);
@@ -145,5 +145,5 @@ int TLIBCKill(const char *name, int) {
     do std::erase_if(*pids, [](pid_t pid) { return !TLIBCProcAlive(pid); });
     while (!pids->empty() && end.Sleep());
   }
-  return pids->empty() ? 0 : FAIL(TLIBC_ERR_FAILURE);
+  return pids->empty() ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }

@@ -41,7 +41,7 @@ bool IsBadName(const char *name) { return IsEmpty(name) || strchr(name, '\n'); }
 }  // namespace
 
 int TLIBCFileGetSection(const char *path, const char *section, PTLIBSZHASH *pairs) {
-  if (IsEmpty(path) || IsBadName(section) || !pairs || !*pairs) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section) || !pairs || !*pairs) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto text = ReadText(path);
   if (!text) return -1;
   const auto found = FindSection(*text, section);
@@ -53,7 +53,7 @@ int TLIBCFileGetSection(const char *path, const char *section, PTLIBSZHASH *pair
 }
 
 int TLIBCFileAddSection(const char *path, const char *section, PTLIBSZHASH pairs, const char *format) {
-  if (IsEmpty(path) || IsBadName(section) || !pairs) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section) || !pairs) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kCreate);
   if (!file) return -1;
   auto found = FindSection(file.text, section);
@@ -69,7 +69,7 @@ int TLIBCFileAddSection(const char *path, const char *section, PTLIBSZHASH pairs
 int TLIBCFileSetSection(const char *path, const char *section, const char *newName, PTLIBSZHASH pairs,
                         const char *format) {
   if (IsEmpty(path) || IsBadName(section) || (newName && IsBadName(newName)) || !pairs)
-    return FAIL(TLIBC_ERR_BAD_PARAMETER);
+    return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
   if (!file) return -1;
   const auto found = FindSection(file.text, section);
@@ -81,7 +81,7 @@ int TLIBCFileSetSection(const char *path, const char *section, const char *newNa
 }
 
 int TLIBCFileRemoveSection(const char *path, const char *section) {
-  if (IsEmpty(path) || IsBadName(section)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
   if (!file) return -1;
   int removed = 0;
@@ -93,7 +93,7 @@ int TLIBCFileRemoveSection(const char *path, const char *section) {
 }
 
 int TLIBCFileEnumSection(const char *path, PTLIBSZLIST *names) {
-  if (IsEmpty(path) || !names || !*names) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || !names || !*names) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto text = ReadText(path);
   if (!text) return -1;
   int count = 0;
@@ -108,30 +108,30 @@ int TLIBCFileEnumSection(const char *path, PTLIBSZLIST *names) {
 
 int TLIBCFileGetSectionValue(const char *path, const char *section, const char *key, char *value, int size) {
   GiveText("", value, size);
-  if (IsEmpty(path) || IsBadName(section) || IsEmpty(key) || !value || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section) || IsEmpty(key) || !value || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto text = ReadText(path);
   if (!text) return -1;
   const auto found = FindSection(*text, section);
-  if (!found) return FAIL(TLIBC_ERR_SECTION_ABSENT);
+  if (!found) return RECORD(TLIBC_ERR_SECTION_ABSENT);
   const auto stored = FindValue(std::string_view(*text).substr(found->keys, found->keysEnd - found->keys), key);
-  if (!stored) return FAIL(TLIBC_ERR_KEY_ABSENT);
+  if (!stored) return RECORD(TLIBC_ERR_KEY_ABSENT);
   GiveText(*stored, value, size);
   return 0;
 }
 
 int TLIBCFileSetSectionValue(const char *path, const char *section, const char *key, const char *value,
                              const char *format) {
-  if (IsEmpty(path) || IsBadName(section) || IsEmpty(key) || !value) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section) || IsEmpty(key) || !value) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
   if (!file) return -1;
   const auto found = FindSection(file.text, section);
-  if (!found) return FAIL(TLIBC_ERR_SECTION_ABSENT);
+  if (!found) return RECORD(TLIBC_ERR_SECTION_ABSENT);
   const auto set = [&](std::string &keys) { return SetKey(keys, key, value, format ? format : kIndented); };
   return ChangeKeys(file.text, *found, set) ? file.Save(0) : -1;
 }
 
 int TLIBCIFileModifySection(const char *path, const char *section, PTLIBSZHASH pairs, int) {
-  if (IsEmpty(path) || IsBadName(section) || !pairs) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(path) || IsBadName(section) || !pairs) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile file(path, TextFile::kFail);
   if (!file) return -1;
   const auto found = FindSection(file.text, section);

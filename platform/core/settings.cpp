@@ -19,13 +19,15 @@ int Change(const char *key, const char *value) {
 }  // namespace
 
 int TLIBCINFOSetKeyValue(const char *key, const char *value) {
-  return IsEmpty(key) || !value ? FAIL(TLIBC_ERR_BAD_PARAMETER) : Change(key, value);
+  return IsEmpty(key) || !value ? RECORD(TLIBC_ERR_BAD_PARAMETER) : Change(key, value);
 }
 
-int TLIBCINFORemoveKey(const char *key) { return IsEmpty(key) ? FAIL(TLIBC_ERR_BAD_PARAMETER) : Change(key, nullptr); }
+int TLIBCINFORemoveKey(const char *key) {
+  return IsEmpty(key) ? RECORD(TLIBC_ERR_BAD_PARAMETER) : Change(key, nullptr);
+}
 
 int TLIBCInfoCopyKeyValToTmp(const char *key) {
-  if (IsEmpty(key)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(key)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   TextFile copy(kCopy, TextFile::kCreate);
   if (!copy) return -1;
   const auto settings = ReadText(kSettings);
@@ -40,11 +42,11 @@ int TLIBCInfoCopyKeyValToTmp(const char *key) {
 
 int TLIBCInfoGetKeyValFromTmp(const char *key, char *value, int size) {
   GiveText("", value, size);
-  if (IsEmpty(key)) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (IsEmpty(key)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto copy = ReadText(kCopy);
   if (!copy) return -1;
   const auto found = FindValue(*copy, key);
-  if (!found) return FAIL(TLIBC_ERR_KEY_ABSENT);
+  if (!found) return RECORD(TLIBC_ERR_KEY_ABSENT);
   GiveText(*found, value, size);
   return 0;
 }

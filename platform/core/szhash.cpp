@@ -13,14 +13,14 @@ struct TLIBSZHASH {
 
 PTLIBSZHASH TLIBCSzHashAlloc(int) {
   auto *hash = new (std::nothrow) TLIBSZHASH;
-  if (!hash) FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!hash) RECORD(TLIBC_ERR_NO_MEMORY);
   return hash;
 }
 
 void TLIBCSzHashFree(PTLIBSZHASH hash) { delete hash; }
 
 int TLIBCSzHashSetValue(PTLIBSZHASH *hash, const char *key, const char *value) {
-  if (!hash || !*hash || !key || !*key || !value) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!hash || !*hash || !key || !*key || !value) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   auto &[pairs, index] = **hash;
   std::string copy(value);  // first: key and value may be texts of this hash
   if (const auto found = index.find(key); found != index.end()) {
@@ -33,24 +33,24 @@ int TLIBCSzHashSetValue(PTLIBSZHASH *hash, const char *key, const char *value) {
 }
 
 char *TLIBCSzHashGetValue(PTLIBSZHASH hash, const char *key) {
-  if (!hash || !key || !*key) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!hash || !key || !*key) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto found = hash->index.find(key);
   return found == hash->index.end() ? nullptr : found->second->value.data();
 }
 
 int TLIBCSzHashEnumKey(PTLIBSZHASH hash, PTLIBSZLIST *keys) {
-  if (!hash || !keys || !*keys) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!hash || !keys || !*keys) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   for (const auto &pair : hash->pairs)
     if (TLIBCSzListPush(keys, pair.key.c_str()) < 0) return -1;
   return TLIBCSzHashPairNum(hash);
 }
 
 int TLIBCSzHashPairNum(PTLIBSZHASH hash) {
-  return hash ? static_cast<int>(hash->pairs.size()) : FAIL(TLIBC_ERR_BAD_PARAMETER);
+  return hash ? static_cast<int>(hash->pairs.size()) : RECORD(TLIBC_ERR_BAD_PARAMETER);
 }
 
 int TLIBCSzHashRemoveKey(PTLIBSZHASH hash, const char *key) {
-  if (!hash || !key || !*key) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!hash || !key || !*key) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto found = hash->index.find(key);
   if (found == hash->index.end()) return 0;
   const auto pair = found->second;
@@ -60,7 +60,7 @@ int TLIBCSzHashRemoveKey(PTLIBSZHASH hash, const char *key) {
 }
 
 int TLIBCHashRemoveAll(PTLIBSZHASH hash) {
-  if (!hash) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!hash) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   hash->index.clear();
   hash->pairs.clear();
   return 0;

@@ -13,7 +13,7 @@ int ReplaceEach(std::string &text, std::string_view wanted, std::string_view rep
 }
 
 int TLIBCStrTok(const char *text, const char *delimiters, PTLIBSZLIST *pieces) {
-  if (!text || !delimiters || !pieces || !*pieces) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !delimiters || !pieces || !*pieces) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   int count = 0;
   for (const std::string_view piece : Split(text, delimiters)) {
     if (TLIBCSzListPush(pieces, std::string(piece).c_str()) < 0) return -1;
@@ -23,7 +23,7 @@ int TLIBCStrTok(const char *text, const char *delimiters, PTLIBSZLIST *pieces) {
 }
 
 int TLIBCStrSep(const char *text, const char *delimiters, PTLIBSZLIST *fields) {
-  if (!delimiters || !fields || !*fields) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!delimiters || !fields || !*fields) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   if (!text) return 0;
   for (int count = 1;; count++) {
     const size_t length = strcspn(text, delimiters);
@@ -34,31 +34,31 @@ int TLIBCStrSep(const char *text, const char *delimiters, PTLIBSZLIST *fields) {
 }
 
 int TLIBCStrTokIndex(const char *text, const char *delimiters, int index, char *piece, int size) {
-  if (!text || !delimiters || index < 0 || !piece || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !delimiters || index < 0 || !piece || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const auto pieces = Split(text, delimiters);
   const auto wanted = static_cast<size_t>(index);
   if (wanted >= pieces.size()) return 0;
-  return CopyText(piece, static_cast<size_t>(size), pieces[wanted]) ? 1 : FAIL(TLIBC_ERR_FAILURE);
+  return CopyText(piece, static_cast<size_t>(size), pieces[wanted]) ? 1 : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCStrTrimSpace(char *text, int) {
-  if (!text) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const std::string_view trimmed = Trim(text);
   *std::copy(trimmed.begin(), trimmed.end(), text) = '\0';
   return 0;
 }
 
 int TLIBCStrReplace(char *buffer, const char *text, const char *replacement, int, int size) {
-  if (!buffer || !text || !*text || !replacement || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!buffer || !text || !*text || !replacement || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   std::string result = buffer;
   const int count = ReplaceEach(result, text, replacement);
-  if (result.size() >= static_cast<size_t>(size)) return FAIL(TLIBC_ERR_FAILURE);
+  if (result.size() >= static_cast<size_t>(size)) return RECORD(TLIBC_ERR_FAILURE);
   memcpy(buffer, result.c_str(), result.size() + 1);
   return count;
 }
 
 int TLIBCStrDelete(char *buffer, const char *text) {
-  if (!buffer || !text || !*text) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!buffer || !text || !*text) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   char *found = strstr(buffer, text);
   if (!found) return 0;
   const char *rest = found + strlen(text);
@@ -68,37 +68,37 @@ int TLIBCStrDelete(char *buffer, const char *text) {
 
 // Letters outside ASCII stay: their lower-case form may need more room.
 int TLIBCStrCaseLower(char *text) {
-  if (!text) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   for (; *text; text++)
     if (*text >= 'A' && *text <= 'Z') *text = static_cast<char>(*text - 'A' + 'a');
   return 0;
 }
 
 int TLIBCStrCat(char **buffer, const char *text) {
-  if (!buffer || !text) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!buffer || !text) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const size_t length = *buffer ? strlen(*buffer) : 0, added = strlen(text) + 1;
   auto *grown = static_cast<char *>(realloc(*buffer, length + added));
-  if (!grown) return FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!grown) return RECORD(TLIBC_ERR_NO_MEMORY);
   memcpy(grown + length, text, added);
   *buffer = grown;
   return 0;
 }
 
 char *TLIBCStrGet(const char *format, ...) {
-  if (!format) return FAIL(TLIBC_ERR_BAD_PARAMETER), nullptr;
+  if (!format) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   va_list arguments;
   va_start(arguments, format);
   char *text = nullptr;
   const int length = vasprintf(&text, format, arguments);
   va_end(arguments);
-  return length < 0 ? FAIL(TLIBC_ERR_NO_MEMORY), nullptr : text;
+  return length < 0 ? RECORD(TLIBC_ERR_NO_MEMORY), nullptr : text;
 }
 
 void TLIBCStrPut(char *text) { free(text); }
 
 // ":" becomes "\c", "\" becomes "\\".
 int TLIBCStrEncodeColon(const char *text, char *encoded, int size) {
-  if (!text || !encoded || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !encoded || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   std::string result;
   for (; *text; text++) {
     if (*text == ':')
@@ -106,25 +106,25 @@ int TLIBCStrEncodeColon(const char *text, char *encoded, int size) {
     else
       result.append(*text == '\\' ? 2 : 1, *text);
   }
-  return CopyText(encoded, static_cast<size_t>(size), result) ? 0 : FAIL(TLIBC_ERR_FAILURE);
+  return CopyText(encoded, static_cast<size_t>(size), result) ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCStrDecodeColon(const char *text, char *decoded, int size) {
-  if (!text || !decoded || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !decoded || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   std::string result;
   for (; *text; text++) {
     const bool escaped = *text == '\\' && (text[1] == 'c' || text[1] == '\\');
     if (escaped) text++;
     result += escaped && *text == 'c' ? ':' : *text;
   }
-  return CopyText(decoded, static_cast<size_t>(size), result) ? 0 : FAIL(TLIBC_ERR_FAILURE);
+  return CopyText(decoded, static_cast<size_t>(size), result) ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCCheckAndRealloc(void **block, int *size, int needed) {
-  if (!block || !size || needed < 0) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!block || !size || needed < 0) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   if (*block && *size >= needed) return 0;
   void *grown = realloc(*block, static_cast<size_t>(needed ? needed : 1));
-  if (!grown) return FAIL(TLIBC_ERR_NO_MEMORY);
+  if (!grown) return RECORD(TLIBC_ERR_NO_MEMORY);
   *block = grown;
   *size = needed;
   return 0;

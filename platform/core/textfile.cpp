@@ -1,58 +1,13 @@
 #include "textfile.h"
 
-#include <sys/file.h>
-
 #include <unordered_set>
 
-#include "base/replace.h"
-
-int TextLock::holders_ = 0;
-
-// A folder can be locked by everybody who may read it, and leaves no lock file to create, to own and to protect.
-TextLock::TextLock() {
-  if (holders_ == 0) {
-    folder_ = Open("/etc", O_RDONLY | O_DIRECTORY);
-    int result;
-    do result = folder_ ? flock(folder_.Get(), LOCK_EX) : -1;
-    while (result != 0 && errno == EINTR);
-    if (result != 0) {
-      FAIL(TLIBC_ERR_LOCK);
-      return;
-    }
-  }
-  taken_ = true;
-  holders_++;
-}
-
-namespace {
-
-int Read(const char *path, std::optional<std::string> &text) {
-  const Fd fd = Open(path, O_RDONLY);
-  if (!fd) return TLIBC_ERR_OPEN;
-  text = ReadAll(fd.Get());
-  return text ? 0 : TLIBC_ERR_READ;
-}
-
-}  // namespace
-
 std::optional<std::string> ReadText(const char *path) {
-  std::optional<std::string> text;
-  if (const int code = Read(path, text)) FAIL(code);
+  const Fd fd = Open(path, O_RDONLY);
+  if (!fd) return RECORD(TLIBC_ERR_OPEN);
+  auto text = ReadAll(fd.Get());
+  if (!text) return RECORD(TLIBC_ERR_READ);
   return text;
-}
-
-TextFile::TextFile(const char *path, IfMissing ifMissing) : path_(path) {
-  if (!lock_) return;
-  const int code = Read(path, old_);
-  ready_ = !code || (ifMissing == kCreate && code == TLIBC_ERR_OPEN && errno == ENOENT);
-  if (!ready_) FAIL(code);
-  text = old_.value_or("");
-}
-
-int TextFile::Save(int result) {
-  if (text == old_) return result;
-  const int code = ReplaceFile(path_, text);
-  return code ? FAIL(code) : result;
 }
 
 int GiveText(std::string_view text, char *buffer, int size) {
@@ -152,12 +107,13 @@ std::optional<std::string_view> FindValue(std::string_view text, std::string_vie
 
 bool SetKey(std::string &text, std::string_view key, std::string_view value, std::string_view format) {
   const size_t keyAt = format.find("%s"), valueAt = format.find("%s", keyAt + 1);
-  if (valueAt == std::string_view::npos) return FAIL(TLIBC_ERR_BAD_PARAMETER), false;
+  if (valueAt == std::string_view::npos) return RECORD(TLIBC_ERR_BAD_PARAMETER), false;
   std::string line(format);
   line.replace(valueAt, 2, value).replace(keyAt, 2, key);
   if (!line.ends_with('\n')) line += '\n';
   const bool byBlanks = SeparatesByBlanks(format);
-  if (line.find('\n') != line.size() - 1 || !SetsKey(line, key, byBlanks)) return FAIL(TLIBC_ERR_BAD_PARAMETER), false;
+  if (line.find('\n') != line.size() - 1 || !SetsKey(line, key, byBlanks))
+    return RECORD(TLIBC_ERR_BAD_PARAMETER), false;
   const std::string_view old = FindKey(text, key, byBlanks);
   if (old.empty())
     AppendLine(text, line);

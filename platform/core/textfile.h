@@ -2,42 +2,23 @@
 // replaced as a whole. The parts of a text that are handed out here point into it.
 #pragma once
 
+#include "base/change.h"
 #include "core_internal.h"
-
-// Held while a text file is read, changed and written, so that no process undoes what another one has just written.
-// A process may take again what it holds.
-class TextLock {
- public:
-  TextLock();
-  ~TextLock() { holders_ -= taken_; }
-  TextLock(const TextLock &) = delete;
-  TextLock &operator=(const TextLock &) = delete;
-  explicit operator bool() const { return taken_; }  // false: recorded
-
- private:
-  static int holders_;
-  Fd folder_;
-  bool taken_ = false;
-};
 
 // The content of a file; nothing, recorded, when it can't be read.
 std::optional<std::string> ReadText(const char *path);
 
-// A file under change, locked until the object's end.
-class TextFile {
+// A file under change whose failures are recorded.
+class TextFile : public FileChange {
  public:
   enum IfMissing { kFail, kCreate };
-  TextFile(const char *path, IfMissing ifMissing);
-  explicit operator bool() const { return ready_; }  // false: recorded
-  int Save(int result);                              // the result, or -1 when the file can't be replaced
-
-  std::string text;
-
- private:
-  TextLock lock_;
-  const char *path_;
-  std::optional<std::string> old_;
-  bool ready_ = false;
+  TextFile(const char *path, IfMissing ifMissing) : FileChange(path, {.create = ifMissing == kCreate}) {
+    if (Code()) RECORD(Code());
+  }
+  int Save(int result) {  // the result, or -1 when the file can't be replaced
+    const int code = FileChange::Save();
+    return code ? RECORD(code) : result;
+  }
 };
 
 inline bool IsEmpty(const char *text) { return !text || !*text; }

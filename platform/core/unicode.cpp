@@ -51,32 +51,41 @@ char32_t Upper(char32_t code) {
 }
 
 int Convert(const char *from, const char *to, const char *text, char *converted, int size) {
-  if (!text || !converted || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !converted || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   *converted = '\0';
   const iconv_t converter = iconv_open(to, from);
-  if (converter == reinterpret_cast<iconv_t>(-1)) return FAIL(TLIBC_ERR_FAILURE);
+  if (converter == reinterpret_cast<iconv_t>(-1)) return RECORD(TLIBC_ERR_FAILURE);
   char *in = const_cast<char *>(text), *out = converted;
   size_t left = strlen(text), room = static_cast<size_t>(size) - 1;
   const bool done = iconv(converter, &in, &left, &out, &room) != static_cast<size_t>(-1);
   iconv_close(converter);
   *(done ? out : converted) = '\0';
-  return done ? static_cast<int>(out - converted) : FAIL(TLIBC_ERR_FAILURE);
+  return done ? static_cast<int>(out - converted) : RECORD(TLIBC_ERR_FAILURE);
 }
 
 constexpr int kDosCodePage = 437;
 
+// What computers without Unicode use in a language's countries.
+constexpr struct {
+  std::string_view language;
+  int codePage;
+} kCodePages[] = {{"enu", kDosCodePage}, {"chs", 936}, {"cht", 950}, {"jpn", 932}, {"krn", 949}, {"tha", 874},
+                  {"csy", 852},          {"hun", 852}, {"plk", 852}, {"rus", 866}, {"trk", 857}, {"dan", 850},
+                  {"fre", 850},          {"ger", 850}, {"ita", 850}, {"nld", 850}, {"nor", 850}, {"ptb", 850},
+                  {"ptg", 850},          {"spn", 850}, {"sve", 850}};
+
 }  // namespace
 
 int TLIBCUnicodeUTF8StrUpper(const char *text, char *upper, int size) {
-  if (!text || !upper || size < 1) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text || !upper || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   std::string result;
   for (std::string_view rest = text; !rest.empty();) Append(result, Upper(Take(rest)));
-  if (!CopyText(upper, static_cast<size_t>(size), result)) return FAIL(TLIBC_ERR_FAILURE);
+  if (!CopyText(upper, static_cast<size_t>(size), result)) return RECORD(TLIBC_ERR_FAILURE);
   return static_cast<int>(result.size());
 }
 
 int TLIBCUnicodeUTF8StrCaseCmp(const char *a, const char *b) {
-  if (!a || !b) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!a || !b) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   std::string_view left = a, right = b;
   while (!left.empty() && !right.empty()) {
     const char32_t one = Upper(Take(left)), other = Upper(Take(right));
@@ -86,29 +95,29 @@ int TLIBCUnicodeUTF8StrCaseCmp(const char *a, const char *b) {
 }
 
 int TLIBCUnicodeUTF8StrCountChar(const char *text) {
-  if (!text) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!text) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   int count = 0;
   for (std::string_view rest = text; !rest.empty(); count++) Take(rest);
   return count;
 }
 
 int TLIBCUnicodeIsUTF8(const char *text) {
-  if (!text) return FAIL(TLIBC_ERR_BAD_PARAMETER), 0;
+  if (!text) return RECORD(TLIBC_ERR_BAD_PARAMETER), 0;
   for (std::string_view rest = text; !rest.empty();)
     if (Take(rest) & kNoCharacter) return 0;
   return 1;
 }
 
 int TLIBCCodePageGet(int, int *codePage) {
-  if (!codePage) return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  if (!codePage) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   *codePage = kDosCodePage;
   return 0;
 }
 
 int TLIBCCodepageValueParse(int, const char *language) {
-  if (language && strcmp(language, "enu") == 0) return kDosCodePage;
-  if (language && strcmp(language, "chs") == 0) return 936;
-  return FAIL(TLIBC_ERR_BAD_PARAMETER);
+  for (const auto &each : kCodePages)
+    if (language && each.language == language) return each.codePage;
+  return RECORD(TLIBC_ERR_BAD_PARAMETER);
 }
 
 int TLIBCUnicodeStrCPToUTF8(int codePage, const char *text, char *converted, int size) {

@@ -7,7 +7,7 @@ if(NOT TARGET tebosdk::tebosdk)
     set_target_properties(tebosdk::${name} PROPERTIES
       IMPORTED_LOCATION "${tebosdk_prefix}/lib/lib${name}.so"
       INTERFACE_INCLUDE_DIRECTORIES "${tebosdk_prefix}/include"
-      INTERFACE_COMPILE_DEFINITIONS _FILE_OFFSET_BITS=64)
+      INTERFACE_COMPILE_DEFINITIONS "_FILE_OFFSET_BITS=64;_TIME_BITS=64")
   endforeach()
   set_property(TARGET tebosdk::tebosdk PROPERTY INTERFACE_LINK_LIBRARIES tebosdk::tebocore)
 endif()

@@ -125,6 +125,50 @@ TEST("an open database stays writable when its process gives up its rights") {
   TLIBCBdbClose(db);
 }
 
+TEST("who may only read a database can't keep root from writing it") {
+  PTLIBCBDB db = Database("/var/db");
+  Set(db, "a", "1");
+  const pid_t user = fork();
+  if (user == 0) {
+    const Fd fd = Open("/var/db", O_RDONLY);
+    struct flock lock {};
+    lock.l_type = F_RDLCK;
+    if (setuid(1026) == 0 && fcntl(fd.Get(), F_SETLK, &lock) == 0) pause();
+    _exit(1);
+  }
+  usleep(100000);
+  const time_t start = time(nullptr);
+  std::vector<pid_t> writers;
+  for (int writer = 0; writer < 4; writer++) {  // which still keep each other out
+    writers.push_back(fork());
+    if (writers.back() != 0) continue;
+    for (int i = 0; i < 200; i++)
+      if (Set(db, Format("%d-%d", writer, i), std::string(500, 'x')) != 0) _exit(1);
+    _exit(0);
+  }
+  for (const pid_t writer : writers) {
+    int status = -1;
+    waitpid(writer, &status, 0);
+    EQUAL(status, 0);
+  }
+  CHECK(time(nullptr) - start < 10);
+  EQUAL(waitpid(user, nullptr, WNOHANG), 0);  // he still holds his lock, and can still read
+  EQUAL(seteuid(1026), 0);
+  PTLIBCBDB reader = Database("/var/db", TLIBC_BDB_READ);
+  for (int i = 0; i < 800; i++) EQUAL(Get(reader, Format("%d-%d", i / 200, i % 200)), std::string(500, 'x'));
+  EQUAL(seteuid(0), 0);
+  kill(user, SIGKILL);
+}
+
+TEST("two databases stay two in a program that shares SQLite's cache") {
+  sqlite3_enable_shared_cache(1);
+  PTLIBCBDB one = Database("/tmp/one"), two = Database("/tmp/two");
+  Set(one, "a", "1");
+  Set(two, "a", "2");
+  EQUAL(Get(one, "a"), "1");
+  EQUAL(Get(two, "a"), "2");
+}
+
 TEST("handles and processes see each other's changes and lose none") {
   PTLIBCBDB one = Database("/tmp/db"), two = Database("/tmp/db", TLIBC_BDB_WRITE);
   Set(one, "a", "1");

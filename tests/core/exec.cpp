@@ -50,6 +50,14 @@ TEST("a program gets standard signals and no descriptor of the caller's") {
   EQUAL(*text, "SigBlk 0000000\nSigIgn 0000000\n0\n1\n2\n");
 }
 
+TEST("a program does not read what is its caller's to read") {
+  Put("/tmp/input", "mine");
+  const Fd input = Open("/tmp/input", O_RDONLY);
+  dup2(input.Get(), STDIN_FILENO);
+  EQUAL(TLIBCExec("/bin/bash", "-c", "read -rn1 letter", nullptr), 1);
+  EQUAL(*ReadAll(STDIN_FILENO), "mine");
+}
+
 TEST("a run is silent, and its output can be read whole") {
   const Fd own(dup(STDOUT_FILENO));
   const Fd file(creat("/tmp/output", 0600));

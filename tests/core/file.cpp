@@ -61,3 +61,13 @@ TEST("a file's times are carried over to its copy") {
   CHECK(TLIBCFileStat("/tmp/absent", 3, &old) < 0);
   EQUAL(errno, ENOENT);
 }
+
+TEST("a file that is touched in /tmp is no way to another") {
+  Shell("ln -s /etc/made /tmp/link && ln -s real /etc/link && mkfifo /etc/pipe");
+  EQUAL(TLIBCFileTouch("/tmp/link"), -1);
+  EQUAL(TLIBCFileSetKeyValue("/tmp/link", "a", "1", nullptr), -1);
+  EQUAL(TLIBCFileExist("/etc/made"), 0);
+  EQUAL(TLIBCFileTouch("/etc/link"), 0);
+  EQUAL(TLIBCFileExist("/etc/real"), 1);
+  EQUAL(TLIBCFileTouch("/etc/pipe"), -1);  // and does not wait for a reader
+}

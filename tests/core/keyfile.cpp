@@ -217,7 +217,7 @@ TEST("a write that fails is reported and changes nothing") {
   } cases[] = {{"fsync:error=EIO", "-1 0x0B00 Input/output error"},
                {"fchown:error=EPERM", "-1 0x0B00 Operation not permitted"},
                {"/^rename:error=EIO", "-1 0x2800 Input/output error"},
-               {"flock:error=ENOLCK", "-1 0x0400 No locks available"}};
+               {"fcntl:error=ENOLCK", "-1 0x0400 No locks available"}};
   for (const auto &each : cases) {
     const std::string traced =
         Format("FAULT=1 ASAN_OPTIONS=detect_leaks=0 strace -o /dev/null -e inject=%s ", each.fault);

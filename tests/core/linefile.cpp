@@ -87,3 +87,16 @@ TEST("a text is replaced everywhere, but not in what replaced it") {
   EQUAL(Text(kLines), "<%NAME%>, <%NAME%><%NAME%>\nNAME");
   EQUAL(TLIBCFileReplaceSubStr(kLines, "missing", ""), 0);
 }
+
+TEST("a line that holds a second one is refused") {
+  Put("/etc/lines", "old\n");
+  PTLIBSZLIST fields = TLIBCSzListAlloc(1);
+  TLIBCSzListPush(&fields, "old");
+  const char *two = "new\nroot::0:0\n";
+  EQUAL(TLIBCFileAddLine("/etc/lines", two, 0), -1);
+  EQUAL(TLIBCFileSetLine("/etc/lines", "old", two, 1), -1);
+  EQUAL(TLIBCFileReplaceLine("/etc/lines", "old", two, 1), -1);
+  EQUAL(TLIBCFileAddLineByKey("/etc/lines", fields, " ", two), -1);
+  EQUAL(TLIBCFileSetLineByKey("/etc/lines", fields, " ", two), -1);
+  EQUAL(Text("/etc/lines"), "old\n");
+}

@@ -1,4 +1,5 @@
 #include <signal.h>
+#include <sys/sem.h>
 #include <sys/wait.h>
 
 #include "tests/test.h"
@@ -110,21 +111,34 @@ TEST("a forked child has no part in its parent's locks") {
   kill(child, SIGKILL);
 }
 
-TEST("every user can lock, and nobody can have root write elsewhere") {
-  const auto asNobody = [](unsigned int word) {
-    return Elsewhere([=] { return setgid(65534) == 0 && setuid(65534) == 0 && TLIBCFileLock(word, 0) == 0; });
+TEST("every user can lock, but only root's processes can hold root up") {
+  const auto asUser = [](auto act) {
+    return Elsewhere([=] { return setgid(65534) == 0 && setuid(65534) == 0 ? act() : 99; });
   };
-  CHECK(asNobody(0x46));  // the first one makes the file
+  const auto userCan = [&](unsigned int word) { return asUser([=] { return TLIBCFileLock(word, 0) == 0; }) == 1; };
+  CHECK(userCan(0x46));
   EQUAL(TLIBCFileLock(0x46, 0), 0);
-  CHECK(!asNobody(0x46));
-  EQUAL(TLIBCFileLock(0x806, 0), 0);
-  TLIBCFileUnlock(0x800);
-  CHECK(asNobody(0x806));
+  CHECK(!userCan(0x46));
+  CHECK(userCan(0x806));
+  // A daemon that acts for a user is still root's.
+  EQUAL(Elsewhere([] { return seteuid(65534) == 0 && TLIBCFileLock(0x46, 0) == -1 && TLIBCFileLock(0x806, 0) == 0; }),
+        1);
+  TLIBCFileUnlock(0x40);
 
-  Shell("ln -s /etc/made /run/lock/tebo.100 && ln -s /etc/made /tmp/lock");
-  int fd = 0;
-  EQUAL(TLIBCFileLock(0x106, 0), -1);
-  EQUAL(TLIBCFileLockByFile("/tmp/lock", 1, &fd), -1);
+  Other user([] { return setuid(65534) == 0 && TLIBCFileLock(0x45, 0) == 0; }, [] { return true; });
+  EQUAL(TLIBCFileLock(0x46, 0), 0);
+  TLIBCFileUnlock(0x40);
+  user.Go();
+  CHECK(user.WentWell());
+
+  // What a user made first in /tmp, he neither holds nor can he have root write elsewhere.
+  asUser([] { return system("cd /tmp && ln -s /etc/made link && touch file && (flock file sleep 9 &)"); });
+  usleep(100000);
+  int fd = -1;
+  for (const char *path : {"/tmp/link", "/tmp/file"}) {
+    EQUAL(TLIBCFileLockByFile(path, 1, &fd), 1);
+    EQUAL(asUser([=] { return unlink(path) != 0 && open(path, O_RDONLY) < 0; }), 1);
+  }
   EQUAL(TLIBCFileExist("/etc/made"), 0);
 }
 
@@ -148,6 +162,13 @@ TEST("a file's lock is exclusive and ends with its descriptor") {
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
   close(fd);
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
+  const pid_t child = fork();  // has the descriptor, but not the lock
+  if (child == 0) pause();
+  close(fd);
+  EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
+  EQUAL(Elsewhere([&] { return TLIBCFileUnlockByFile(fd); }), 1);
+  EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &other), -1);
+  kill(child, SIGKILL);
   close(fd);
 
   Other holder([&] { return TLIBCFileLockByFile("/tmp/upgrade", 1, &fd) == 1; }, [] { return usleep(100000) == 0; });
@@ -170,4 +191,7 @@ TEST("a semaphore lets one in and comes back when its holder dies") {
   CHECK(TLIBCSemUnlock(semaphore) >= 0);
   EQUAL(TLIBCSemUnlock(semaphore), -1);  // it is free: a second one would let in two
   CHECK(TLIBCSemClose(semaphore) >= 0);
+
+  CHECK(semget(77, 1, IPC_CREAT | 0666) >= 0);  // and its maker was killed
+  CHECK(TLIBCSemLock(TLIBCSemOpen(77)) >= 0);
 }

@@ -89,4 +89,7 @@ TEST("texts are converted between code pages and UTF-8 as a whole or not at all"
   EQUAL(text, "");
   CHECK(TLIBCUnicodeStrCPToUTF8(99999, "a", text, sizeof text) <= 0);
   CHECK(TLIBCCodepageValueParse(1, "xyz") < 0);
+  char word[8];
+  for (const char *language : {"enu", "ger", "fre", "ita", "spn", "jpn", "krn", "rus", "cht", "plk", "trk", "tha"})
+    EQUAL(TLIBCUnicodeStrCPToUTF8(TLIBCCodepageValueParse(1, language), "word", word, sizeof word), 4);
 }

@@ -111,6 +111,9 @@ TEST("only named Latin-1 entities are decoded") {
   char text[] = "caf&eacute; &amp; &#233; &yuml;&nosuch; R&D &copy";
   EQUAL(TLIBILatinDecode(text), 0);
   EQUAL(text, "caf\xE9 &amp; &#233; \xFF&nosuch; R&D &copy");
+  std::string large(3000000, '&');  // a page that somebody sends, read in a moment
+  EQUAL(TLIBILatinDecode((large += "copy;").data()), 0);
+  EQUAL(large.find('\xA9'), 2999999);
 }
 
 TEST("URI components are percent-encoded") {

@@ -12,6 +12,10 @@
 #include <sys/types.h>
 #include <time.h>
 
+/* On 32 bits the library has times and file sizes of 64 bits. So must its callers: compile them with -D_TIME_BITS=64
+ * -D_FILE_OFFSET_BITS=64, as the pkg-config and CMake packages say. */
+typedef char TEBO_NEEDS_TIME_BITS_64[sizeof(time_t) == 8 ? 1 : -1];
+
 #ifdef __cplusplus
 extern "C" {
 #endif
