@@ -42,8 +42,8 @@ int MountVolume(const char *device, const char *mountPoint, int fsType, const ch
   TEBOFstabRemove(mountPoint);
   if (TEBOFstabAddWithOpts(device, mountPoint, rgszFsType[fsType], options) < 0)
     return FAILED("Failed to add fstab for '%s' on '%s'", device, mountPoint);
-  if ((fsType == FS_EXT3 || fsType == FS_EXT4) && TurnOnQuota(mountPoint) < 0)
-    return FAILED("Failed to turn on quota on '%s'", mountPoint);
+  const bool hasQuota = fsType == FS_EXT3 || (fsType == FS_EXT4 && TEBOSupportQUOTA() == 1);  // as mounted
+  if (hasQuota && TurnOnQuota(mountPoint) < 0) return FAILED("Failed to turn on quota on '%s'", mountPoint);
   if (VolumeCreateTmpDir(mountPoint) < 0) return FAILED("Failed to create @tmp on '%s'", mountPoint);
   return 0;
 }
