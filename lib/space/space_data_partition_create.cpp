@@ -4,8 +4,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/partition.h>
 
+#include "common/partition_plan.h"
 #include "space/space_internal.h"
-#include "space/space_plan.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "common/partition_plan.h"
 #include "space/space_internal.h"
-#include "space/space_plan.h"
 
 namespace {
 

@@ -83,4 +83,9 @@ TEST("only some spaces have names of their own") {
   space.referenceType = SPACE_REF_ISCSI;
   space.deviceType = SPACE_DEV_RAID;
   EQUAL(TEBOSpaceMetaRemove(&space), 0);  // the LUN's name in the pool's store is not touched
+
+  const SPACE_META forged = Meta("", "", "Photos\"\n[/dev/vg2]\n\tdesc=\"Mine");
+  space.referenceType = SPACE_REF_VOLUME;
+  EQUAL(TEBOSpaceMetaSet(&space, &forged), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);  // before the pool's store is looked for
 }

@@ -1,4 +1,4 @@
-#include "space/space_plan.h"
+#include "common/partition_plan.h"
 
 #include "tests/test.h"
 

@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 #include <tebosdk/space.h>
 
+#include "tests/faults.h"
 #include "tests/machine/disks.h"
 
 namespace {
@@ -86,14 +87,6 @@ TEST("processes that change a pool's store at the same time lose nothing") {
 }
 
 TEST("a change of a pool's store that is cut off has happened or not") {
-  if (getenv("CHANGE")) {
-    TEBOSpacePoolMetaAdd("/dev/vg1", "volume_3", "new");
-    TEBOSpacePoolMetaDelete("/dev/vg1", "volume_1");
-    TEBOSpacePoolMetaAdd("/dev/vg1", "volume_4", "newer");
-    TEBOSpacePoolMetaAdd("/dev/vg1", "volume_5", "newest");
-    return;
-  }
-  if (getenv("EMULATOR")) return;  // it traces no processes
   PutStore('x');
   EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_1", "one"), 0);
   EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_2", "two"), 0);
@@ -101,20 +94,27 @@ TEST("a change of a pool's store that is cut off has happened or not") {
   const char *const states[] = {"volume_1=one volume_2=two", "volume_1=one volume_2=two volume_3=new",
                                 "volume_2=two volume_3=new", "volume_2=two volume_3=new volume_4=newer",
                                 "volume_2=two volume_3=new volume_4=newer volume_5=newest"};
-  size_t state = 0;
-  int cut = 0;
-  for (; state < std::size(states) - 1; cut++) {
-    Put(kStore, before);
-    Shell(Format("CHANGE=1 strace -o /dev/null -e inject=pwrite64:signal=KILL:when=%d %s \"%s\" || true", cut + 1,
-                 CaseCommand().c_str(), "space/pool: a change of a pool's store that is cut off has happened or not"));
-    const std::string records = Records();
-    while (state < std::size(states) && records != states[state]) state++;
-    CHECK(state < std::size(states));
-    // It goes on being used.
-    EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_9", "last"), 0);
-    EQUAL(Records(), Format("%s volume_9=last", states[state]));
+  const auto change = [] {
+    return TEBOSpacePoolMetaAdd("/dev/vg1", "volume_3", "new") == 0 &&
+           TEBOSpacePoolMetaDelete("/dev/vg1", "volume_1") == 0 &&
+           TEBOSpacePoolMetaAdd("/dev/vg1", "volume_4", "newer") == 0 &&
+           TEBOSpacePoolMetaAdd("/dev/vg1", "volume_5", "newest") == 0;
+  };
+  setenv("EVERY_FAULT", "1", 1);
+  for (const Fault fault : {kKilled, kRefused}) {
+    size_t state = 0;
+    SpoilEachWrite(fault, change, [&](bool, bool isDone) {
+      const std::string records = Records();
+      while (state < std::size(states) && records != states[state]) state++;
+      CHECK(state < std::size(states));
+      CHECK(!isDone || state == std::size(states) - 1);
+      // It goes on being used.
+      EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_9", "last"), 0);
+      EQUAL(Records(), Format("%s volume_9=last", states[state]));
+      Put(kStore, before);
+    });
+    EQUAL(state, std::size(states) - 1);
   }
-  CHECK(cut > 8);
 }
 
 KERNEL_TEST("volumes and LUNs live in a pool") {
