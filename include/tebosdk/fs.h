@@ -164,7 +164,7 @@ int TEBOFSCheck(const char *device);
 /* Marks a device for a check at the next start. The mark's path goes into the buffer that markPath points to. */
 int FSSetAutoFsck(const char *device, char **markPath, int size);
 int TEBOFsIsVolumeNeedFsck(const char *device); /* 1 when it is marked and still holds the same file system, else 0 */
-int FSClearNoUsedAutoCheck(void);               /* takes all marks off, unless a check has been announced to the user */
+int FSClearNoUsedAutoCheck(void); /* takes all marks off, unless the user was told of a check. 0; not 0 without marks */
 int TEBOFsGetRemapFilePath(const char *device, char *markPath, size_t size);
 
 /* ---- Growing ---- */

@@ -14,5 +14,9 @@ int SHAREIRemoveDir(const char *path, int type);
 /* Makes a folder with a mode. An existing one stays as it is, or is removed first unless it is to be kept. 0 or -1. */
 int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode);
 
+/* The folder of a path's volume that shares are made in: the volume itself, but on an external disk of a machine that lives
+ * on such disks its "@sharebin", which is made when missing. 0 or -1. */
+int TEBOShareBinPathGet(const char *path, char *folder, int size);
+
 TEBO_API_END
 #endif

@@ -8,17 +8,6 @@
 
 namespace {
 
-// The table writes blanks, line ends and backslashes as "\040".
-std::string Decoded(std::string_view field) {
-  std::string text;
-  for (size_t i = 0; i < field.size(); i++) {
-    const auto code = field[i] == '\\' ? ParseNumber<unsigned char>(field.substr(i + 1, 3), 8) : std::nullopt;
-    text += code ? static_cast<char>(*code) : field[i];
-    if (code) i += 3;
-  }
-  return text;
-}
-
 // 36 35 98:0 /mnt1 /mnt2 rw,noatime master:1 - ext3 /dev/root rw,errors=continue
 std::optional<Mount> ParseMount(std::string_view line) {
   const size_t dash = line.find(" - ");
@@ -30,15 +19,25 @@ std::optional<Mount> ParseMount(std::string_view line) {
   if (!major || !minor) return std::nullopt;
   // A mount without a source leaves its field empty.
   return Mount{makedev(*major, *minor),
-               Decoded(place[3]),
-               Decoded(place[4]),
-               Decoded(what[0]),
-               what.size() > 2 ? Decoded(what[1]) : "",
+               DecodeField(place[3]),
+               DecodeField(place[4]),
+               DecodeField(what[0]),
+               what.size() > 2 ? DecodeField(what[1]) : "",
                std::string(place[5]),
                std::string(what.back())};
 }
 
 }  // namespace
+
+std::string DecodeField(std::string_view field) {
+  std::string text;
+  for (size_t i = 0; i < field.size(); i++) {
+    const auto code = field[i] == '\\' ? ParseNumber<unsigned char>(field.substr(i + 1, 3), 8) : std::nullopt;
+    text += code ? static_cast<char>(*code) : field[i];
+    if (code) i += 3;
+  }
+  return text;
+}
 
 bool Mount::Has(std::string_view option) const {
   for (const std::string *list : {&options, &fileSystemOptions})

@@ -24,6 +24,9 @@ struct Mount {
   bool IsBelow(std::string_view folder) const;  // at the folder or below it
 };
 
+// A field of a table of the kernel, which writes blanks, line ends and backslashes as "\040".
+std::string DecodeField(std::string_view field);
+
 // In the order of mounting, so that the last one at a path is what its files are on. Nothing, recorded, when the table can't
 // be read.
 std::optional<std::vector<Mount>> ReadMounts(Place caller = Here());

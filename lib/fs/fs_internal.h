@@ -20,3 +20,35 @@ struct ZfsPool {
   std::string name, device;
 };
 std::optional<std::vector<ZfsPool>> ReadZfsPools(const std::string &name = {}, Place caller = Here());
+
+// What the superblock of an ext file system tells, also while it is mounted.
+struct ExtSuper {
+  uint64_t blocks, blockSize;
+  bool is64bit, isMetaBg;
+  unsigned int reservedGdtBlocks;  // for growing
+  uint64_t Size() const { return blocks * blockSize; }
+};
+// Nothing, recorded, for anything else.
+std::optional<ExtSuper> ReadExtSuper(const char *device, Place caller = Here());
+
+// Where a device is mounted; when it isn't, it is for the time of this object, where only root gets to.
+class MountedDevice {
+ public:
+  explicit MountedDevice(const char *device, Place caller = Here());
+  ~MountedDevice();
+  MountedDevice(const MountedDevice &) = delete;
+  MountedDevice &operator=(const MountedDevice &) = delete;
+  explicit operator bool() const { return !path.empty(); }  // false: recorded
+  std::string path;
+
+ private:
+  std::string own_;
+};
+
+// A file in /tmp that tells others how far a long task is. Only what root wrote there is believed.
+int WriteProgress(const std::string &path, const std::string &text, Place caller = Here());
+std::optional<std::string> ReadProgress(const std::string &path, Place caller = Here());
+std::string ProgressPath(const char *tool, const char *device);  // "/tmp/mkfs.progress.md2"
+
+// Runs the btrfs tool: its exit status, recorded unless it is 0; -1 without a record when there is no such tool.
+int RunBtrfs(std::initializer_list<std::string> arguments, Place caller = Here());

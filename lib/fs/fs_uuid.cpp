@@ -1,0 +1,93 @@
+// The identifiers of external volumes and of the disks below them.
+#include "common/common.h"
+
+#include <tebosdk/share.h>
+#include <tebosdk/volume.h>
+
+#include "common/external_disks.h"
+#include "common/tmp_files.h"
+#include "fs/fs_internal.h"
+
+namespace {
+
+constexpr char kMap[] = "/usr/tebo/etc/volume_uuid.map";
+
+bool IsUuid(std::string_view text) {
+  return text.size() == 36 && text.find_first_not_of("0123456789abcdefABCDEF-") == std::string_view::npos;
+}
+
+struct DiskPart {
+  std::string disk;  // "sdq"
+  int partition;     // 0 for the whole disk
+};
+
+std::optional<DiskPart> ParseDevice(std::string_view device) {
+  if (!device.starts_with("/dev/")) return std::nullopt;
+  device.remove_prefix(strlen("/dev/"));
+  const size_t end = std::min(device.find_first_not_of("abcdefghijklmnopqrstuvwxyz"), device.size());
+  const auto number = ParseNumber(device.substr(end));
+  if (end == 0 || (end < device.size() && !number)) return std::nullopt;
+  return DiskPart{std::string(device.substr(0, end)), number.value_or(0)};
+}
+
+int WriteGuid(const char *table, const std::string &disk, char *guid, size_t size, Place caller = Here()) {
+  const auto value = OwnKeyValue(table, disk.c_str());
+  if (!value) return FAIL_AT(caller, kErrKeyAbsent, "Failed to get GUID of %s from %s", disk.c_str(), table);
+  return CopyText(guid, size, *value) ? 0 : RECORD(kErrBufferTooSmall);
+}
+
+}  // namespace
+
+int TEBOUSBPartsUuidGen(const char *volumePath) {
+  if (!volumePath) return RECORD(kErrBadParameter);
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path from [%s]", volumePath);
+  char bin[PATH_MAX];
+  if (TEBOShareBinPathGet(volumePath, bin, sizeof bin) < 0)
+    return FAILED("Fail to get sharebin path from [%s]", volumePath);
+  const std::string file = std::string(bin) + "/.fsuuid";
+  std::string uuid = KeyValue(file.c_str(), "uuid").value_or("");
+  if (!IsUuid(uuid)) {  // the disk may come from anywhere
+    uuid = ReadFirstLine("/proc/sys/kernel/random/uuid").value_or("");
+    if (!IsUuid(uuid)) return FAIL(kErrRead, "Fail to make a uuid, errno=%m");
+    if (const int code = ReplaceFile(file, "uuid=\"" + uuid + "\"\n", 0644, Links::kReplace))
+      return FAIL(code, "Fail to set uuid=%s to [%s]", uuid.c_str(), file.c_str());
+  }
+  if (TLIBCFileSetKeyValue(kMap, volume.root, uuid.c_str(), "%s=\"%s\"\n") < 1)
+    return FAILED("Fail to set [%s=%s] to [%s]", volume.root, uuid.c_str(), kMap);
+  return 0;
+}
+
+int TEBOFSUuidGet(const char *volumePath, char *uuid, size_t size) {
+  if (!volumePath || !uuid || size == 0) return RECORD(kErrBadParameter);
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path from [%s]", volumePath);
+  const auto value = KeyValue(kMap, volume.root);
+  if (!value) return FAIL(kErrKeyAbsent, "key [%s] not found in [%s]", volume.root, kMap);
+  return CopyText(uuid, size, *value) ? 0 : RECORD(kErrBufferTooSmall);
+}
+
+int TEBOUSBGuidGet(const char *volumePath, char *guid, size_t size) {
+  if (!volumePath || !guid || size == 0) return RECORD(kErrBadParameter);
+  MOUNT_VOL_INFO info{};
+  if (TEBOMountVolInfoGet(volumePath, &info) < 0) return FAILED("Fail to get mount volume info of [%s]", volumePath);
+  const auto part = ParseDevice(info.device);
+  if (!part || part->partition == 0) return FAIL(kErrMalformed, "Fail to parse dev name from [%s]", info.device);
+  return WriteGuid(kUsbTables.guids, part->disk, guid, size);
+}
+
+int TLIBExtDevGuidPartNumGet(const char *volumePath, char *guid, int size, int *partition) {
+  if (!volumePath || !guid || !partition || size < 1) return RECORD(kErrBadParameter);
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path of [%s]", volumePath);
+  if (!(volume.type & (VOLUME_USB | VOLUME_SATA))) return 0;
+  MOUNT_VOL_INFO info{};
+  if (TEBOMountVolInfoGet(volumePath, &info) < 0) return FAILED("Fail to get mount volume info of [%s]", volumePath);
+  const ExternalTables *tables = TablesOfPort(TEBODiskPortCheck(info.device));
+  if (!tables) return 0;
+  const auto part = ParseDevice(info.device);
+  if (!part) return FAIL(kErrMalformed, "Fail to parse dev name and partition number from [%s]", info.device);
+  if (WriteGuid(tables->guids, part->disk, guid, static_cast<size_t>(size)) < 0) return -1;
+  *partition = part->partition;
+  return 1;
+}

@@ -1,0 +1,78 @@
+// Switching the quotas of a mounted volume.
+#include "common/common.h"
+
+#include <tebosdk/fs.h>
+
+#include "common/mount_users.h"
+#include "common/mounts.h"
+#include "quota/quota_internal.h"
+
+namespace {
+
+bool IsExt(const char *volumePath, int *type) {
+  *type = TEBOGetFSType(volumePath, 0);
+  return *type == FS_EXT3 || *type == FS_EXT4;
+}
+
+// What the tools say with their exit status is no help: ask the kernel.
+bool IsOn(const char *volumePath) {
+  const KeepRecord keep;
+  const auto mounts = ReadMounts();
+  if (!mounts) return false;
+  const std::string_view folder = volumePath;
+  for (const Mount &mount : *mounts)
+    if (mount.path == folder) return TEBOQuotaFmtGet(mount.source.c_str()) >= 0;
+  return false;
+}
+
+}  // namespace
+
+int QuotaCheck(const char *volumePath) {
+  if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
+  int type;
+  const bool isExt = IsExt(volumePath, &type);
+  if (type == FS_BTRFS || type == FS_ZFS) return 0;
+  if (!isExt) return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quota check.", volumePath, type);
+  if (IsOn(volumePath)) return 0;  // the kernel counts itself, and the tool refuses
+  for (const char *draft :
+       {"/aquota.user.new", "/aquota.group.new"})  // left by an interrupted check, it stops all others
+    unlink((std::string(volumePath) + draft).c_str());
+  // The option -c would begin with new files, without anybody's limits. With files open for writing the volume can't be
+  // held still meanwhile, which -m does without.
+  Arguments command = {"/sbin/quotacheck", "-g", "-u", "-F", "vfsv0", volumePath};
+  if (Run(command) == 0) return 0;
+  command.insert(command.begin() + 1, "-m");
+  return Run(command) == 0 ? 0 : FAIL(kErrCommand, "Failed to quotacheck %s. %m", volumePath);
+}
+
+int QuotaOn(const char *volumePath) {
+  if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
+  int type;
+  if (!IsExt(volumePath, &type))
+    return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaon.", volumePath, type);
+  Run({"/sbin/quotaon", "-F", "vfsv0", volumePath});
+  return IsOn(volumePath) ? 0 : FAIL(kErrCommand, "Failed to quotaon %s. %m", volumePath);
+}
+
+int TEBOQuotaInit(const char *volumePath) {
+  if (!volumePath) return FAIL(kErrBadParameter, "Bad mount path ''");
+  if (QuotaCheck(volumePath) < 0) return FAILED_BY("Failed to quotacheck '%s'", volumePath);
+  if (QuotaOn(volumePath) < 0) return FAILED_BY("Failed to quotaon '%s'", volumePath);
+  return 0;
+}
+
+int TEBOQuotaOff(const char *volumePath) {
+  if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
+  int type, result = 0;
+  const bool isExt = IsExt(volumePath, &type);
+  if (isExt) Run({"/sbin/quotaoff", volumePath});
+  if (isExt && IsOn(volumePath))
+    result = FAIL(kErrCommand, "Failed to quotaoff %s. %m", volumePath);
+  else if (!isExt && type != FS_BTRFS && type != FS_ZFS)
+    result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, type);
+  const KeepRecord keep;
+  if (EndMountUsers(volumePath) != 0) LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);
+  return result;
+}
+
+int TEBOSupportQUOTA() { return TLIBCFileCheckKeyValue(kDefaults, "supportquota", "yes", 0) == 1; }

@@ -1,0 +1,19 @@
+#include "common/common.h"
+
+#include <tebosdk/share.h>
+#include <tebosdk/volume.h>
+
+int TEBOShareBinPathGet(const char *path, char *folder, int size) {
+  if (!path || !folder || size < 1) return RECORD(kErrBadParameter);
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(path, &volume) < 0) return FAILED("Fail to parse volume path of [%s]", path);
+  struct stat status;
+  if (stat(volume.root, &status) != 0) return RECORD(kErrNoVolume);
+  std::string bin = volume.root;
+  if (TLIBCIsJackBrick() && (volume.type == VOLUME_USB || volume.type == VOLUME_SATA)) {
+    bin += "/@sharebin";
+    if (mkdir(bin.c_str(), 0777) != 0 && errno != EEXIST)
+      return FAIL(kErrWrite, "Failed to mkdir, path=%s", bin.c_str());
+  }
+  return CopyText(folder, static_cast<size_t>(size), bin) ? 0 : RECORD(kErrBufferTooSmall);
+}
