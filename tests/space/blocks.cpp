@@ -151,3 +151,123 @@ KERNEL_TEST("a super block is written before the first partition of every disk t
   EQUAL(read("/dev/sda", 1628, 512000), std::string(1628, '\0'));
   TLIBCSzListFree(disks);
 }
+
+KERNEL_TEST("a space keeps its names on its disks, and gets new ones there") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda sdb", 128), disks = TLIBCSzListAlloc(2), paths = TLIBCSzListAlloc(1),
+              uuids = TLIBCSzListAlloc(1);
+  for (const char *disk : {"/dev/sda", "/dev/sdb"}) TLIBCSzListPush(&disks, disk);
+  TLIBCSzListPush(&paths, "/dev/md2");
+  TLIBCSzListPush(&uuids, "some-uuid");
+  const RAID_CREATE_INFO array = {"/dev/md2", nullptr, RAID_1, 0, 2, 0, devices, 0};
+  EQUAL(RAIDCreate(&array), 0);
+
+  // What lies on a device that was found without a block.
+  const Block block = NewBlock();
+  SPACE_BLOCK_INIT_IN source = {};
+  source.kind = SPACE_BLOCK_FROM_DEVICE;
+  source.disks = disks;
+  source.raidUuids = uuids;
+  const auto describe = [&](const char *path) {
+    source.spacePath = path;
+    source.device = "/dev/md2";
+    EQUAL(TEBOSpaceBlockInit(&source, block.get()), 0);
+    EQUAL(block->raidUuids->count, 1);
+    return Format("%d %s", block->referenceType, block->reference);
+  };
+  EQUAL(describe("/dev/vg1000"), "1 /volume1");
+  EQUAL(describe("/dev/vg2"), "4 @storage_pool");
+  EQUAL(describe("/dev/md3"), "2 LUN-2");
+  Shell("printf TEBOMARK_UNUSED_SPACE | dd of=/dev/md2 conv=fsync 2> /dev/null");
+  EQUAL(describe("/dev/md3"), "16 @unused");
+  Shell("mkfs.ext4 -q -F /dev/md2");
+  EQUAL(describe("/dev/md3"), "1 /volume2");
+  EQUAL(describe("/dev/md102"), "1 /volumeX2");
+
+  source = {};
+  source.kind = SPACE_BLOCK_FROM_REQUEST;
+  source.referenceType = SPACE_REF_VOLUME;
+  source.cacheMode = 3;
+  CopyText(source.reference, sizeof source.reference, "/volume1");
+  CopyText(source.reuseId, sizeof source.reuseId, "reuse_1");
+  source.disks = disks;
+  source.mdPaths = paths;
+  EQUAL(TEBOSpaceBlockInit(&source, block.get()), 0);
+  EQUAL(TEBOSpaceDiskBlockSet(disks, block.get()), 0);
+  EQUAL(TEBOSpaceMapFileDump(), 1);
+
+  const auto get = [](const char *path) {
+    SPACE_INFO *space = nullptr;
+    EQUAL(TEBOSpaceInfoGet(path, &space), 1);
+    return space;
+  };
+  SPACE_INFO *space = get("/dev/md2");
+  EQUAL(space->reference, "/volume1");
+  SPACE_META meta = {};
+  CopyText(meta.description, sizeof meta.description, "Photos");
+  EQUAL(TEBOSpaceMetaUpdate(space, &meta), 0);
+  EQUAL(TEBOSpaceReferencePathChg(space, "/volume5", 1), 0);
+  TEBOSpaceInfoFree(space);
+  Shell("mdadm -q /dev/md2 -f /dev/sda1 && echo 1 > /sys/block/sda/device/delete");
+  EQUAL(TEBOSpaceMapFileDump(), 1);
+  space = get("/dev/md2");
+  EQUAL(space->reference, "/volume5");
+  EQUAL(TEBOSpaceDiskIsInUse(disks), 1);
+
+  // Without one of its disks, too.
+  EQUAL(TEBOSpaceReferencePathUpdate(space, SPACE_REF_UNUSED, "@unused"), 0);
+  TEBOSpaceInfoFree(space);
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sdb", block.get()), 1);
+  EQUAL(Format("%d %s %s %s", block->referenceType, block->reference, block->reuseId, block->description),
+        "16 @unused reuse_1 Photos");
+
+  // A second array joins it.
+  PTLIBSZLIST more = MakePartitions("sdc", 128), added = TLIBCSzListAlloc(1);
+  TLIBCSzListPush(&added, "/dev/sdc");
+  const RAID_CREATE_INFO second = {"/dev/md3", nullptr, RAID_1, 0, 1, 0, more, 0};
+  EQUAL(RAIDCreate(&second), 0);
+  space = get("/dev/md2");
+  SPACE_BLOCK_UPDATE_IN update = {space, "/dev/md3"};
+  update.disks = added;
+  TEBOSpaceBlockUpdate(&update);
+  TEBOSpaceInfoFree(space);
+  for (const char *disk : {"/dev/sdb", "/dev/sdc"}) {
+    EQUAL(TEBOSpaceDiskBlockGet(disk, block.get()), 1);
+    EQUAL(block->raidUuids->count, 2);
+    EQUAL(block->description, "Photos");
+  }
+  Shell("echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; while [ ! -b /dev/sda1 ]; do sleep 0.1; done");
+  for (PTLIBSZLIST list : {devices, disks, paths, uuids, more, added}) TLIBCSzListFree(list);
+}
+
+KERNEL_TEST("a volume and a LUN in a pool get new names") {
+  PrepareDisks();
+  PTLIBSZLIST devices = MakePartitions("sda", 128), pvs = TLIBCSzListAlloc(1);
+  const RAID_CREATE_INFO array = {"/dev/md2", nullptr, RAID_1, 0, 1, 0, devices, 0};
+  EQUAL(RAIDCreate(&array), 0);
+  TLIBCSzListPush(&pvs, "/dev/md2");
+  EQUAL(LVMCreate(pvs, "/dev/vg1", nullptr, nullptr, 0), 0);
+  EQUAL(TEBOSpacePoolMetaCreate("/dev/vg1"), 0);
+  char path[128];
+  const SPACE_POOL_LV_ADD_IN volume = {"/dev/vg1", "/volume1", "Photos", 20, nullptr},
+                             lun = {"/dev/vg1", "LUN-1", nullptr, 20, nullptr};
+  EQUAL(TEBOSpacePoolLvAdd(&volume, path, sizeof path), 0);
+  EQUAL(TEBOSpacePoolLvAdd(&lun, path, sizeof path), 0);
+  SPACE_INFO inPool = {"/dev/vg1/volume_1", "/volume1", "/dev/vg1"};
+  inPool.referenceType = SPACE_REF_VOLUME;
+  inPool.deviceType = SPACE_DEV_RAID;
+  EQUAL(TEBOSpaceReferencePathChg(&inPool, "LUN-7", 0), -1);
+  EQUAL(TEBOSpaceReferencePathChg(&inPool, "/volume7", 0), 0);
+  inPool.referenceType = SPACE_REF_ISCSI;
+  CopyText(inPool.path, sizeof inPool.path, "/dev/vg1/iscsi_0");
+  EQUAL(TEBOSpaceReferencePathChg(&inPool, "LUN-9", 0), 0);
+  EQUAL(Shell("ls /dev/vg1"), "iscsi_0\ntebo_vg_reserved_area\nvolume_7\n");
+  PTLIBSZHASH records = TLIBCSzHashAlloc(0);
+  EQUAL(TEBOSpacePoolMetaEnum("/dev/vg1", &records), 0);
+  EQUAL(TLIBCSzHashPairNum(records), 2);
+  EQUAL(TLIBCSzHashGetValue(records, "volume_7"), "Photos");
+  EQUAL(TLIBCSzHashGetValue(records, "iscsi_0"), "LUN-9");
+  TLIBCSzHashFree(records);
+  TLIBCSzListFree(devices);
+  TLIBCSzListFree(pvs);
+}
