@@ -16,7 +16,8 @@ int TEBOBufCrypt(const void *input, int length, void *output, unsigned int *outp
 int TEBOBufEncrypt(const void *input, int length, void *output, unsigned int *outputSize);
 int TEBOBufDecrypt(const void *input, int length, void *output, unsigned int *outputSize);
 
-/* Transforms a whole file in place, keeping its owner and mode. 0; -1 with the file as it was. */
+/* Transforms a whole file in place, keeping its owner and mode; a link stays one. 0; -1 with the file as it was, also when
+ * it has further names, which would keep the old content. */
 int TEBOFileCrypt(const char *path);
 
 /* Encrypts a text into Base64, and back. The output, or NULL: it must have (length + 2) / 3 * 4 + 1 bytes, and

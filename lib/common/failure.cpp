@@ -1,6 +1,18 @@
 #include "common/common.h"
 
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
 namespace {
+
+// syslog() waits for good for a log daemon that is stopped, once its queue is full. What is no queue is left to it.
+bool TakesLines() {
+  const Fd fd(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  const sockaddr_un daemon = {AF_UNIX, "/dev/log"};
+  pollfd room = {.fd = fd.Get(), .events = POLLOUT};
+  return connect(fd.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon) != 0 || poll(&room, 1, 100) != 0;
+}
 
 // The format may hold "%m", and the caller may look at errno afterwards.
 void Log(int priority, const char *file, int line, const char *format, const std::string &end, va_list arguments) {
@@ -8,7 +20,7 @@ void Log(int priority, const char *file, int line, const char *format, const std
   char *text = nullptr;
   if (vasprintf(&text, format, arguments) < 0) text = nullptr;
   const Heap<char> owner(text);
-  syslog(priority, "%s:%d %s%s", file, line, text ? text : format, end.c_str());
+  if (TakesLines()) syslog(priority, "%s:%d %s%s", file, line, text ? text : format, end.c_str());
   errno = saved;
 }
 

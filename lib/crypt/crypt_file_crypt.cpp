@@ -20,12 +20,11 @@ int Transform(int from, int to) {
   }
 }
 
-int Rewrite(int from, const char *path, const std::string &beside) {
-  struct stat old;
+int Rewrite(int from, const struct stat &old, const char *path, const std::string &beside) {
   const Fd to = Open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0600);
   if (!to) return FAIL(kErrOpen, "Failed to open target file.(%s) ", strerror(errno));
   if (Transform(from, to.Get()) < 0) return -1;
-  if (fstat(from, &old) != 0 || fchown(to.Get(), old.st_uid, old.st_gid) != 0 || fchmod(to.Get(), old.st_mode) != 0)
+  if (fchown(to.Get(), old.st_uid, old.st_gid) != 0 || fchmod(to.Get(), old.st_mode) != 0)
     return FAIL(kErrWrite, "Failed to keep the owner and mode of %s, errno=%m", path);
   if (fsync(to.Get()) != 0) return FAIL(kErrWrite, "TEBOFileCrypt: fsync failed");
   if (rename(beside.c_str(), path) != 0) return FAIL(kErrRename, "Failed to rename %s, errno=%m", beside.c_str());
@@ -36,12 +35,17 @@ int Rewrite(int from, const char *path, const std::string &beside) {
 
 int TEBOFileCrypt(const char *path) {
   if (INVALID(!path)) return -1;
-  const Fd from = Open(path, O_RDONLY);
-  if (!from) return FAIL(kErrOpen, "Failed to open source file.(%s) ", strerror(errno));
+  const std::string file = FollowLinks(path);
+  const Fd from = Open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);  // a pipe would wait for its other end
+  struct stat old;
+  if (!from || fstat(from.Get(), &old) != 0) return FAIL(kErrOpen, "Failed to open source file.(%s) ", strerror(errno));
+  // Under its other names it would stay as it was.
+  if (!S_ISREG(old.st_mode) || old.st_nlink > 1)
+    return FAIL(kErrNotSupported, "%s is no file or has several names", path);
   if (TEBOICryptInit() < 0) return -1;
-  const std::string beside = Format("%s.%d", path, getpid());
+  const std::string beside = Format("%s.%d", file.c_str(), getpid());
   unlink(beside.c_str());  // left by a process of the same number that was killed
-  const int result = Rewrite(from.Get(), path, beside);
+  const int result = Rewrite(from.Get(), old, file.c_str(), beside);
   if (result < 0) unlink(beside.c_str());
   return result;
 }

@@ -3,6 +3,8 @@
 #include <iterator>
 #include <string>
 
+inline constexpr int kLogSeconds = 2;  // to wait for the log daemon
+
 struct LogClass {
   const char *application;  // the log daemon tells the classes apart by this name
   const char *file;         // where it writes them to; NULL: nowhere

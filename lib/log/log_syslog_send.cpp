@@ -6,6 +6,7 @@
 #include <tebosdk/log.h>
 #include <tebosdk/pushservice.h>
 
+#include "base/deadline.h"
 #include "log/log_internal.h"
 
 namespace {
@@ -41,11 +42,13 @@ std::string Now() {
 }
 
 int Deliver(const SYSLOG_MSG &message) {
-  const Fd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const Fd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (!fd) return FAIL(kErrSocket, "Fail to create socket: %s", strerror(errno));
   const sockaddr_un daemon = {AF_UNIX, "/var/run/syslog"};
-  if (connect(fd.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon) != 0)
-    return FAIL(kErrSocket, "Error connecting to target server: %s", strerror(errno));
+  // A daemon that is stopped leaves its callers waiting; one that is only busy has time enough.
+  for (Deadline end(kLogSeconds); connect(fd.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon) != 0;)
+    if (errno != EAGAIN || !end.Sleep())
+      return FAIL(kErrSocket, "Error connecting to target server: %s", strerror(errno));
   if (TEBOSyslogSocketWrite(fd.Get(), &message) < 0) return FAILED("Fail to write socket");
   shutdown(fd.Get(), SHUT_RDWR);
   return 0;

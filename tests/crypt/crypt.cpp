@@ -43,6 +43,13 @@ TEST("the key setting decides, and one that can't be read is no default") {
   EQUAL(status, 0);
   Shell("rm /usr/tebo/etc/private/crypt.conf && mkdir -p /usr/tebo/etc/private/crypt.conf");
   EQUAL(TLIBCryptSzEncrypt("secret", own, sizeof own), nullptr);
+
+  char only[32] = "the only copy";  // a caller may transform in place
+  unsigned int size = sizeof only;
+  EQUAL(TEBOBufCrypt(only, 13, only, &size), -1);
+  EQUAL(only, "the only copy");
+  EQUAL(TLIBCryptSzDecrypt(defaults, only, sizeof only), nullptr);
+  EQUAL(only, "the only copy");
 }
 
 TEST("a file is encrypted in place with its owner and mode") {
@@ -53,6 +60,19 @@ TEST("a file is encrypted in place with its owner and mode") {
   EQUAL(Shell("stat -c '%u %g %a' /etc/secrets; ls /etc | grep -c secrets"), "33 44 640\n1\n");
   EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
   EQUAL(Text("/etc/secrets"), "one\ntwo\n");
+}
+
+TEST("a file is encrypted under all its names or not at all") {
+  Put("/etc/real/secrets", "text");
+  Shell("cd /etc && ln -s real/secrets link && ln -s /etc/link further");
+  EQUAL(TEBOFileCrypt("/etc/further"), 0);
+  CHECK(Text("/etc/real/secrets") != "text");
+  EQUAL(TEBOFileCrypt("/etc/link"), 0);
+  EQUAL(Text("/etc/real/secrets"), "text");
+  EQUAL(Shell("cd /etc && readlink link further && ls real"), "real/secrets\n/etc/link\nsecrets\n");
+  Shell("ln /etc/real/secrets /etc/real/twin && mkfifo /etc/pipe");
+  for (const char *refused : {"/etc/link", "/etc/real/twin", "/etc/pipe"}) EQUAL(TEBOFileCrypt(refused), -1);
+  EQUAL(Shell("cat /etc/real/secrets /etc/real/twin && ls /etc/real"), "texttextsecrets\ntwin\n");
 }
 
 TEST("a file that can't be rewritten stays as it was") {

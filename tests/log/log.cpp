@@ -1,5 +1,6 @@
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <tebosdk/log.h>
 
 #include "tests/test.h"
@@ -118,6 +119,29 @@ TEST("without the log daemon an event fails and the caller lives on") {
   close(ends[1]);  // as a daemon does that ends between the connection and the message
   const SYSLOG_MSG message = {1, 1, 6, "2024-01-01T00:00:00", "box", "System", "lost", nullptr};
   EQUAL(TEBOSyslogSocketWrite(ends[0], &message), -1);
+}
+
+TEST("a log daemon that is stopped holds nobody up for long") {
+  const struct {
+    const char *path;
+    int type;
+  } ways[] = {{"/var/run/syslog", SOCK_STREAM}, {"/dev/log", SOCK_DGRAM}};  // events; the library's own lines
+  for (const auto &way : ways) {
+    const int daemon = socket(AF_UNIX, way.type, 0);
+    sockaddr_un address = {AF_UNIX, ""};
+    CopyText(address.sun_path, sizeof address.sun_path, way.path);
+    unlink(way.path);
+    EQUAL(bind(daemon, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+    if (way.type == SOCK_STREAM) EQUAL(listen(daemon, 1), 0);
+  }
+  int sent = 0;
+  while (TEBOSyslogSend(1, 1, "lost") == 0) CHECK(++sent < 5);
+  int ends[2];
+  CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
+  const SYSLOG_MSG message = {1, 1, 6, "2024-01-01T00:00:00", "box", "System", "lost", nullptr};
+  for (sent = 0; TEBOSyslogSocketWrite(ends[0], &message) == 0;) CHECK(++sent < 10000);
+  const int queue = std::stoi(Text("/proc/sys/net/unix/max_dgram_qlen"));
+  for (int i = 0; i < queue + 10; i++) EQUAL(TEBOLogFilePathGet(1, nullptr, 0) + TEBOSyslogSend(1, 1, nullptr), -2);
 }
 
 TEST("a message is one block of 1024 bytes") {
