@@ -16,8 +16,8 @@ namespace {
   _exit(1);
 }
 
-// Starts all plug-ins, then waits for all. 0, or the code of the first failure.
-int RunAll(PTLIBSZLIST plugins, int stage) {
+// Starts all plug-ins, then may wait for all. 0, or the code of the first failure.
+int RunAll(PTLIBSZLIST plugins, int stage, bool waits) {
   int failure = 0;
   std::vector<pid_t> started;
   for (int i = 0; i < plugins->count && !failure; i++) {
@@ -28,6 +28,7 @@ int RunAll(PTLIBSZLIST plugins, int stage) {
     else
       failure = kErrFork;
   }
+  if (!waits) return failure;
   for (const pid_t plugin : started) {
     int status;
     const bool ended = TEMP_FAILURE_RETRY(waitpid(plugin, &status, 0)) == plugin;
@@ -40,14 +41,17 @@ int Run(int stage, PTLIBPLUGIN run) {
   if (stage != SDK_PLUGIN_PRE && stage != SDK_PLUGIN_POST) return RECORD(kErrBadParameter);
   if (!TLIBPluginHasInit(run) || run->plugins->count == 0) return 0;
   fflush(nullptr);
+  const bool waits = stage == SDK_PLUGIN_PRE || run->blocking;
   Fd answer;
-  const pid_t host = ForkPluginHost(run->arguments, &answer);
+  const pid_t host = ForkPluginHost(run->arguments, waits ? &answer : nullptr);
   if (host == 0) {
-    dprintf(STDOUT_FILENO, "%d", RunAll(run->plugins, stage));
+    if (stage == SDK_PLUGIN_POST)
+      setsid();  // the change is made: they learn of it even if the caller's group is killed
+    dprintf(STDOUT_FILENO, "%d", RunAll(run->plugins, stage, waits));
     _exit(0);
   }
   if (host < 0) return -1;
-  if (stage == SDK_PLUGIN_POST && !run->blocking) return 0;
+  if (!waits) return 0;
   const int failure = ParseNumber(ReadAll(answer.Get()).value_or("")).value_or(kErrStep);
   return failure ? RECORD(failure) : 0;
 }

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include <poll.h>
 #include <signal.h>
 #include <sys/apparmor.h>
 
@@ -10,8 +11,8 @@ namespace {
 constexpr char kPath[] = "/sbin:/bin:/usr/sbin:/usr/bin:/usr/tebo/sbin:/usr/tebo/bin:/usr/local/sbin:/usr/local/bin";
 
 void LeaveCaller(int output) {
-  dup2(output, STDOUT_FILENO);
   const int null = open("/dev/null", O_RDWR);
+  dup2(output < 0 ? null : output, STDOUT_FILENO);
   dup2(null, STDIN_FILENO);
   dup2(null, STDERR_FILENO);
   closelog();
@@ -20,6 +21,24 @@ void LeaveCaller(int output) {
   signal(SIGCHLD, SIG_DFL);  // a caller that ignores it doesn't learn how its children end
   if (aa_is_enabled() && aa_change_onexec("unconfined") < 0)
     LOG(LOG_ERR, "AppArmor: change unconfined profile failed [%m]");
+}
+
+void EndWithoutReader(int) {
+  pollfd answer = {.fd = STDOUT_FILENO};
+  if (poll(&answer, 1, 0) > 0) _exit(1);
+}
+
+// A host looks like its caller to those who ask whether that is alive. So it ends when nobody is left to read its answer,
+// which the kernel signals, among other things.
+void EndWithCaller() {
+  signal(SIGIO, EndWithoutReader);
+  sigset_t end;
+  sigemptyset(&end);
+  sigaddset(&end, SIGIO);
+  sigprocmask(SIG_UNBLOCK, &end, nullptr);
+  fcntl(STDOUT_FILENO, F_SETOWN, getpid());
+  fcntl(STDOUT_FILENO, F_SETFL, O_ASYNC);
+  EndWithoutReader(SIGIO);
 }
 
 bool SetEnvironment(PTLIBSZHASH arguments) {
@@ -32,14 +51,15 @@ bool SetEnvironment(PTLIBSZHASH arguments) {
 }  // namespace
 
 pid_t ForkPluginHost(PTLIBSZHASH arguments, Fd *answer) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return RECORD(kErrFork);
-  answer->Reset(ends[0]);
+  int ends[2] = {-1, -1};
+  if (answer && pipe2(ends, O_CLOEXEC) != 0) return RECORD(kErrFork);
+  if (answer) answer->Reset(ends[0]);
   Fd output(ends[1]);
   const pid_t host = TLIBCProcForkChildNoWait();
   if (host < 0) return RECORD(kErrFork);
   if (host > 0) return host;
   LeaveCaller(output.Release());
+  if (answer) EndWithCaller();
   if (!SetEnvironment(arguments)) _exit(1);
   return 0;
 }

@@ -1,5 +1,6 @@
 #include <signal.h>
 #include <sys/apparmor.h>
+#include <sys/wait.h>
 #include <tebosdk/plugin.h>
 
 #include "tests/test.h"
@@ -159,6 +160,34 @@ TEST("the post stage waits only in a blocking run") {
   EQUAL(TLIBPluginAction(SDK_PLUGIN_POST, run), 0);
   EQUAL(access("/tmp/blocking--post", F_OK), 0);
   TLIBPluginExit(run);
+}
+
+TEST("plug-ins outlive a caller that is killed, and nothing else of it does") {
+  const struct {
+    const char *module, *version;
+    int stage;
+    bool killsGroup;
+  } cases[] = {{"user", "1.0", SDK_PLUGIN_POST, true},
+               {"share", "2.0", SDK_PLUGIN_POST, true},
+               {"user", "1.0", SDK_PLUGIN_PRE, false}};
+  Shell("mkfifo /tmp/gate");
+  for (const auto &each : cases) {
+    PutPlugin("/usr/libexec/event/a", "touch /tmp/begun; read go < /tmp/gate; touch /tmp/ended", each.version);
+    const pid_t caller = fork();
+    if (caller == 0) {
+      setpgid(0, 0);
+      signal(SIGIO, SIG_IGN);
+      TLIBPluginAction(each.stage, OpenRun(each.module, "event"));
+      pause();
+    }
+    Shell("until [ -e /tmp/begun ]; do sleep 0.01; done");
+    EQUAL(kill(each.killsGroup ? -caller : caller, SIGKILL), 0);
+    EQUAL(waitpid(caller, nullptr, 0), caller);
+    pid_t alive[9];
+    for (int i = 0; i < 500 && TLIBCPs("cases", alive, 9) > 1; i++) usleep(10000);
+    EQUAL(TLIBCPs("cases", alive, 9), 1);  // this process
+    Shell("echo go > /tmp/gate; until [ -e /tmp/ended ]; do sleep 0.01; done; rm /tmp/begun /tmp/ended");
+  }
 }
 
 TEST("a disabled run and an unknown stage run nothing") {
