@@ -26,7 +26,7 @@ struct Met : std::set<std::pair<dev_t, ino_t>> {
 
 // All that a copy would bring; nothing when some of it can't be read.
 std::optional<uint64_t> SizeOfCopy(const std::string &folder) {
-  const Walk walk = StartWalk(folder, FTS_PHYSICAL);
+  const Walk walk = StartWalk(folder, FTS_PHYSICAL | FTS_COMFOLLOW);
   if (!walk) return std::nullopt;
   Met met;
   uint64_t size = 0;

@@ -15,6 +15,7 @@ constexpr char kTool[] = "resize2fs";
 class TemporarySwap {
  public:
   TemporarySwap() {
+    if (!TEBOIsSwapEnable(kPath)) unlink(kPath);  // left by a growth that a restart has cut off, it takes the room
     struct statfs space;
     const uint64_t available =
         statfs("/", &space) == 0 ? space.f_bavail * static_cast<uint64_t>(space.f_bsize) >> 20 : 0;

@@ -38,13 +38,17 @@ int TEBOFSMkdirP(const char *path, const char **end, int replace, uid_t uid, gid
     rest += name.size();
     if (end) *end = rest;
     rest += strspn(rest, "/");
-    Fd next(openat(folder.Get(), name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const auto enter = [&] { return Fd(openat(folder.Get(), name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)); };
+    const auto make = [&] { return MakeFolder(folder.Get(), name.c_str(), {uid, gid, mode}); };
+    Fd next = enter();
+    if (!next) next = make();
+    if (!next && errno == EEXIST) next = enter();  // somebody else was faster
     struct stat file;
-    if (!next && fstatat(folder.Get(), name.c_str(), &file, AT_SYMLINK_NOFOLLOW) == 0) {
+    if (!next && fstatat(folder.Get(), name.c_str(), &file, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISDIR(file.st_mode)) {
       if (!replace) return errno = *rest ? ENOTDIR : EEXIST, RECORD(*rest ? kErrNotFolder : kErrExists);
       if (unlinkat(folder.Get(), name.c_str(), 0) != 0) return RECORD(kErrUnlink);
+      next = make();
     }
-    if (!next) next = MakeFolder(folder.Get(), name.c_str(), {uid, gid, mode});
     if (!next) return RECORD(kErrMakeFolder);
     folder = std::move(next);
   }

@@ -36,6 +36,16 @@ int WriteGuid(const char *table, const std::string &disk, char *guid, size_t siz
   return CopyText(guid, size, *value) ? 0 : RECORD(kErrBufferTooSmall);
 }
 
+// The identifier that a file of somebody's disk holds, whatever the file really is; empty when there is none.
+std::string ReadUuid(const std::string &path) {
+  constexpr off_t kLongest = 4096;
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  struct stat status;
+  if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size > kLongest) return {};
+  const std::string uuid = KeyValue(Format("/proc/self/fd/%d", file.Get()).c_str(), "uuid").value_or("");
+  return IsUuid(uuid) ? uuid : "";
+}
+
 }  // namespace
 
 int TEBOUSBPartsUuidGen(const char *volumePath) {
@@ -45,13 +55,15 @@ int TEBOUSBPartsUuidGen(const char *volumePath) {
   char bin[PATH_MAX];
   if (TEBOShareBinPathGet(volumePath, bin, sizeof bin) < 0)
     return FAILED("Fail to get sharebin path from [%s]", volumePath);
-  const std::string file = std::string(bin) + "/.fsuuid";
-  std::string uuid = KeyValue(file.c_str(), "uuid").value_or("");
-  if (!IsUuid(uuid)) {  // the disk may come from anywhere
+  const Fd folder = Open(bin, O_PATH | O_DIRECTORY | O_NOFOLLOW);  // the disk may come from anywhere
+  if (!folder) return FAIL(kErrOpen, "Failed to open %s, errno=%m", bin);
+  const std::string file = Format("/proc/self/fd/%d/.fsuuid", folder.Get());
+  std::string uuid = ReadUuid(file);
+  if (uuid.empty()) {
     uuid = ReadFirstLine("/proc/sys/kernel/random/uuid").value_or("");
     if (!IsUuid(uuid)) return FAIL(kErrRead, "Fail to make a uuid, errno=%m");
     if (const int code = ReplaceFile(file, "uuid=\"" + uuid + "\"\n", 0644, Links::kReplace))
-      return FAIL(code, "Fail to set uuid=%s to [%s]", uuid.c_str(), file.c_str());
+      return FAIL(code, "Fail to set uuid=%s to [%s/.fsuuid], errno=%m", uuid.c_str(), bin);
   }
   if (TLIBCFileSetKeyValue(kMap, volume.root, uuid.c_str(), "%s=\"%s\"\n") < 1)
     return FAILED("Fail to set [%s=%s] to [%s]", volume.root, uuid.c_str(), kMap);

@@ -22,7 +22,8 @@ int TEBOQuotaCleanAllVols(PTLIBSZLIST users) {
   const Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree> volumes(TEBOMountVolInfoEnum(0, 1));
   int result = 0;
   for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next)
-    if (volume->writable && volume->fsType != FS_BTRFS && TEBOQuotaClean(users, volume->device) < 0)
+    if (volume->writable && volume->fsType != FS_BTRFS && volume->fsType != FS_ZFS &&
+        TEBOQuotaClean(users, volume->device) < 0)
       result = FAILED("Failed to clean quota on %s, errno=0x%X", volume->device, TLIBCErrGet());
   return result;
 }

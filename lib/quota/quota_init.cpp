@@ -15,14 +15,18 @@ bool IsExt(const char *volumePath, int *type) {
 }
 
 // What the tools say with their exit status is no help: ask the kernel.
-bool IsOn(const char *volumePath) {
+enum State { kOff, kOn, kUnknown };
+
+State StateOf(const char *volumePath) {
   const KeepRecord keep;
   const auto mounts = ReadMounts();
-  if (!mounts) return false;
-  const std::string_view folder = volumePath;
-  for (const Mount &mount : *mounts)
-    if (mount.path == folder) return TEBOQuotaFmtGet(mount.source.c_str()) >= 0;
-  return false;
+  const Heap<char> folder(realpath(volumePath, nullptr));
+  if (!mounts || !folder) return kUnknown;
+  const auto mount = std::find_if(mounts->rbegin(), mounts->rend(),
+                                  [&folder](const Mount &each) { return each.path == folder.get(); });
+  if (mount == mounts->rend()) return kUnknown;
+  if (TEBOQuotaFmtGet(mount->source.c_str()) >= 0) return kOn;
+  return TLIBCErrGet() == kErrQuotaOff ? kOff : kUnknown;
 }
 
 }  // namespace
@@ -33,7 +37,7 @@ int QuotaCheck(const char *volumePath) {
   const bool isExt = IsExt(volumePath, &type);
   if (type == FS_BTRFS || type == FS_ZFS) return 0;
   if (!isExt) return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quota check.", volumePath, type);
-  if (IsOn(volumePath)) return 0;  // the kernel counts itself, and the tool refuses
+  if (StateOf(volumePath) == kOn) return 0;  // the kernel counts itself, and the tool refuses
   for (const char *draft :
        {"/aquota.user.new", "/aquota.group.new"})  // left by an interrupted check, it stops all others
     unlink((std::string(volumePath) + draft).c_str());
@@ -51,7 +55,7 @@ int QuotaOn(const char *volumePath) {
   if (!IsExt(volumePath, &type))
     return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaon.", volumePath, type);
   Run({"/sbin/quotaon", "-F", "vfsv0", volumePath});
-  return IsOn(volumePath) ? 0 : FAIL(kErrCommand, "Failed to quotaon %s. %m", volumePath);
+  return StateOf(volumePath) == kOn ? 0 : FAIL(kErrCommand, "Failed to quotaon %s. %m", volumePath);
 }
 
 int TEBOQuotaInit(const char *volumePath) {
@@ -66,7 +70,7 @@ int TEBOQuotaOff(const char *volumePath) {
   int type, result = 0;
   const bool isExt = IsExt(volumePath, &type);
   if (isExt) Run({"/sbin/quotaoff", volumePath});
-  if (isExt && IsOn(volumePath))
+  if (isExt && StateOf(volumePath) != kOff)
     result = FAIL(kErrCommand, "Failed to quotaoff %s. %m", volumePath);
   else if (!isExt && type != FS_BTRFS && type != FS_ZFS)
     result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, type);

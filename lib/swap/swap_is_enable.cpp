@@ -10,6 +10,7 @@ int TEBOIsSwapEnable(const char *path) {
   const Heap<char> resolved(realpath(path, nullptr));  // a volume's device has more than one name
   for (const std::string_view line : Split(std::string_view(table), "\n")) {
     std::string place = DecodeField(Split(line).front());
+    if (!place.starts_with('/')) continue;  // the titles
     constexpr std::string_view kDeleted = " (deleted)";
     if (place.ends_with(kDeleted)) place.resize(place.size() - kDeleted.size());
     if (place == path || (resolved && place == resolved.get())) return 1;

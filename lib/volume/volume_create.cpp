@@ -19,7 +19,10 @@ int TEBOVolumeCreate(SPACE_INFO *space, int fsType) {
   if (TEBOVolumeCreateFS(space, fsType) < 0 || VolumeMount(DeviceOfSpace(*space).c_str(), space->reference) < 0)
     return -1;
   if (fsType != FS_BTRFS) return 0;
-  return TEBOBtrfsUsrQuotaOn(space->reference) == 0 ? TEBOBtrfsQuotaOn(space->reference) : -1;
+  const KeepRecord keep;  // without quotas, which the tool may not know, the volume is as good
+  if (TEBOBtrfsUsrQuotaOn(space->reference) < 0 || TEBOBtrfsQuotaOn(space->reference) < 0)
+    LOG(LOG_ERR, "Failed to turn on quota on '%s'", space->reference);
+  return 0;
 }
 
 int TEBOVolumeExpand(SPACE_INFO *space) {
