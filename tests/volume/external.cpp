@@ -64,7 +64,7 @@ void Prepare() {
 
 }  // namespace
 
-KERNEL_TEST("a USB disk's partitions are mounted as shares and ejected, and no other disk is touched") {
+KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejected, and no other disk is touched") {
   Prepare();
   Shell(
       "printf '2048,150M,c\n,150M,7\n,,83\n' | sfdisk -q -X dos /dev/sdh && udevadm settle && "
@@ -102,9 +102,16 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares and ejected, and no o
 
   EQUAL(MountUsb(), 0);
   EQUAL(Text("/volumeUSB1/usbshare1-1/ours"), "kept");
+  EQUAL(TLIBVolumeExternalVolInit("sdh2", FS_EXT4), 0);
+  CHECK(Parts("sdh").find("usbshare1-2 ext4 /volumeUSB1/usbshare1-2 ") != std::string::npos);
+  EQUAL(Text("/volumeUSB1/usbshare1-1/ours"), "kept");
+
   for (const int impossible : {5, 9, 13}) EQUAL(TLIBVolumeExternalVolInit("sdh", impossible), -1);
   EQUAL(TLIBVolumeExternalVolInit("sda", FS_EXT4), -1);
   EQUAL(Text("/volumeUSB1/usbshare1-1/ours"), "kept");
+  EQUAL(TLIBVolumeExternalVolInit("sdh", FS_VFAT), 0);
+  EQUAL(Parts("sdh"), "usbshare1 vfat /volumeUSB1/usbshare [USB Disk 1 Partition 1]");
+  EQUAL(Shell("sfdisk -d /dev/sdh | sed -n 's/^.dev.sdh//p' | tr -d ' ' | cut -d, -f1,3"), "1:start=256,type=b\n");
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
   CheckFolder("/volumeSATA/satashare");
 }

@@ -1,0 +1,84 @@
+#include <sys/wait.h>
+#include <tebosdk/error.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/volume.h>
+
+#include "tests/machine/disks.h"
+
+namespace {
+
+constexpr char kEvents[] = "/tmp/events";
+
+// A plug-in that notes what it is told.
+void PutPlugin(const char *event) {
+  Put(Format("/usr/libexec/volume/%s/note.sh", event),
+      Format("#!/bin/sh\n[ $1 != --sdk-mod-ver ] || { echo 1.0; exit; }\n"
+             "echo \"%s $1 $DEVICE $MOUNTPOINT $TYPE $LOCATION $RESULT\" >> %s\n",
+             event, kEvents));
+}
+
+// Another process that has a file open and goes on writing to it.
+pid_t StartWriter(const char *path) {
+  const pid_t writer = fork();
+  if (writer == 0) {
+    const Fd file = Open(path, O_WRONLY | O_CREAT);
+    for (;; usleep(20'000))
+      if (write(file.Get(), "data", 4) < 0) _exit(1);
+  }
+  while (access(path, F_OK) != 0) usleep(10'000);
+  return writer;
+}
+
+}  // namespace
+
+KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be written once its space has crashed") {
+  PrepareDisks();
+  MakePartitions("sda sdb", 300);
+  Shell("mkfs.ext4 -q -F /dev/sda1 && mkfs.btrfs -q -f /dev/sdb1 && modprobe loop");
+  Shell("echo 'supportquota=\"yes\"' >> /etc.defaults/teboinfo.conf");
+  Put("/run/tebostorage/volumetab", "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
+  PutPlugin("mount");
+  PutPlugin("unmount");
+
+  EQUAL(VolumeMount("/dev/sda1", "/volume1"), 0);
+  EQUAL(TEBOVolumeIsWritable("/volume1"), 1);
+  EQUAL(VolumeMount("/dev/sdb1", "/volume1"), -1);  // it would hide the first
+  EQUAL(Shell("awk '$2 == \"/volume1\" { print $1, $3 }' /etc/fstab"), "/dev/sda1 ext4\n");
+  FillFolder("/volume1");
+
+  // A loop device can't be asked to end: the volume stays, and its quotas hold.
+  Shell("truncate -s 8M /volume1/image && losetup /dev/loop0 /volume1/image");
+  EQUAL(VolumeUnmount("/volume1"), -1);
+  EQUAL(TLIBCErrGet(), kErrUnmount);
+  EQUAL(TEBOVolumeIsWritable("/volume1"), 1);
+  Shell("quotaon -pu /volume1 | grep -q 'is on'");
+  Shell("losetup -d /dev/loop0; grep -q /volume1 /etc/fstab");
+
+  const pid_t writer = StartWriter("/volume1/growing");
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  EQUAL(waitpid(writer, nullptr, 0), writer);
+  Shell("! grep -q /volume1 /etc/fstab && ! grep -q /volume1 /proc/mounts && e2fsck -fn /dev/sda1");
+  EQUAL(Text(kEvents),
+        "mount --pre /dev/sda1 /volume1 UNKONWN INTERNAL 0\nmount --post /dev/sda1 /volume1 UNKONWN INTERNAL 0\n"
+        "mount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\n"
+        "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 32\n"
+        "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 0\n");
+
+  EQUAL(VolumeMount("/dev/sda1", "/volume1"), 0);
+  EQUAL(VolumeMount("/dev/sdb1", "/volume12"), 0);
+  CheckFolder("/volume1");
+  const pid_t last = StartWriter("/volume1/last");
+  SPACE_INFO space = {};
+  CopyText(space.reference, sizeof space.reference, "/volume1");
+  space.referenceType = SPACE_REF_VOLUME;
+  EQUAL(TEBOVolCrashedHandler(&space, 0), 0);
+  EQUAL(waitpid(last, nullptr, 0), last);
+  CHECK(!Open("/volume1/new", O_WRONLY | O_CREAT) && errno == EROFS);
+  EQUAL(TEBOVolumeIsWritable("/volume1"), 0);
+  CheckFolder("/volume1");
+  CHECK(Open("/volume12/new", O_WRONLY | O_CREAT));
+  space.referenceType = 3;
+  EQUAL(TEBOVolCrashedHandler(&space, 0), VOLUME_CRASH_UNKNOWN_TYPE);
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  EQUAL(VolumeUnmount("/volume12"), 0);
+}
