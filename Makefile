@@ -53,7 +53,9 @@ PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/
   $(patsubst %.c,$(BUILD)/%,$(wildcard examples/*.c))
 
 say = @mkdir -p $(@D); echo '  $(1)'
-objects = $(patsubst %.cpp,$(BUILD)/obj/%.o,$(1))
+# With UNITY set, the files of a folder are compiled as one, which takes a fifth of the time where all are to be compiled.
+UNITY ?=
+objects = $(if $(UNITY),$(patsubst %,$(BUILD)/obj/%folder.o,$(sort $(dir $(1)))),$(patsubst %.cpp,$(BUILD)/obj/%.o,$(1)))
 library = $(BUILD)/lib/lib$(1).so
 
 all: $(foreach l,$(LIBRARIES),$(call library,$(l))) $(PROGRAMS)
@@ -69,8 +71,16 @@ $(BUILD)/pch/common/common.h.gch: lib/common/common.h
 $(BUILD)/pch/tests/test.h.gch: tests/test.h
 	$(call say,$<)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
+ifndef UNITY
 $(call objects,$(tebosdk_SOURCES)): $(BUILD)/pch/common/common.h.gch
 $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
+endif
+
+.SECONDEXPANSION:
+$(BUILD)/obj/%/folder.o: $$(wildcard $$*/*.cpp)
+	$(call say,$*)
+	@printf '#include "%s"\n' $(wildcard $*/*.cpp) > $(@:.o=.cpp)
+	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -Wno-subobject-linkage -MMD -MP -c $(@:.o=.cpp) -o $@
 
 define library_rules
 $(call library,$(1)): $(call objects,$($(1)_SOURCES)) $(foreach l,$($(1)_NEEDS),$(call library,$(l))) platform/exports.map
@@ -114,7 +124,7 @@ test-faults:
 
 test-arm:
 	@tools/setup build test arm
-	@$(MAKE) --no-print-directory BUILD=build/arm CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
+	@$(MAKE) --no-print-directory BUILD=build/arm UNITY=1 CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
 
 SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* examples bench))
@@ -125,7 +135,7 @@ check:
 	@tests/layout
 	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
 	@$(MAKE) --no-print-directory lint
-	@$(MAKE) --no-print-directory BUILD=build/sanitized DEBUG=-g1 SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
+	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
 
@@ -136,7 +146,6 @@ FOLDERS = $(patsubst %/,%,$(sort $(dir $(filter-out $(ALONE),$(SOURCES)))))
 TIDY = clang-tidy --quiet --config-file=.clang-tidy $(1) -- -std=c++20 -fno-exceptions $(CPPFLAGS) \
   -Xclang -analyzer-config -Xclang max-nodes=50000 > $@.log 2>&1 || { cat $@.log; exit 1; }
 lint: $(FOLDERS:%=$(BUILD)/lint/%/all) $(ALONE:%=$(BUILD)/lint/%)
-.SECONDEXPANSION:
 $(BUILD)/lint/%/all: $$(wildcard $$*/*.cpp) $(HEADERS) .clang-tidy
 	$(call say,lint $*)
 	@printf '#include "%s"\n' $(filter %.cpp,$^) > $(@D)/UnifiedSource.cpp

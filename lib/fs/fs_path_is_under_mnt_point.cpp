@@ -21,7 +21,7 @@ int TEBOFSPathIsUnderMntPoint(const char *path) {
   if (VolumePathParseEx(whole.c_str(), &volume) < 0) return RECORD(kErrBadParameter);
   struct statfs root, below;
   if (statfs(volume.root, &root) != 0 || statfs(whole.c_str(), &below) != 0) return RECORD(kErrStat);
-  if (root.f_type == BTRFS_SUPER_MAGIC) {  // each subvolume has a device number of its own
+  if (static_cast<unsigned long>(root.f_type) == BTRFS_SUPER_MAGIC) {  // each subvolume has a device number of its own
     if (below.f_type != root.f_type) return 1;
     btrfs_ioctl_fs_info_args rootInfo{}, belowInfo{};
     if (ReadBtrfsId(volume.root, &rootInfo) < 0 || ReadBtrfsId(whole.c_str(), &belowInfo) < 0) return -1;
