@@ -130,12 +130,15 @@ test-arm:
 SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* examples bench))
 HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* platform/* tests tests/*))
 
+# With them, gcc takes values for uninitialized that are not: the plain build looks for those.
+SANITIZERS = -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized
+
 check:
 	@tools/setup build test check
 	@tests/layout
 	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
 	@$(MAKE) --no-print-directory lint
-	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="-fsanitize=address,undefined -fno-sanitize-recover" \
+	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
 

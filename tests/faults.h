@@ -3,13 +3,16 @@
 #pragma once
 
 #include <sys/ptrace.h>
-#include <sys/reg.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
 #include <sys/user.h>
 #include <sys/wait.h>
 
 #include "tests/test.h"
+
+#ifdef __x86_64__
+#include <sys/reg.h>
+#endif
 
 enum Fault { kKilled, kRefused };
 
@@ -37,7 +40,8 @@ inline bool IsWritingCall(uint64_t call) {
 // Calls check(ended, result) after each try: whether the work came to its end, and what it gave. The last try is left in
 // peace. Programs that the work starts are not spoiled.
 template <class Work, class Check>
-void SpoilEachWrite(Fault fault, const Work &work, const Check &check) {
+void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &work,
+                    [[maybe_unused]] const Check &check) {
 #ifndef __x86_64__
   TestSkipped("system calls are spoiled on x86-64 only");
 #else

@@ -127,7 +127,7 @@ TEST("a large process starts a program as fast as a small one") {
   const char *emulator = getenv("EMULATOR");
   if (emulator && *emulator) TestSkipped("the emulator copies a process to start a program");
   const auto fastest = [] {
-    long best = 1000000000;
+    int64_t best = 1000000000;
     for (int i = 0; i < 20; i++) {
       struct timespec from, to;
       clock_gettime(CLOCK_MONOTONIC, &from);
@@ -135,7 +135,7 @@ TEST("a large process starts a program as fast as a small one") {
       clock_gettime(CLOCK_MONOTONIC, &to);
       best = std::min(best, (to.tv_sec - from.tv_sec) * 1000000000L + to.tv_nsec - from.tv_nsec);
     }
-    return best;
+    return static_cast<long>(best / 1000);
   };
   const long small = fastest();
   // 2 GiB of small pages. Pages that were only read take no memory, but a fork copies their table all the same.
@@ -146,7 +146,7 @@ TEST("a large process starts a program as fast as a small one") {
   *static_cast<char *>(block) = 1;
   EQUAL(madvise(block, kSize, MADV_POPULATE_READ), 0);
   const long large = fastest();
-  printf("%ld us, from 2 GiB %ld us\n", small / 1000, large / 1000);
+  printf("%ld us, from 2 GiB %ld us\n", small, large);
   CHECK(large < small * 3);
 }
 
