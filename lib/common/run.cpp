@@ -1,15 +1,125 @@
 #include "common/common.h"
 
+#include <signal.h>
+#include <spawn.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 
 namespace {
 
-std::vector<const char *> Vector(const Arguments &command) {
-  std::vector<const char *> pointers;
-  pointers.reserve(command.size() + 1);
-  for (const std::string &argument : command) pointers.push_back(argument.c_str());
-  pointers.push_back(nullptr);
-  return pointers;
+// A caller that ignores SIGCHLD, or reaps every child in its handler, would lose the tool's exit status: the signal is held
+// in this object's life.
+class HeldChildSignal {
+ public:
+  HeldChildSignal() {
+    sigset_t child;
+    sigemptyset(&child);
+    sigaddset(&child, SIGCHLD);
+    sigprocmask(SIG_BLOCK, &child, &mask_);
+    sigaction(SIGCHLD, nullptr, &action_);
+    const struct sigaction standard {};
+    if (KernelReaps()) sigaction(SIGCHLD, &standard, nullptr);
+  }
+  ~HeldChildSignal() {
+    if (KernelReaps()) {
+      sigaction(SIGCHLD, &action_, nullptr);
+      while (waitpid(-1, nullptr, WNOHANG) > 0) continue;  // those that the kernel would have reaped meanwhile
+    }
+    sigprocmask(SIG_SETMASK, &mask_, nullptr);
+  }
+  HeldChildSignal(const HeldChildSignal &) = delete;
+  HeldChildSignal &operator=(const HeldChildSignal &) = delete;
+
+ private:
+  bool KernelReaps() const { return action_.sa_handler == SIG_IGN || action_.sa_flags & SA_NOCLDWAIT; }
+
+  sigset_t mask_;
+  struct sigaction action_;
+};
+
+// Starts a tool with these descriptors. 0, or why it can't be started.
+int Start(const Arguments &command, int output, int errors, pid_t *pid) {
+  std::vector<char *> arguments;
+  arguments.reserve(command.size() + 1);
+  for (const std::string &argument : command) arguments.push_back(const_cast<char *>(argument.c_str()));
+  arguments.push_back(nullptr);
+  if (eaccess(arguments[0], X_OK) != 0) return errno;
+
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
+  posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  sigset_t none, standard;
+  sigemptyset(&none);
+  sigfillset(&standard);
+  for (const int kept : {SIGHUP, SIGINT, SIGQUIT}) sigdelset(&standard, kept);  // what nohup and shells have ignored
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &standard);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  const int error = posix_spawn(pid, arguments[0], &files, &attributes, arguments.data(), environ);
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&files);
+  return error;
+}
+
+// A descriptor above those that a tool gets: its caller may have closed 0 to 2.
+Fd Above2(int fd) {
+  Fd owner(fd);
+  return fd < 0 || fd > STDERR_FILENO ? std::move(owner) : Fd(fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+}
+
+std::string LastLine(std::string_view text) {
+  text = Trim(text);
+  return std::string(text.substr(text.rfind('\n') + 1));
+}
+
+// What a tool writes as errors. A service that it leaves behind may keep the descriptor, but fills no memory with it.
+class Errors {
+ public:
+  Errors() : file_(Above2(memfd_create("errors", MFD_CLOEXEC | MFD_ALLOW_SEALING))) {}
+  int Get() const { return file_.Get(); }
+  std::string Last() const {
+    fcntl(file_.Get(), F_ADD_SEALS, F_SEAL_GROW);
+    char end[1024];
+    const off_t size = lseek(file_.Get(), 0, SEEK_END),
+                start = std::max<off_t>(size - static_cast<off_t>(sizeof end), 0);
+    const ssize_t count = pread(file_.Get(), end, sizeof end, start);
+    return LastLine({end, static_cast<size_t>(std::max<ssize_t>(count, 0))});
+  }
+
+ private:
+  Fd file_;
+};
+
+enum class Wanted { kNothing, kOutput, kOutputAndErrors };
+
+ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller) {
+  const char *tool = command[0].c_str();
+  int ends[2] = {-1, -1};
+  if (wanted != Wanted::kNothing && pipe2(ends, O_CLOEXEC) != 0)
+    return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
+  const Fd reader = Above2(ends[0]);
+  Fd writer = wanted == Wanted::kNothing ? Above2(open("/dev/null", O_WRONLY | O_CLOEXEC)) : Above2(ends[1]);
+  const Errors errors;
+  const HeldChildSignal held;
+  pid_t pid;
+  errno = Start(command, writer.Get(), wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
+  if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
+  writer.Reset();
+  const auto text = reader ? ReadAll(reader.Get()) : std::string();
+  int status = 0;
+  if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) < 0 || !text)
+    return {FAIL_AT(caller, kErrCommand, "Failed to read what %s gives, errno=%m", tool), {}};
+  if (status == 0) return {0, *text};
+  const std::string last = wanted == Wanted::kOutputAndErrors ? LastLine(*text) : errors.Last();
+  if (!WIFEXITED(status))
+    return {FAIL_AT(caller, kErrCommand, "%s ended by signal %d: %s", tool, WTERMSIG(status), last.c_str()), *text};
+  LogLine(LOG_ERR, caller.file, caller.line, "%s ended with %d: %s", tool, WEXITSTATUS(status), last.c_str());
+  return {WEXITSTATUS(status), *text};
 }
 
 }  // namespace
@@ -20,12 +130,8 @@ std::string CommandLine(const Arguments &command) {
   return line;
 }
 
-int Run(const Arguments &command) { return TLIBCExecv(command[0].c_str(), Vector(command).data(), 1); }
-
-ToolOutput RunForOutput(const Arguments &command) {
-  FILE *pipe = TLIBCPopenv(command[0].c_str(), Vector(command).data(), "r");
-  if (!pipe) return {-1, {}};
-  auto text = ReadAll(fileno(pipe));
-  const int status = TLIBCPclose(pipe);
-  return {text && WIFEXITED(status) ? WEXITSTATUS(status) : -1, std::move(text).value_or("")};
+int Run(const Arguments &command, Place caller) { return RunTool(command, Wanted::kNothing, caller).status; }
+ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool(command, Wanted::kOutput, caller); }
+ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
+  return RunTool(command, Wanted::kOutputAndErrors, caller);
 }

@@ -1,7 +1,7 @@
-// Running tools: always from an argument vector, never through a shell.
+// Running tools: always from an argument vector, never through a shell. They get nothing of the caller's but its
+// environment, folder and standing: no standard input, no open files. What a failed tool said last goes to the log in the
+// caller's name, with its exit status.
 #pragma once
-
-#include <tebocore.h>
 
 #include <initializer_list>
 #include <optional>
@@ -9,14 +9,15 @@
 #include <vector>
 
 #include "base/system.h"
+#include "common/failure.h"
 
 using Arguments = std::vector<std::string>;  // the path first
 
 // The arguments joined with blanks, for a log line.
 std::string CommandLine(const Arguments &command);
 
-// The tool's exit status; negative when it could not be started or was killed.
-int Run(const Arguments &command);
+// The tool's exit status; negative, recorded, when it could not be started or was killed.
+int Run(const Arguments &command, Place caller = Here());
 
 // The tool's standard output, read to its end before the exit status is taken.
 struct ToolOutput {
@@ -24,4 +25,5 @@ struct ToolOutput {
   std::string text;
   std::vector<std::string_view> Lines() const { return Split(text, "\n"); }  // without the empty ones
 };
-ToolOutput RunForOutput(const Arguments &command);
+ToolOutput RunForOutput(const Arguments &command, Place caller = Here());
+ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller = Here());  // both in one text

@@ -12,11 +12,8 @@ static void WriteLog(const char *path, int flags, std::string_view text) {
     LOG(LOG_ERR, "Failed to write %s, errno=%m", path);
 }
 
-int RunLogged(const Arguments &command, const char *log, int flags) {
-  // The shell only joins the errors to the output and becomes the tool: its arguments never pass as text.
-  Arguments joined = {"/bin/sh", "-c", "exec \"$0\" \"$@\" 2>&1"};
-  joined.insert(joined.end(), command.begin(), command.end());
-  const ToolOutput output = RunForOutput(joined);
+int RunLogged(const Arguments &command, const char *log, int flags, Place caller) {
+  const ToolOutput output = RunForOutputAndErrors(command, caller);
   WriteLog(log, flags, output.text);
   return output.status;
 }

@@ -4,6 +4,9 @@
 
 #include <glob.h>
 #include <limits.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -32,6 +35,7 @@ int TEBOHADlGetFP(const char *name, void (**function)()) {
 
 #include "common/failure.cpp"
 #include "common/files.cpp"
+int Run(const Arguments &command, Place caller = Here());
 #include "common/run.cpp"
 #include "ha/ha_priority.cpp"
 

@@ -9,7 +9,8 @@ namespace {
 void Wipe(const std::string &device) {
   static const std::vector<char> zeros(4 << 20);
   const Fd disk = Open(device.c_str(), O_WRONLY);
-  if (!disk || !WriteAll(disk.Get(), {zeros.data(), zeros.size()}) || fsync(disk.Get()) != 0)
+  // An extended partition has two sectors.
+  if (!disk || (!WriteAll(disk.Get(), {zeros.data(), zeros.size()}) && errno != ENOSPC) || fsync(disk.Get()) != 0)
     TestFailed(__FILE__, __LINE__, device + ": " + strerror(errno));
 }
 
