@@ -14,6 +14,7 @@ int RAIDAdd(const char *mdPath, const char *device) {
     command.insert(command.begin() + 1, "--grow");
   else if (!(info->level & (RAID_1 | RAID_5 | RAID_6 | RAID_10)))
     return FAIL(kErrFailure, "Bad raid level to add disk: %d", info->level);
+  const AsRoot root;
   const int status = RunLogged(command, "/tmp/raid_add.log");
   if (status == 0) return 0;
   return FAIL(kErrCommand, "Failed to '%s', WEXITSTATUS(err) = %d, ret = %d", CommandLine(command).c_str(), status,
@@ -22,9 +23,8 @@ int RAIDAdd(const char *mdPath, const char *device) {
 
 int RAIDAddRobustCheck(const char *mdPath, const char *device) {
   if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
-  RAID_INFO *read = nullptr;
-  const int result = RAIDInfoGet(mdPath, &read);
-  const RaidInfo info(read);
+  RaidInfo info;
+  const int result = RAIDInfoGet(mdPath, Out(info));
   if (result == 0) return FAIL(kErrNotFound, "Failed to get %s info, errno=[0x%X]", mdPath, TLIBCErrGet());
   if (result < 0) return FAIL(kErrQuery, "Failed to get %s info", mdPath);
   uint64_t sectors;

@@ -36,9 +36,12 @@ uint64_t ComponentSize(const RAID_CREATE_INFO &request) {
 Arguments Command(const RAID_CREATE_INFO &request) {
   const RAID_SB_VERSION version = request.version ? *request.version : RAID_SB_VERSION{1, 2};
   Arguments command = {"/sbin/mdadm", "-C", request.path, "-e", Format("%d.%d", version.major, version.minor), "-amd"};
-  if (!request.resync && !(request.level & (RAID_0 | RAID_LINEAR))) command.emplace_back("--assume-clean");
+  // Parity that was never written is garbage after the first disk failure. "-f" has it written while the array is in use
+  // with all its members, where it would else begin without one.
+  const bool writesParity = !request.resync && request.level & (RAID_5 | RAID_6);
+  if (!request.resync && request.level & (RAID_1 | RAID_10)) command.emplace_back("--assume-clean");
   command.insert(command.end(), {"-R", Format("-l%s", LevelWord(request.level))});
-  if (request.raidDevices == 1) command.emplace_back("-f");
+  if (request.raidDevices == 1 || writesParity) command.emplace_back("-f");
   command.push_back(Format("-n%d", request.raidDevices));
   if (request.level == RAID_10) command.emplace_back("-pn2");
   if (request.level & (RAID_1 | RAID_5 | RAID_6)) command.push_back(Format("-x%d", request.spares));
@@ -49,27 +52,11 @@ Arguments Command(const RAID_CREATE_INFO &request) {
   return command;
 }
 
-// Parity that was never written is garbage after the first disk failure, unless the driver works it out anew with every
-// write. Where it doesn't, the array makes its first resync now, in use and with all members counted as in sync.
-int StartFirstResync(const char *mdPath) {
-  const int number = RaidNumber(mdPath);
-  if (number < 0 || TLIBCFileExist(RaidAttribute(number, "disable_force_rcw").c_str())) return 0;
-  for (const auto &[attribute, value] :
-       {std::pair("sync_action", "frozen"), {"resync_start", "0"}, {"sync_action", "resync"}})
-    if (!WriteInto(RaidAttribute(number, attribute), value))
-      return FAIL(kErrStep, "Failed to start the first resync of %s, errno=%m", mdPath);
-  return 0;
-}
-
 }  // namespace
 
 int RAIDCreate(const RAID_CREATE_INFO *request) {
   if (!request || !IsSound(*request) || !LevelWord(request->level)) return FAIL(kErrBadParameter, "Bad parameters");
   if (RunMdadm(Command(*request)) < 0) return -1;
-  if (!request->resync && request->level & (RAID_5 | RAID_6) && StartFirstResync(request->path) < 0) {
-    RAIDStop(request->path);
-    return -1;
-  }
   if (request->resync && request->level == RAID_5 && RAIDEnableRMW(request->path, 1) < 0)
     FAILED("failed to enable RMW");
   return 0;

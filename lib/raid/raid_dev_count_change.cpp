@@ -4,16 +4,14 @@
 
 #include "raid/raid_internal.h"
 
-// While an array is reshaped, the stripes at work are kept in a file.
 static std::string BackupFile(int number) {
-  constexpr char kFolder[] = "/etc/raid/bkp_reshape";
   char time_text[32];
   const time_t now = time(nullptr);
   tm local;
   strftime(time_text, sizeof time_text, "%Y%m%d_%H%M%S", localtime_r(&now, &local));
   mkdir("/etc/raid", 0755);
-  mkdir(kFolder, 0755);
-  return Format("%s/md%d_%s", kFolder, number, time_text);
+  mkdir(kReshapeBackups, 0755);
+  return Format("%s/md%d_%s", kReshapeBackups, number, time_text);
 }
 
 int RAIDDevCountChange(const char *mdPath, int added) {
@@ -21,13 +19,19 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
   Arguments command = {"/sbin/mdadm", "--grow", mdPath, "-n", std::to_string(info->raidDisks + added)};
-  if (info->level & (RAID_5 | RAID_6)) command.push_back("--backup-file=" + BackupFile(info->number));
   // An array that was RAID 5 keeps all of the second parity on one disk until it is reshaped.
   constexpr int kFirstOfRaid5Layouts = 16;
   const int layout = ParseNumber(ReadFirstLine(RaidAttribute(info->number, "layout")).value_or("")).value_or(0);
   if (info->level == RAID_6 && layout >= kFirstOfRaid5Layouts) command.emplace_back("--layout=normalise");
-  if (Run(command) != 0)
-    return FAIL(kErrCommand, "mdadm failed to [%s], errno=%d", CommandLine(command).c_str(), errno);
+  const AsRoot root;
+  int status = Run(command);
+  // The stripes at work have room on the new disks, where an assembly after a power failure finds them. Only where they
+  // have none does the tool insist on a file.
+  if (status != 0 && info->level & (RAID_5 | RAID_6)) {
+    command.push_back("--backup-file=" + BackupFile(info->number));
+    status = Run(command);
+  }
+  if (status != 0) return FAIL(kErrCommand, "mdadm failed to [%s], errno=%d", CommandLine(command).c_str(), status);
   sleep(2);
   return 0;
 }

@@ -23,7 +23,8 @@ int RAIDDiskInit(const char *disk, int mode) {
   const SystemRaids system;
   if (!system) return FAILED("Failed to get system RAID info for %s, errno=0x%X", disk, TLIBCErrGet());
   int status;
-  if (RAIDSystemDiskStatusGet(&system, disk, &status) == 0 && JoinSystem(disk) < 0) return -1;
+  const int isMember = RAIDSystemDiskStatusGet(&system, disk, &status);
+  if (isMember < 0 || (!isMember && JoinSystem(disk) < 0)) return -1;
   if (PartitionCreate(disk, 2, nullptr) < 0)
     return FAILED("Failed to create data partition of %s, errno=0x%X", disk, TLIBCErrGet());
   return 0;

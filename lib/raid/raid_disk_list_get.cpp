@@ -14,6 +14,13 @@ int Status(std::string_view state, bool hasSlot) {
   return RAID_DISK_IN_SYNC;
 }
 
+// The driver learns that a disk was pulled out only when it needs it next.
+bool IsGone(const std::string &folder) {
+  struct stat device;
+  const std::string link = folder + "/block";
+  return lstat(link.c_str(), &device) == 0 && stat(link.c_str(), &device) != 0 && errno == ENOENT;
+}
+
 RaidDisks ReadMember(const std::string &folder) {
   const auto state = ReadFirstLine(folder + "/state"), slot = ReadFirstLine(folder + "/slot");
   if (!state || !slot) return RECORD(kErrRead), nullptr;
@@ -21,7 +28,7 @@ RaidDisks ReadMember(const std::string &folder) {
   if (!disk) return nullptr;
   CopyText(disk->path, sizeof disk->path, Format("/dev/%s", BaseName(folder) + strlen("dev-")));
   disk->slot = ParseNumber(*slot).value_or(-1);  // "none"
-  disk->status = Status(*state, disk->slot >= 0);
+  disk->status = IsGone(folder) ? RAID_DISK_FAULTY : Status(*state, disk->slot >= 0);
   return disk;
 }
 

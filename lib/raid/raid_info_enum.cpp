@@ -4,6 +4,7 @@
 
 int RAIDIsDetected(const char *mdPath) {
   if (INVALID(!mdPath)) return -1;
+  const AsRoot root;
   const Fd array = Open(mdPath, O_RDONLY);
   if (!array && (errno == ENOENT || errno == ENODEV || errno == ENXIO)) return 0;
   if (!array) return FAIL(kErrOpen, "Failed to open %s, errno=%m", mdPath);
@@ -34,25 +35,17 @@ int RAIDInfoEnum(RAID_LIST **list) {
   RaidList found;
   int count = 0;
   for (const char *path : paths) {
-    RAID_INFO *info = nullptr;
-    const int result = RAIDInfoGet(path, &info);
+    RaidInfo info;
+    const int result = RAIDInfoGet(path, Out(info));
     const int code = TLIBCErrGet();
     if (result < 0 && code != kErrTooSmall && code != kErrOpen && code != kErrNotFound)
       return FAILED("Failed to get RAID information %s, errno=0X%X", path, code);
     if (result < 0) LOG(LOG_ERR, "RAID not exist %s", path);  // it went while the list was made
     if (result != 1) continue;
-    RAID_LIST *head = found.release();
-    const int pushed = RAIDListPush(&head, info);
-    found.reset(head);
-    if (pushed < 0) return RAIDInfoFree(info), -1;
+    if (RAIDListPush(Out(found), info.get()) < 0) return -1;
+    static_cast<void>(info.release());  // the list's now
     count++;
   }
   *list = found.release();
   return count;
-}
-
-RaidList ReadRaids() {
-  RAID_LIST *list = nullptr;
-  RAIDInfoEnum(&list);
-  return RaidList(list);
 }

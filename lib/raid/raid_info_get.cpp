@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/numbers.h"
 #include "raid/raid_internal.h"
 
 // An array may vanish while it is read: these failures stay out of the log that people read.
@@ -21,19 +22,17 @@ int Fill(int fd, const mdu_array_info_t &array, RAID_INFO &info) {
   if (info.level != RAID_0 && info.level != RAID_LINEAR) info.componentSize = get_component_size(fd) * 512;
   if (RAIDDiskListGet(info.path, &info.disks) < 0 || RAIDRebuildStatusGet(fd, &info.rebuild) < 0)
     return DEBUG_FAILED("Failed to get disk list for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
-  info.status = RAID_CRASHED;
-  if (IsRaidBroken(info.number)) return 0;
-  if ((array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : RAIDStatusDecide(&array, info.disks, &info.status)) < 0)
+  if ((array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : DecideRaidStatus(array, info.disks, &info.status)) < 0)
     return DEBUG_FAILED("Failed to decide raid status for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
   return 0;
 }
 
 }  // namespace
 
-int RaidNumber(const char *mdPath) {
-  const std::string_view path = mdPath ? mdPath : "";
-  const auto number = path.starts_with("/dev/md") ? ParseNumber(path.substr(strlen("/dev/md"))) : std::nullopt;
-  return number && *number >= 0 ? *number : RECORD(kErrTooSmall);
+int RaidNumber(const char *mdPath, Place caller) {
+  const auto number = NumberAfter("/dev/md", mdPath ? mdPath : "");
+  if (!number) TLIBCErrSetEx(kErrTooSmall, caller.file, caller.line);
+  return number.value_or(-1);
 }
 
 bool IsRaidBroken(int number) { return ReadFirstLine(RaidAttribute(number, "array_state")).value_or("") == "broken"; }
@@ -48,6 +47,7 @@ int RAIDInfoGet(const char *mdPath, RAID_INFO **info) {
   if (!read) return -1;
   read->number = number;
   CopyText(read->path, sizeof read->path, mdPath);
+  const AsRoot root;
   const Fd array = Open(mdPath, O_RDONLY);
   if (!array && (errno == ENOENT || errno == ENODEV || errno == ENXIO)) return 0;
   if (!array) return RECORD(kErrOpen), DEBUG_FAILED("Failed to open %s, errno=%m", mdPath);
@@ -61,7 +61,8 @@ int RAIDInfoGet(const char *mdPath, RAID_INFO **info) {
   return 1;
 }
 
-RaidInfo ReadRaid(const char *mdPath) {
-  RAID_INFO *info = nullptr;
-  return RaidInfo(RAIDInfoGet(mdPath, &info) == 1 ? info : nullptr);
+RaidInfo ReadRaid(const char *mdPath, Place caller) {
+  RaidInfo info;
+  if (RAIDInfoGet(mdPath, Out(info)) == 0) TLIBCErrSetEx(kErrNotFound, caller.file, caller.line);
+  return info;
 }

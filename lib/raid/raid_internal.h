@@ -2,28 +2,18 @@
 
 #include <tebosdk/raid.h>
 
-#include "common/failure.h"
-#include "common/run.h"
-
-#include <memory>
 #include <string>
 
-struct FreeRaidInfo {
-  void operator()(RAID_INFO *info) const { RAIDInfoFree(info); }
-};
-struct FreeRaidList {
-  void operator()(RAID_LIST *list) const { RAIDListFree(list); }
-};
-struct FreeRaidDisks {
-  void operator()(RAID_DISK *disks) const { RAIDDiskListFree(disks); }
-};
-using RaidInfo = std::unique_ptr<RAID_INFO, FreeRaidInfo>;
-using RaidList = std::unique_ptr<RAID_LIST, FreeRaidList>;
-using RaidDisks = std::unique_ptr<RAID_DISK, FreeRaidDisks>;
+#include "common/failure.h"
+#include "common/owned.h"
+#include "common/run.h"
 
-// Reads an array; nothing when it does not run or can't be read.
-RaidInfo ReadRaid(const char *mdPath);
-RaidList ReadRaids();
+using RaidInfo = Owned<RAID_INFO, RAIDInfoFree>;
+using RaidList = Owned<RAID_LIST, RAIDListFree>;
+using RaidDisks = Owned<RAID_DISK, RAIDDiskListFree>;
+
+// Reads an array; nothing, recorded, when it does not run or can't be read.
+RaidInfo ReadRaid(const char *mdPath, Place caller = Here());
 
 // The root and the swap array.
 struct SystemRaids : RAID_SYSTEM {
@@ -35,8 +25,14 @@ struct SystemRaids : RAID_SYSTEM {
   bool ok;
 };
 
+// Where the tool keeps the stripes at work while it reshapes an array that has no room for them.
+inline constexpr char kReshapeBackups[] = "/etc/raid/bkp_reshape";
+
+// How long a change waits for others of the same array.
+inline constexpr int kRaidLockSeconds = 30;
+
 // The number in "/dev/md%d"; -1, recorded, for any other path.
-int RaidNumber(const char *mdPath);
+int RaidNumber(const char *mdPath, Place caller = Here());
 
 // An array's attribute: "/sys/block/md3/md/" + name.
 std::string RaidAttribute(int number, const char *name);
@@ -47,8 +43,8 @@ bool IsRaidBroken(int number);
 // The driver's level number as this library's code, 0 for one that it doesn't use.
 int RaidLevelCode(int driverLevel);
 
-// Whether the copies of a RAID 10 array, two of each chunk on neighbouring slots, are still complete.
-int Raid10Status(int raidDisks, const RAID_DISK *disks);
+// An array's status from its members and its driver. 0 or -1.
+int DecideRaidStatus(const mdu_array_info_t &array, const RAID_DISK *disks, int *status);
 
 // Runs mdadm; 0, or -1 with the command line in the log. The second form takes the tool's path, too.
 int RunMdadm(std::initializer_list<std::string> arguments, Place caller = Here());

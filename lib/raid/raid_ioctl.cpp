@@ -68,16 +68,9 @@ int RAIDIoctlStatus(int fd, int *status) {
   if (errno != ENOTTY && errno != EINVAL) return Fail("raid");
   mdu_array_info_t array;
   if (RAIDIoctlInfo(fd, &array) < 0) return -1;
-  RAID_DISK *list = nullptr;
-  if (RAIDDiskListGet(Format("/dev/md%d", array.md_minor).c_str(), &list) < 0) return -1;
-  const RaidDisks disks(list);
-  if (IsRaidBroken(array.md_minor))
-    *status = RAID_CRASHED;
-  else if (array.level == 10)
-    *status = Raid10Status(array.raid_disks, list);
-  else
-    return RAIDStatusDecide(&array, list, status);
-  return 0;
+  RaidDisks disks;
+  if (RAIDDiskListGet(Format("/dev/md%d", array.md_minor).c_str(), Out(disks)) < 0) return -1;
+  return DecideRaidStatus(array, disks.get(), status);
 }
 
 int RAIDRebuildStatusGet(int fd, RAID_REBUILD *rebuild) {

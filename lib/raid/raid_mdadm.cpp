@@ -9,5 +9,7 @@ int RunMdadm(std::initializer_list<std::string> arguments, Place caller) {
 }
 
 int RunMdadm(const Arguments &command, Place caller) {
-  return Run(command) == 0 ? 0 : FAIL_AT(caller, kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
+  const AsRoot root;
+  return Run(command, caller) == 0 ? 0
+                                   : FAIL_AT(caller, kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
 }

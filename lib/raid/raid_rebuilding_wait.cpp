@@ -27,9 +27,9 @@ int RAIDRebuildingWait(const char *mdPath, int statusMask) {
   if (INVALID(!mdPath)) return -1;
   int failures = 0, looksForRecovery = 0;
   for (Pause pause;; pause.Sleep()) {
-    RAID_INFO *read = nullptr;
-    const int result = RAIDInfoGet(mdPath, &read);
-    const RaidInfo info(read);
+    RaidInfo info;
+    const int result = RAIDInfoGet(mdPath, Out(info));
+    if (result == 0) RECORD(kErrNotFound);
     if (result != 1) {
       if (++failures <= 5) continue;
       return FAILED("Failed to get %s info, error=[0x%X], return=%d, retry=%d", mdPath, TLIBCErrGet(), result,

@@ -27,9 +27,8 @@ int RAIDRemoveMultiple(PTLIBSZLIST mdPaths) {
   int result = 0;
   for (int i = 0; i < mdPaths->count; i++) {
     const char *path = mdPaths->items[i];
-    RAID_INFO *read = nullptr;
-    const int found = RAIDInfoGet(path, &read);
-    const RaidInfo info(read);
+    RaidInfo info;
+    const int found = RAIDInfoGet(path, Out(info));
     if (found == 1) LOG(LOG_ERR, "Remove RAID: %s", path);
     if (found < 0 || (found == 1 && RAIDRemove(info.get()) < 0)) result = FAILED("Failed to remove RAID: %s", path);
   }

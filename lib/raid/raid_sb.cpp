@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/numbers.h"
 #include "raid/raid_internal.h"
 
 namespace {
@@ -19,18 +20,25 @@ int ParseVersion(const std::string &value, RAID_SB &sb) {
 }
 
 int ParseRole(const std::string &value, RAID_SB &sb) {
-  if (value.starts_with("spare"))
-    sb.role = -1;
-  else if (sscanf(value.c_str(), "Active device %d", &sb.role) != 1)
-    return FAIL(kErrMalformed, "bad device order format: '%s'.", value.c_str());
+  const auto slot = NumberAfter("Active device ", value);
+  if (!slot && !value.starts_with("spare")) return FAIL(kErrMalformed, "bad device order format: '%s'.", value.c_str());
+  sb.role = slot.value_or(-1);
   return 0;
+}
+
+// "nas1:2  (local to host nas1)" is /dev/md2. An array that another system calls "nas1:data" is none of ours.
+std::string ArrayPath(std::string_view name) {
+  name = Trim(name.substr(0, name.find(" (")));
+  const auto number = NumberAfter("", name.substr(name.rfind(':') + 1));
+  return number ? Format("/dev/md%d", *number) : "";
 }
 
 // A line of "mdadm -E".
 int Parse(std::string_view line, RAID_SB &sb) {
   const size_t colon = line.find(':');
   if (colon == std::string_view::npos) {  // in the old format the device's own line tells its slot
-    if (line.starts_with("this")) sb.role = atoi(std::string(line.substr(strlen("this"))).c_str());
+    const auto words = Split(line);
+    if (words.size() > 1 && words[0] == "this") sb.role = ParseNumber(words[1]).value_or(-1);
     return 0;
   }
   const std::string_view key = Trim(line.substr(0, colon));
@@ -40,13 +48,13 @@ int Parse(std::string_view line, RAID_SB &sb) {
   if (key == "Array UUID" || key == "UUID")
     CopyText(sb.uuid, sizeof sb.uuid, Trim(std::string_view(value).substr(0, value.find('('))));
   else if (key == "Raid Devices")
-    sb.raidDevices = atoi(value.c_str());
+    sb.raidDevices = ParseNumber(value).value_or(0);
   else if (key == "Raid Level")
     sb.level = Level(value);
   else if (key == "Events")
-    sb.events = atoi(value.c_str());
-  else if (key == "Name" || key == "Preferred Minor")  // "nas1:2  (local to host nas1)"
-    CopyText(sb.mdPath, sizeof sb.mdPath, Format("/dev/md%d", atoi(value.c_str() + value.rfind(':') + 1)));
+    sb.events = static_cast<int>(ParseNumber<int64_t>(value).value_or(0));
+  else if (key == "Name" || key == "Preferred Minor")
+    CopyText(sb.mdPath, sizeof sb.mdPath, ArrayPath(value));
   return 0;
 }
 
@@ -54,6 +62,7 @@ int Parse(std::string_view line, RAID_SB &sb) {
 
 int RAIDSBGet(const char *device, RAID_SB *sb) {
   if (!device || !sb) return FAIL(kErrBadParameter, "Bad parameters");
+  const AsRoot root;
   const ToolOutput output = RunForOutput({"/sbin/mdadm", "-E", device});
   if (output.status < 0) return FAILED("Failed to popen cmd = '/sbin/mdadm -E %s', errno=%m.", device);
   *sb = {};

@@ -47,7 +47,9 @@ int RAIDStatusDecide(const mdu_array_info_t *array, const RAID_DISK *disks, int 
     *status = RAID_CRASHED;
     return 0;
   }
-  const int missing = array->raid_disks - RAIDDiskCount(disks, RAID_DISK_IN_SYNC);
+  int missing = array->raid_disks;
+  for (; disks; disks = disks->next)  // a journal is in sync, too, but holds no slot
+    missing -= disks->status == RAID_DISK_IN_SYNC && disks->slot >= 0;
   if (missing < 1)
     *status = RAID_NORMAL;
   else
@@ -55,7 +57,8 @@ int RAIDStatusDecide(const mdu_array_info_t *array, const RAID_DISK *disks, int 
   return 0;
 }
 
-int Raid10Status(int raidDisks, const RAID_DISK *disks) {
+// Whether the copies of a RAID 10 array, two of each chunk on neighbouring slots, are still complete.
+static int Raid10Status(int raidDisks, const RAID_DISK *disks) {
   std::vector<bool> inSync(static_cast<size_t>(std::max(raidDisks, 1)));
   for (; disks; disks = disks->next)
     if (disks->status == RAID_DISK_IN_SYNC && disks->slot >= 0 && disks->slot < raidDisks)
@@ -64,4 +67,21 @@ int Raid10Status(int raidDisks, const RAID_DISK *disks) {
   for (size_t chunk = 0; chunk < count; chunk++)
     if (!inSync[2 * chunk % count] && !inSync[(2 * chunk + 1) % count]) return RAID_CRASHED;
   return std::find(inSync.begin(), inSync.end(), false) == inSync.end() ? RAID_NORMAL : RAID_DEGRADED;
+}
+
+int DecideRaidStatus(const mdu_array_info_t &array, const RAID_DISK *disks, int *status) {
+  *status = RAID_CRASHED;
+  if (IsRaidBroken(array.md_minor)) return 0;
+  // Without redundancy there is no such attribute.
+  const std::string text = ReadFirstLine(RaidAttribute(array.md_minor, "degraded")).value_or("");
+  const int missing = ParseNumber(text).value_or(0), level = RaidLevelCode(array.level);
+  if (array.level == 10)
+    *status = Raid10Status(array.raid_disks, disks);
+  else if (!level)  // another system's
+    *status = RAID_NORMAL;
+  else if (RAIDStatusDecide(&array, disks, status) < 0)
+    return -1;
+  if (level && array.level != 10 && missing > RAIDParityDiskCount(level, array.raid_disks)) *status = RAID_CRASHED;
+  if (missing > 0 && *status == RAID_NORMAL) *status = RAID_DEGRADED;
+  return 0;
 }

@@ -51,8 +51,10 @@ int TEBORAIDMdStripeCacheSizeGet(const char *mdPath) {
 }
 
 int TEBORAIDStripeCacheTune() {
-  const RaidList list = ReadRaids();
-  if (!list) return FAILED_BY("Failed to enumerate RAID info");
+  RaidList list;
+  const int count = RAIDInfoEnum(Out(list));
+  if (count == 0) RECORD(kErrNotFound);
+  if (count <= 0) return FAILED_BY("Failed to enumerate RAID info");
   const int share = Share(list.get());
   if (share < 0) return -1;
   int seen = 0;

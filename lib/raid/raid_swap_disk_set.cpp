@@ -3,13 +3,16 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "base/change.h"
 #include "raid/raid_internal.h"
 
 namespace {
 
 int Add(const SystemRaids &system, const char *disk) {
   int status;
-  if (RAIDSystemDiskStatusGet(&system, disk, &status) == 0) {
+  const int isMember = RAIDSystemDiskStatusGet(&system, disk, &status);
+  if (isMember < 0) return -1;
+  if (!isMember) {
     if (PartitionClean(disk, 1) < 0) return FAILED("Fail to clean system partition of [%s]", disk);
     if (PartitionCreate(disk, 1, nullptr) < 0) return FAILED("Fail to create system partition of [%s]", disk);
   }
@@ -22,9 +25,9 @@ int Add(const SystemRaids &system, const char *disk) {
 
 int Remove(const SystemRaids &system, const char *disk) {
   RAID_DISK *member = nullptr;
-  if (RAIDDiskListSearch(system.swap->disks, disk, &member) != 1 ||
-      RAIDRemoveDisk(system.swap->path, member->path, 1) < 0)
-    return FAILED("Fail to remove [%s] from Swap", disk);
+  if (RAIDDiskListSearch(system.swap->disks, disk, &member) != 1)
+    return FAIL(kErrNotFound, "Fail to remove [%s] from Swap", disk);
+  if (RAIDRemoveDisk(system.swap->path, member->path, 1) < 0) return FAILED("Fail to remove [%s] from Swap", disk);
   return TEBODiskAssignToSwap(disk, 1) == 0 ? 0 : FAILED("Fail to remove [%s] from swap list", disk);
 }
 
@@ -40,6 +43,8 @@ int TLIBRaidSwapDiskSet(PTLIBSZLIST add, PTLIBSZLIST remove) {
     return FAILED("RAID [%s] rebuild error. Stop waiting", before.swap->path);
   if (!remove) return 0;
 
+  const ChangeLock lock("/dev/md1", kRaidLockSeconds);  // from the count to the last change
+  if (lock.Code()) return FAIL(lock.Code(), "Others change the swap array");
   const SystemRaids after;
   if (!after) return FAILED("Fail to get Swap RAID info");
   if (after.swap->activeDisks <= remove->count) {

@@ -4,9 +4,8 @@
 
 int RAIDUUIDGet(const char *mdPath, char *uuid, size_t size) {
   if (INVALID(!mdPath || !uuid || size == 0)) return -1;
-  RAID_INFO *read = nullptr;
-  const int result = RAIDInfoGet(mdPath, &read);
-  const RaidInfo info(read);
+  RaidInfo info;
+  const int result = RAIDInfoGet(mdPath, Out(info));
   if (result < 0) return FAILED("Failed to get RAID info [%s], ret = %d", mdPath, result);
   if (result == 0) return 0;
   if (!info->disks) return RECORD(kErrNoDisk);

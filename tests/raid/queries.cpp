@@ -247,6 +247,10 @@ TEST("members decide whether an array is normal, degraded or crashed") {
       disk->status = i < each.inSync ? RAID_DISK_IN_SYNC : RAID_DISK_ERROR;
       RAIDDiskListPush(&disks, disk);
     }
+    RAID_DISK *journal = RAIDDiskListAlloc();
+    journal->status = RAID_DISK_IN_SYNC;
+    journal->slot = -1;
+    RAIDDiskListPush(&disks, journal);
     mdu_array_info_t array = {};
     array.level = each.level;
     array.raid_disks = each.slots;
@@ -276,13 +280,18 @@ TEST("a superblock is read as the tool tells it") {
   const struct {
     const char *output;
     int result;
+    const char *array = nullptr;
   } cases[] = {{"", 0},
                {"   MBR Magic : aa55", 0},
                {"Array UUID : 1:2:3:4\n Device Role : spare", 1},
                {"Array UUID : 1:2:3:4\n Device Role : Journal", -1},
-               {"Version : new", -1}};
+               {"Version : new", -1},
+               {"Array UUID : 1:2:3:4\nName : nas1:2  (local to host nas1)", 1, "/dev/md2"},
+               {"Array UUID : 1:2:3:4\nName : nas1:data", 1, ""},  // not the system's
+               {"Array UUID : 1:2:3:4\nName : nas1:02", 1, ""}};
   for (const auto &each : cases) {
     Put("/sbin/mdadm", Format("#!/bin/sh\necho '%s'\n", each.output));
     EQUAL(RAIDSBGet("/dev/sdb3", &sb), each.result);
+    if (each.array) EQUAL(sb.mdPath, each.array);
   }
 }

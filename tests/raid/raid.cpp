@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/disk.h>
 
 #include "tests/raid/arrays.h"
@@ -187,7 +188,11 @@ KERNEL_TEST("a RAID 10 array is crashed only when both copies are gone") {
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdc1", 1), 0);
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
-  RAIDRemoveDisk("/dev/md5", "/dev/sdd1", 1);  // the driver keeps the last copy
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdd1", 1), -1);  // the last copy of some
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  Shell(
+      "head -c 8M /dev/urandom > /dev/md5 && mdadm -q /dev/md5 -f /dev/sdd1; dd if=/dev/zero of=/dev/md5 bs=1M count=9 "
+      "2>&1 || true");
   EQUAL(StatusOf("/dev/md5"), RAID_CRASHED);
   TLIBCSzListFree(devices);
 }
@@ -284,6 +289,37 @@ KERNEL_TEST("requests that can't work change nothing") {
   EQUAL(Shell("sha256sum /dev/sda1 /dev/sdb1 /dev/sdc1"), before);
   EQUAL(Create("/dev/md5", RAID_0, devices, 3), 0);
   CHECK(RAIDAdd("/dev/md5", "/dev/sdd") < 0);
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sda1", 1), -1);
+  EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);
+
+  // Two processes that take a member each leave one.
+  EQUAL(RAIDStop("/dev/md5"), 0);
+  EQUAL(Create("/dev/md5", RAID_5, devices, 3), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  int removed = 0, status;
+  for (const char *member : {"/dev/sda1", "/dev/sdb1"})
+    if (fork() == 0) _exit(RAIDRemoveDisk("/dev/md5", member, 1) == 0);
+  while (wait(&status) > 0) removed += WEXITSTATUS(status);
+  EQUAL(removed, 1);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  Shell("head -c 8M /dev/urandom > /dev/md5 && sync /dev/md5");
+
+  // A disk that was pulled out of an array without redundancy, and an array of a level that only others use.
+  Shell(
+      "mdadm -qS /dev/md5 && mdadm --zero-superblock /dev/sd[abc]1 && mdadm -qC /dev/md6 -e 1.2 -R -l4 -n3 "
+      "/dev/sd[abc]1 --assume-clean 2>&1");
+  EQUAL(Create("/dev/md5", RAID_0, Words("/dev/sdd /dev/sde"), 2), 0);
+  RAID_LIST *list = nullptr;
+  EQUAL(RAIDInfoEnum(&list), 2);
+  RAIDListFree(list);
+  const std::string port = Shell("readlink -f /sys/block/sdd/device | grep -o 'host[0-9]*' | head -1");
+  Shell(
+      "mkfs.ext4 -qF /dev/md5 && mkdir /tmp/data && mount /dev/md5 /tmp/data && echo 1 > /sys/block/sdd/device/delete");
+  const int pulled = StatusOf("/dev/md5");
+  Shell("umount /tmp/data; mdadm -qS /dev/md5; mdadm -qS /dev/md6; echo '- - -' > /sys/class/scsi_host/" +
+        std::string(Trim(port)) + "/scan; while [ ! -b /dev/sdd ]; do sleep 0.1; done");
+  EQUAL(pulled, RAID_CRASHED);
+
   RAID_INFO *info = nullptr;
   EQUAL(RAIDInfoGet("/dev/md77", &info), 0);
   EQUAL(RAIDInfoGet("/dev/sda", &info), -1);
