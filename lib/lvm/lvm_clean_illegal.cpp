@@ -28,7 +28,7 @@ int LVMCleanIllegal() {
     for (const LVM_PV_SB_LIST *node = list; node && !isStuck; node = node->next) {
       const LVM_PV_SB &pv = *node->pv;
       if (!IsIllegal(pv)) continue;
-      if (*pv.vgPath && !IsNameOfLegal(list, pv)) LVMRemove(pv.vgPath, nullptr);
+      if (*pv.vgPath && !IsNameOfLegal(list, pv) && LVMRemove(pv.vgPath, nullptr) < 0) continue;
       LVMPvRemove(pv.path);
     }
     LVMPvSBListFree(list);

@@ -9,7 +9,16 @@ namespace {
 
 constexpr int kMostGroups = 2047;
 
+// Whether a node leads to a volume: the list of spaces may be lost while they are in use.
+bool IsLive(const std::string &node) {
+  struct stat device;
+  const Fd volume = Open(node.c_str(), O_RDONLY | O_NONBLOCK);
+  return volume && fstat(volume.Get(), &device) == 0 && S_ISBLK(device.st_mode);
+}
+
 void RemoveFolder(const std::string &path) {
+  const auto links = Glob(path + "/*");
+  if (!links || std::any_of(links->begin(), links->end(), IsLive)) return;
   LOG(LOG_ERR, "Remove [%s]", path.c_str());
   if (!RemoveVgFolder(path)) LOG(LOG_ERR, "Fail to rmdir [%s]", path.c_str());
 }
@@ -29,7 +38,7 @@ void RemoveStaleNodes(const std::string &pattern) {
   for (const std::string &node : Glob(pattern).value_or(std::vector<std::string>())) {
     const ToolOutput table = RunForOutput({"/sbin/dmsetup", "table", node});
     if (table.status < 0) return LOG(LOG_ERR, "Fail to popen cmd [dmsetup table %s]", node.c_str());
-    if (!table.text.empty()) continue;
+    if (!table.text.empty() || IsLive(node)) continue;
     LOG(LOG_ERR, "Remove [%s]", node.c_str());
     if (unlink(node.c_str()) != 0) LOG(LOG_ERR, "Fail to remove [%s]", node.c_str());
   }

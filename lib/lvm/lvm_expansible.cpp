@@ -6,10 +6,13 @@
 
 int LVMPvExpansible(const char *pvPath, uint64_t *kibibytes) {
   if (!pvPath || !kibibytes) return FAIL(kErrBadParameter, "Bad parameters");
-  const auto rows = LvmReport("/sbin/pvs", "pv_size,dev_size,pe_start,vg_extent_size", pvPath);
-  if (!rows || rows->empty() || rows->front().size() != 4) return FAILED("Failed to get pv size %s", pvPath);
-  const auto number = [&rows](size_t field) { return ParseNumber<uint64_t>(rows->front()[field]).value_or(0); };
-  const uint64_t pv = number(0), device = number(1), start = number(2), extent = number(3);
+  const auto rows = LvmReport("/sbin/pvs", "pv_name,pv_size,dev_size,pe_start,vg_extent_size");
+  if (!rows) return FAILED("Failed to get pv size %s", pvPath);
+  const auto row =
+      std::find_if(rows->begin(), rows->end(), [pvPath](const auto &each) { return IsSameDevice(each[0], pvPath); });
+  if (row == rows->end()) return FAIL(kErrNotFound, "Failed to get pv size %s", pvPath);
+  const auto number = [&row](size_t field) { return ParseNumber<uint64_t>((*row)[field]).value_or(0); };
+  const uint64_t pv = number(1), device = number(2), start = number(3), extent = number(4);
   *kibibytes = device / 1024;
   return device > pv + start + extent;
 }

@@ -2,32 +2,28 @@
 
 #include <tebosdk/lvm.h>
 
-#include <memory>
-
+#include "common/owned.h"
 #include "common/run.h"
 
-struct FreeVgSb {
-  void operator()(LVM_VG_SB *vg) const { LVMVgSBFree(vg); }
-};
-struct FreeVgInfo {
-  void operator()(LVM_VG_INFO *vg) const { LVMVgInfoFree(vg); }
-};
-struct FreeLvs {
-  void operator()(LVM_LV *list) const { LVMLvFree(list); }
-};
-using VgSb = std::unique_ptr<LVM_VG_SB, FreeVgSb>;
-using VgInfo = std::unique_ptr<LVM_VG_INFO, FreeVgInfo>;
-using Lvs = std::unique_ptr<LVM_LV, FreeLvs>;
+using VgSb = Owned<LVM_VG_SB, LVMVgSBFree>;
+using VgInfo = Owned<LVM_VG_INFO, LVMVgInfoFree>;
+using Lvs = Owned<LVM_LV, LVMLvFree>;
 
-// A report of the LVM tools: a row for each line, its fields without the blanks around them. Nothing when the tool could
-// not be run; no rows when it knows of no such object.
+// A report of the LVM tools on all that there is: a row for each line, its fields without the blanks around them. Nothing,
+// recorded for the caller, when they can't tell: asked for a single object, they fail in the same way when there is none.
 using LvmRows = std::vector<std::vector<std::string>>;
-std::optional<LvmRows> LvmReport(const char *tool, const char *fields, const char *object = nullptr);
+std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place caller = Here());
+
+// Whether a reported device is the one that a caller names.
+bool IsSameDevice(const std::string &reported, const char *device);
 
 // Runs a tool that changes something and gives its exit status. It waits for the device manager, without end when that
 // has died: after ten minutes it has failed. Its output goes into the log, or nowhere.
-int RunLvm(const Arguments &command);
-int RunLvm(const Arguments &command, const char *log);
+int RunLvm(const Arguments &command, Place caller = Here());
+int RunLvm(const Arguments &command, const char *log, Place caller = Here());
+
+// 0 when nobody uses a volume of the group; -1, recorded, also when that can't be told.
+int CheckIdle(const char *vgPath, Place caller = Here());
 
 // The node of a volume, which is also what the kernel calls a mounted one: a hyphen of the name is written twice.
 std::string MapperPath(std::string_view vgName, std::string_view lvName);

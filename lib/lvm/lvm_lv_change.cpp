@@ -6,10 +6,10 @@
 
 namespace {
 
-int Result(const Arguments &command, int status) {
+int Result(const Arguments &command, int status, Place caller = Here()) {
   if (status == 0) return 0;
-  return FAIL(kErrCommand, "Failed to '%s', err='%d', WEXITSTATUS(err)='%d'", CommandLine(command).c_str(), status,
-              status);
+  return FAIL_AT(caller, kErrCommand, "Failed to '%s', err='%d', WEXITSTATUS(err)='%d'", CommandLine(command).c_str(),
+                 status, status);
 }
 
 // Whether a volume has the size already, in whole extents, or nothing is left to grow into.
@@ -25,9 +25,8 @@ bool IsLargeEnough(const LVM_VG_SB &vg, const char *name, uint64_t mebibytes) {
 
 int LVMLvCreate(const char *vgPath, const char *name, uint64_t mebibytes) {
   if (!vgPath || !name) return FAIL(kErrBadParameter, "Bad parameters");
-  LVM_VG_SB *read = nullptr;
-  const int found = LVMVgSBGet(vgPath, &read);
-  const VgSb vg(read);
+  VgSb vg;
+  const int found = LVMVgSBGet(vgPath, Out(vg));
   if (found != 1) return FAIL(kErrNotFound, "failed to get vg info of [%s]", vgPath);
   // Blocks of an old file system would make the tool ask, and nobody answers.
   Arguments command = {"/sbin/lvcreate", vgPath, "-y", "-Wy", "-n", name};
@@ -42,9 +41,8 @@ int LVMLvCreate(const char *vgPath, const char *name, uint64_t mebibytes) {
 
 int LVMLvExpand(const char *vgPath, const char *name, uint64_t mebibytes) {
   if (!vgPath || !name) return FAIL(kErrBadParameter, "Bad parameters");
-  LVM_VG_SB *read = nullptr;
-  const int found = LVMVgSBGet(vgPath, &read);
-  const VgSb vg(read);
+  VgSb vg;
+  const int found = LVMVgSBGet(vgPath, Out(vg));
   if (found == 1 && IsLargeEnough(*vg, name, mebibytes)) return 0;  // the tool would fail
   Arguments command = {"/sbin/lvextend", "--alloc", "inherit", Format("%s/%s", vgPath, name)};
   if (mebibytes)

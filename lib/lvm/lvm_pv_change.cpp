@@ -1,20 +1,52 @@
 #include "common/common.h"
 
+#include <tebosdk/raid.h>
+
 #include "lvm/lvm_internal.h"
 
-// Ends the use of a pool that an earlier life of the device left and that came up again; one in use stays.
-static bool DeactivateOldGroup(const char *device) {
-  LVM_PV_SB *read = nullptr;
-  const int found = LVMPvSBGet(device, &read);
-  const Heap<LVM_PV_SB> pv(read);
-  return found == 1 && *pv->vgUuid &&
-         RunLvm({"/sbin/vgchange", "-an", "--select", Format("vg_uuid=%s", pv->vgUuid)}) == 0;
+namespace {
+
+// The group that a device belongs to, "" for none; nothing when that can't be told.
+std::optional<std::string> GroupOn(const char *device) {
+  const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_uuid");
+  if (!rows) return std::nullopt;
+  for (const auto &row : *rows)
+    if (IsSameDevice(row[0], device)) return row[1];
+  return "";
 }
+
+// When an array was made; 0 for any other device.
+int64_t BirthOf(const char *device) {
+  const KeepRecord keep;
+  const Fd array = Open(device, O_RDONLY);
+  mdu_array_info_t info;
+  return array && RAIDIoctlInfo(array.Get(), &info) == 0 ? static_cast<uint32_t>(info.ctime) : 0;
+}
+
+// A new array on used partitions may bring an old pool back, whose volumes are older than the array. Younger ones were made
+// on it: they are somebody's data, in use or not. 0 when a group may be overwritten, else -1.
+int CheckForgotten(const char *device, const std::string &vgUuid) {
+  const auto rows = LvmReport("/sbin/lvs", "vg_uuid,lv_name,lv_time");
+  if (!rows) return -1;
+  const int64_t birth = BirthOf(device);
+  for (const auto &row : *rows)
+    if (row[0] == vgUuid && ParseNumber<int64_t>(row[2]).value_or(INT64_MAX) >= birth)
+      return FAIL(kErrExists, "%s holds the volume %s", device, row[1].c_str());
+  return 0;
+}
+
+}  // namespace
 
 int LVMPvCreate(const char *device) {
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
+  const auto group = GroupOn(device);
+  if (!group || (!group->empty() && CheckForgotten(device, *group) < 0)) return -1;
   const Arguments command = {"/sbin/pvcreate", "-ff", "-y", "--metadatasize", "512K", device};
-  if (RunLvm(command) == 0 || (DeactivateOldGroup(device) && RunLvm(command) == 0)) return 0;
+  if (RunLvm(command) == 0) return 0;
+  // The device manager has brought the old pool up; one in use stays.
+  if (!group->empty() && RunLvm({"/sbin/vgchange", "-an", "--select", "vg_uuid=" + *group}) == 0 &&
+      RunLvm(command) == 0)
+    return 0;
   return FAIL(kErrCommand, "Failed to '%s'", CommandLine(command).c_str());
 }
 

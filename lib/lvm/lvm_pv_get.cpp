@@ -6,11 +6,12 @@ namespace {
 
 // All physical volumes, or the one on a device.
 std::optional<std::vector<LVM_PV_SB>> ReadPvs(const char *device) {
-  const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_name,vg_uuid,pv_count", device);
+  const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_name,vg_uuid,pv_count");
   if (!rows) return std::nullopt;
   std::vector<LVM_PV_SB> pvs;
   for (const auto &row : *rows) {
-    if (row.size() != 4 || !row[0].starts_with('/')) continue;  // one that is missing has no path
+    if (!row[0].starts_with('/') || (device && !IsSameDevice(row[0], device)))
+      continue;  // one that is missing has no path
     LVM_PV_SB &pv = pvs.emplace_back();
     CopyText(pv.path, sizeof pv.path, row[0]);
     if (row[1].starts_with("vg")) CopyText(pv.vgPath, sizeof pv.vgPath, "/dev/" + row[1]);

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/numbers.h"
 #include "lvm/lvm_internal.h"
 
 template <class Record>
@@ -115,7 +116,7 @@ int LVMVgSB2Info(const LVM_VG_SB *vg, LVM_VG_INFO **info) {
 int LVMPathParse(const char *path, LVM_PATH *parsed) {
   if (!path || !parsed) return FAIL(kErrBadParameter, "Bad parameters");
   const auto parts = Split(path, "/");
-  const auto number = parts.size() >= 2 && parts[1].starts_with("vg") ? ParseNumber(parts[1].substr(2)) : std::nullopt;
+  const auto number = parts.size() >= 2 ? NumberAfter("vg", parts[1]) : std::nullopt;
   if (!number || parts[0] != "dev" || *path != '/' || parts.size() > 3)
     return FAIL(kErrBadParameter, "Unsupported vg path: %s", path);
   *parsed = {};

@@ -4,6 +4,7 @@
 
 int LVMRemove(const char *vgPath, PTLIBSZLIST pvs) {
   if (!vgPath) return FAIL(kErrBadParameter, "Bad parameters");
+  if (CheckIdle(vgPath) < 0) return -1;
   if (LVMVgRemove(vgPath) < 0) LOG(LOG_ERR, "failed to remove VG %s", vgPath);
   for (int i = 0; pvs && i < pvs->count; i++) LVMPvRemove(pvs->items[i]);
   LVMRemoveDev(vgPath);
@@ -35,13 +36,14 @@ int LVMRemoveLV(const char *pvPath) {
   if (!pvPath) return FAIL(kErrBadParameter, "Bad parameters");
   char volume[257];
   LVM_PATH path;
-  if (LVMGetLVPath(pvPath, volume, sizeof volume) < 0) return 0;
+  if (LVMGetLVPath(pvPath, volume, sizeof volume) < 0) return TLIBCErrGet() == kErrNotFound ? 0 : -1;
   if (LVMPathParse(volume, &path) < 0) return FAILED("szLVPath=[%s]", volume);
   // Its snapshots are called like the volume, with an "s" behind it, and go with it.
   const auto points = UnmountAll(Format("%ss", volume), MapperPath(path.vgName, path.lvName) + 's');
   if (!points) return -1;
   for (const std::string &point : *points)
     if (rmdir(point.c_str()) != 0) LOG(LOG_ERR, "Failed to rmdir(%s)", point.c_str());
+  if (CheckIdle(path.vgPath) < 0) return -1;
   Try({"/sbin/lvremove", "-f", volume});
   Try({"/sbin/vgremove", "-f", path.vgPath});
   Try({"/sbin/pvremove", "-f", pvPath});

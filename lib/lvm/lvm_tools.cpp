@@ -1,18 +1,49 @@
 #include "common/common.h"
 
-#include <mntent.h>
+#include <tebosdk/external.h>
 
+#include "common/partitions.h"
 #include "common/run_logged.h"
 #include "lvm/lvm_internal.h"
 
-std::optional<LvmRows> LvmReport(const char *tool, const char *fields, const char *object) {
+namespace {
+
+// A group on somebody's external disk may be called like one of ours, and the tools then refuse both. Those that work on
+// groups don't see such disks; times are told in seconds.
+std::string Configuration() {
+  const KeepRecord keep;
+  std::string filter;
+  for (const KernelPartition &each : ReadPartitions().value_or(std::vector<KernelPartition>())) {
+    if (!each.name.starts_with("sd") || isdigit(each.name.back())) continue;
+    const DISK_PORT_TYPE port = TEBODiskPortCheck(each.name.c_str());
+    if (port == EXTERNAL_USB_DEVICE || port == EXTERNAL_SATA_DEVICE)
+      filter += Format("%s\"r|^/dev/%s[0-9]*$|\"", filter.empty() ? "" : ",", each.name.c_str());
+  }
+  return "report { time_format = \"%s\" }" + (filter.empty() ? "" : " devices { global_filter = [" + filter + "] }");
+}
+
+Arguments Prepare(const Arguments &command) {
+  const std::string_view tool = BaseName(command[0]);
+  Arguments prepared = command;
+  if (tool.starts_with("vg") || tool.starts_with("lv")) prepared.insert(prepared.end(), {"--config", Configuration()});
+  return prepared;
+}
+
+Arguments WithLimit(const Arguments &command) {
+  Arguments limited = Prepare(command);
+  limited.insert(limited.begin(), {"/usr/bin/timeout", "--kill-after=5", "600"});
+  return limited;
+}
+
+}  // namespace
+
+std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place caller) {
   constexpr char kSeparator = '|';
-  Arguments command = {tool, "--noheading", "-o", fields, "--units", "b", "--nosuffix", "--separator", {kSeparator}};
-  if (object) command.emplace_back(object);
-  const ToolOutput output = RunForOutput(command);
-  // The tool fails when there is no such object, but not when a system has none at all.
-  if (output.status < 0 || (!object && output.status != 0 && output.text.empty()))
-    return FAIL(kErrCommand, "Failed to do '%s'", CommandLine(command).c_str()), std::nullopt;
+  const AsRoot root;
+  const Arguments command =
+      Prepare({tool, "--noheading", "-o", fields, "--units", "b", "--nosuffix", "--separator", {kSeparator}});
+  const ToolOutput output = RunForOutput(command, caller);
+  if (output.status != 0) return FAIL_AT(caller, kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
   LvmRows rows;
   for (const std::string_view line : output.Lines()) {
     auto &row = rows.emplace_back();
@@ -20,18 +51,34 @@ std::optional<LvmRows> LvmReport(const char *tool, const char *fields, const cha
       end = std::min(line.find(kSeparator, start), line.size());
       row.emplace_back(Trim(line.substr(start, end - start)));
     }
+    row.resize(1 + static_cast<size_t>(std::count(fields, fields + strlen(fields), ',')));
   }
   return rows;
 }
 
-static Arguments WithLimit(const Arguments &command) {
-  Arguments limited = {"/usr/bin/timeout", "--kill-after=5", "600"};
-  limited.insert(limited.end(), command.begin(), command.end());
-  return limited;
+bool IsSameDevice(const std::string &reported, const char *device) {
+  struct stat a, b;
+  return reported == device || (stat(reported.c_str(), &a) == 0 && S_ISBLK(a.st_mode) && stat(device, &b) == 0 &&
+                                S_ISBLK(b.st_mode) && a.st_rdev == b.st_rdev);
 }
 
-int RunLvm(const Arguments &command) { return Run(WithLimit(command)); }
-int RunLvm(const Arguments &command, const char *log) { return RunLogged(WithLimit(command), log); }
+int RunLvm(const Arguments &command, Place caller) {
+  const AsRoot root;
+  return Run(WithLimit(command), caller);
+}
+int RunLvm(const Arguments &command, const char *log, Place caller) {
+  const AsRoot root;
+  return RunLogged(WithLimit(command), log, O_TRUNC, caller);
+}
+
+int CheckIdle(const char *vgPath, Place caller) {
+  const auto rows = LvmReport("/sbin/lvs", "vg_name,lv_name,lv_device_open", caller);
+  if (!rows) return -1;
+  for (const auto &row : *rows)
+    if (row[0] == BaseName(vgPath) && row[2] == "open")
+      return FAIL_AT(caller, kErrFailure, "%s/%s is in use", vgPath, row[1].c_str());
+  return 0;
+}
 
 std::string MapperPath(std::string_view vgName, std::string_view lvName) {
   std::string path = "/dev/mapper/" + std::string(vgName) + '-';
@@ -42,28 +89,4 @@ std::string MapperPath(std::string_view vgName, std::string_view lvName) {
 bool RemoveVgFolder(const std::string &path) {
   for (const std::string &link : Glob(path + "/*").value_or(std::vector<std::string>())) unlink(link.c_str());
   return rmdir(path.c_str()) == 0 || errno == ENOENT;
-}
-
-static void Unmount(const std::string &point) {
-  constexpr int kTries = 50;  // a process takes a moment to end
-  const Arguments command = {"/bin/umount", "-f", point};
-  for (int i = 0; i < kTries; i++, usleep(100'000)) {
-    if (Run(command) == 0) return;
-    Run({"/bin/fuser", "-kmM", point});
-  }
-  LOG(LOG_ERR, "Failed to %s", CommandLine(command).c_str());
-}
-
-std::optional<std::vector<std::string>> UnmountAll(std::string_view device, std::string_view mapped) {
-  FILE *mounts = setmntent("/proc/mounts", "re");
-  if (!mounts) return FAIL(kErrOpen, "Failed to open %s", "/proc/mounts"), std::nullopt;
-  std::vector<std::string> points;
-  while (const mntent *mount = getmntent(mounts)) {
-    const std::string_view source = mount->mnt_fsname;
-    if (strcmp(mount->mnt_type, "aufs") != 0 && (source.starts_with(device) || source.starts_with(mapped)))
-      points.insert(points.begin(), mount->mnt_dir);  // the last one may lie inside another
-  }
-  endmntent(mounts);
-  for (const std::string &point : points) Unmount(point);
-  return points;
 }

@@ -2,9 +2,10 @@
 
 #include "lvm/lvm_internal.h"
 
-static int Change(const Arguments &command) {
-  const int status = RunLvm(command);
-  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to '%s', errno=%d", CommandLine(command).c_str(), status);
+static int Change(const Arguments &command, Place caller = Here()) {
+  const int status = RunLvm(command, caller);
+  return status == 0 ? 0
+                     : FAIL_AT(caller, kErrCommand, "Failed to '%s', errno=%d", CommandLine(command).c_str(), status);
 }
 
 int LVMVgCreate(const char *vgPath, PTLIBSZLIST pvs) {
@@ -26,6 +27,7 @@ int LVMVgReduce(const char *vgPath, const char *pvPath) {
 
 int LVMVgRemove(const char *vgPath) {
   if (!vgPath || strncmp(vgPath, "/dev/vg", 7) != 0) return FAIL(kErrBadParameter, "Bad parameters");
+  if (CheckIdle(vgPath) < 0) return -1;  // the tool would first remove what nobody uses
   if (RunLvm({"/sbin/vgremove", "-f", vgPath}) != 0) return FAIL(kErrCommand, "Failed to vgremove '%s'", vgPath);
   return RemoveVgFolder(vgPath) ? 0 : FAIL(kErrUnlink, "Failed to rm -rf '%s'", vgPath);
 }
@@ -36,10 +38,10 @@ int LVMVgRename(const char *vgPath, const char *vgName, const char *newName) {
   return Change({"/sbin/lvm", "vgrename", old, newName});
 }
 
-static int Switch(const char *option, const char *vg) {
+static int Switch(const char *option, const char *vg, Place caller = Here()) {
   Arguments command = {"/sbin/vgchange", option};
   if (vg) command.emplace_back(vg);
-  return Change(command);
+  return Change(command, caller);
 }
 
 int LVMVgActivate(const char *vg) { return Switch("-ay", vg); }

@@ -6,9 +6,9 @@ namespace {
 
 // A row for each physical volume, and one for each logical volume: the tool can't tell of both at once.
 constexpr char kVgFields[] = "vg_name,vg_uuid,vg_size,vg_free,vg_extent_size,pv_name";
-enum VgField { kName, kUuid, kSize, kFree, kExtentSize, kPvName, kVgFieldCount };
+enum VgField { kName, kUuid, kSize, kFree, kExtentSize, kPvName };
 constexpr char kLvFields[] = "vg_uuid,lv_name,lv_uuid,lv_size";
-enum LvField { kVgUuid, kLvName, kLvUuid, kLvSize, kLvFieldCount };
+enum LvField { kVgUuid, kLvName, kLvUuid, kLvSize };
 
 uint64_t Number(const std::string &text) { return ParseNumber<uint64_t>(text).value_or(0); }
 
@@ -38,24 +38,21 @@ VgSb NewVg(const std::vector<std::string> &row) {
 
 // All groups, or one. A physical volume that is missing is in no list.
 std::optional<std::vector<VgSb>> Read(const char *vg) {
-  const auto groups = LvmReport("/sbin/vgs", kVgFields, vg);
+  const auto groups = LvmReport("/sbin/vgs", kVgFields);
   if (!groups) return std::nullopt;
   std::vector<VgSb> vgs;
   for (const auto &row : *groups) {
-    if (row.size() != kVgFieldCount) {
-      LOG(LOG_ERR, "Failed to get lv_name lv_uuid from '%s'", row.front().c_str());
-      continue;
-    }
+    if (vg && row[kName] != BaseName(vg)) continue;
     if (vgs.empty() || row[kUuid] != vgs.back()->uuid) vgs.push_back(NewVg(row));
     if (!vgs.back()) return std::nullopt;
     const std::string &pv = row[kPvName];
     if (pv.starts_with('/') && TLIBCSzListPush(&vgs.back()->pvs, pv.c_str()) < 0) return std::nullopt;
   }
   if (vgs.empty()) return vgs;
-  const auto volumes = LvmReport("/sbin/vgs", kLvFields, vg);
+  const auto volumes = LvmReport("/sbin/vgs", kLvFields);
   if (!volumes) return std::nullopt;
   for (const auto &row : *volumes) {
-    if (row.size() != kLvFieldCount || row[kLvName].empty()) continue;
+    if (row[kLvName].empty()) continue;
     for (const VgSb &owner : vgs) {
       if (row[kVgUuid] != owner->uuid) continue;
       LVM_LV *lv = NewLv(*owner, row);
@@ -74,7 +71,10 @@ int LVMVgSBGet(const char *vg, LVM_VG_SB **sb) {
   auto vgs = Read(vg);
   if (!vgs) return -1;
   if (vgs->empty()) return 0;
-  *sb = vgs->front().release();
+  // Of two groups of one name ours is the one on arrays.
+  const auto isOnArray = [](const VgSb &each) { return each->pvs->count > 0 && strstr(each->pvs->items[0], "/md"); };
+  const auto own = std::find_if(vgs->begin(), vgs->end(), isOnArray);
+  *sb = (own == vgs->end() ? vgs->front() : *own).release();
   return 1;
 }
 

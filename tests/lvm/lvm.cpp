@@ -73,8 +73,14 @@ KERNEL_TEST("a volume group lives over arrays: its volumes are created, grown, r
   EQUAL(access("/dev/vg5/volume_2", F_OK), -1);
   EQUAL(LVMVgActivate("vg5"), 0);
   Shell("mount /dev/vg5/volume_2 /tmp/data");
+  EQUAL(LVMRemove("/dev/vg5", pvs), -1);  // in use
+  EQUAL(LVMVgRemove("/dev/vg5"), -1);
+  EQUAL(LVMLvExist("/dev/vg5", "my-lun"), 1);
+  EQUAL(LVMDeviceMapperClean(), 0);  // no space is recorded
+  EQUAL(access("/dev/vg5/volume_2", F_OK), 0);
   CheckFolder("/tmp/data");
   Shell("cd /tmp/data && sleep 1000 > /dev/null 2>&1 &");
+  EQUAL(chdir("/tmp/data"), 0);
   EQUAL(LVMPoweroff(), 0);
   EQUAL(access("/dev/vg5/volume_2", F_OK), -1);
   EQUAL(LVMRemove("/dev/vg5", pvs), 0);
@@ -118,10 +124,13 @@ KERNEL_TEST("a volume group grows with its array, and only what is free is taken
   EQUAL(LVMRemoveDev("/dev/vg1"), 0);
   EQUAL(Shell("ls -d /dev/mapper/vg* /dev/vg[0-9]*"), "/dev/mapper/vg10-lv\n/dev/vg10\n");
 
-  // An array that is made anew may bring its old pool back.
-  user = Open("/dev/vg10/lv", O_RDONLY);
+  // A pool that nobody uses is still somebody's data. An array that is made anew may bring an old one back.
   EQUAL(LVMPvCreate("/dev/md4"), -1);
-  user.Reset();
+  EQUAL(LVMVgDeActivate("vg10"), 0);
+  EQUAL(LVMPvCreate("/dev/md4"), -1);
+  Shell("mdadm -qS /dev/md4 && mdadm --zero-superblock /dev/sdc1 && sleep 1");
+  CreateArray("/dev/md4", "sdc");
+  Shell("vgchange -qay vg10");
   EQUAL(LVMPvCreate("/dev/md4"), 0);
   EQUAL(Trim(Shell("pvs --noheadings -o vg_name /dev/md4")), "");
 
@@ -161,16 +170,18 @@ KERNEL_TEST("a pool is removed by its own array and no other") {
 KERNEL_TEST("groups on the appliance's plain disks are cleared, those on foreign disks and arrays stay") {
   PrepareDisks();
   CreateArray("/dev/md2", "sda");
-  // The one on sdc has the name of the appliance's own.
+  // Those on sdc and on the USB disk have the name of the appliance's own.
   Shell(
       "pvcreate -qy /dev/md2 /dev/sdb /dev/sdc /dev/sdf /dev/sdh && vgcreate -q vg1 /dev/sdc && vgcreate -q vg2 "
       "/dev/sdb && "
-      "vgcreate -q vg3 /dev/sdh && lvcreate -q -n lv -L 40M vg2 && lvcreate -q -n lv -L 40M vg3");
+      "lvcreate -q -n lv -L 40M vg2");
   Shell(
-      "only='devices { global_filter = [ \"a|/dev/md2|\", \"r|.*|\" ] }'; "
-      "vgcreate -q --config \"$only\" vg1 /dev/md2 && lvcreate -q --config \"$only\" -n lv -L 40M vg1");
+      "for device in sdh md2; do only=\"devices { global_filter = [ \\\"a|/dev/$device|\\\", \\\"r|.*|\\\" ] }\"; "
+      "vgcreate -q --config \"$only\" vg1 /dev/$device; done && lvcreate -q --config \"$only\" -n lv -L 40M vg1");
   EQUAL(LVMCleanIllegal(), 0);
-  EQUAL(Shell("pvs --noheadings -o pv_name,vg_name --separator :"), "  /dev/md2:vg1\n  /dev/sdf:\n  /dev/sdh:vg3\n");
+  EQUAL(Shell("pvs --noheadings -o pv_name,vg_name --separator :"), "  /dev/md2:vg1\n  /dev/sdf:\n  /dev/sdh:vg1\n");
+  EQUAL(LVMLvExist("/dev/vg1", "lv"), 1);
+  EQUAL(LVMLvExpand("/dev/vg1", "lv", 60), 0);
   EQUAL(access("/dev/vg1/lv", F_OK), 0);
 }
 
@@ -184,6 +195,35 @@ TEST("a tool that hangs is ended, and has failed") {
   EQUAL(LVMVgActivate("vg1"), -1);
 }
 
+TEST("what can't be asked is no answer, and a group in use is left alone") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  for (const char *tool : {"/sbin/pvs", "/sbin/vgs", "/sbin/lvs"}) {
+    unlink(tool);
+    Put(tool, "#!/bin/sh\necho '  /run/lock/lvm: Read-only file system' >&2; exit 5\n");
+  }
+  unlink("/sbin/pvremove");
+  Put("/sbin/pvremove", "#!/bin/sh\ntouch /tmp/harmed\n");
+  LVM_VG_SB *vg;
+  LVM_PV_SB *pv;
+  LVM_VG_SB_LIST *groups;
+  char text[64];
+  EQUAL(LVMVgSBGet("/dev/vg1", &vg), -1);
+  EQUAL(LVMVgSBEnum(&groups), -1);
+  EQUAL(LVMPvSBGet("/dev/md2", &pv), -1);
+  EQUAL(LVMIsDevPV("/dev/md2"), 1);
+  EQUAL(LVMPvCreate("/dev/md2"), -1);
+  EQUAL(LVMLvExist("/dev/vg1", "lv"), -1);
+  EQUAL(LVMLvUUIDGet("/dev/vg1/lv", text, sizeof text), -1);
+  EQUAL(LVMRemoveLV("/dev/md2"), -1);
+  PTLIBSZLIST pvs = List({"/dev/md2"});
+  EQUAL(LVMRemove("/dev/vg1", pvs), -1);
+  EQUAL(std::string(TLIBCErrorGetFile()), "lvm_remove.cpp");
+  Put("/sbin/lvs", "#!/bin/sh\necho '  vg1|idle|'; echo '  vg1|lv|open'\n");
+  EQUAL(LVMRemove("/dev/vg1", pvs), -1);
+  TLIBCSzListFree(pvs);
+  EQUAL(access("/tmp/harmed", F_OK), -1);
+}
+
 TEST("the path of a volume group or volume is taken apart") {
   LVM_PATH path;
   EQUAL(LVMPathParse("/dev/vg3/volume_2", &path), 0);
@@ -192,7 +232,7 @@ TEST("the path of a volume group or volume is taken apart") {
   EQUAL(path.lvName, "volume_2");
   EQUAL(LVMPathParse("/dev/vg3", &path), 0);
   EQUAL(path.lvName, "");
-  for (const char *bad : {"/dev/md3", "/dev/vg", "vg3", "/dev/vg3x", "/dev/vg3/a/b"})
+  for (const char *bad : {"/dev/md3", "/dev/vg", "vg3", "/dev/vg3x", "/dev/vg03", "/dev/vg 3", "/dev/vg3/a/b"})
     CHECK(LVMPathParse(bad, &path) < 0);
 }
 
