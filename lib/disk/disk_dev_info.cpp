@@ -1,10 +1,10 @@
 #include "common/common.h"
 
-#include <mntent.h>
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
 #include <tebosdk/disk.h>
 
+#include "common/mounts.h"
 #include "common/partitions.h"
 #include "disk/disk_internal.h"
 
@@ -26,16 +26,13 @@ uint32_t Device(const KernelPartition &line) { return static_cast<uint32_t>(make
 
 // The mounted file system of a disk or of one of its partitions.
 bool FindMounted(std::string_view device, struct statfs *space) {
-  FILE *mounts = setmntent("/proc/mounts", "re");
-  if (!mounts) return false;
-  bool found = false;
-  while (const mntent *mount = getmntent(mounts)) {
-    found = strcmp(mount->mnt_type, "aufs") != 0 && std::string_view(mount->mnt_fsname).starts_with(device) &&
-            statfs(mount->mnt_dir, space) == 0;
-    if (found) break;
+  for (const Mount &mount : ReadMounts().value_or(std::vector<Mount>())) {
+    const std::string_view source = mount.source;
+    const bool isOnDisk =
+        source.starts_with(device) && source.find_first_not_of("0123456789", device.size()) == source.npos;
+    if (isOnDisk && mount.type != "aufs" && statfs(mount.path.c_str(), space) == 0) return true;
   }
-  endmntent(mounts);
-  return found;
+  return false;
 }
 
 double SizeOfAllDisks() {

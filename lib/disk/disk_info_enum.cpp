@@ -5,6 +5,8 @@
 
 namespace {
 
+using DiskInfo = Owned<DISK_INFO, DiskInfoFree>;
+
 // Appends the disks of one port type. Their number, or -1.
 int AppendDisks(DISK_PORT_TYPE type, DISK_LIST **list) {
   if (type == EUNIT_DEVICE && !SupportEBox() && !TLIBCSupportSAS()) return 0;
@@ -13,16 +15,17 @@ int AppendDisks(DISK_PORT_TYPE type, DISK_LIST **list) {
     return FAILED("unable to enum internal sata devices, errno=0x%X", static_cast<unsigned>(TLIBCErrGet()));
   }
   if (type == INTERNAL_DEVICE && names.size() == 0 && !TLIBCSupportDualhead()) return RECORD(kErrNoDisk);
-  int count = 0;
+  int count = 0, failures = 0;
   for (const char *name : names) {
-    DISK_INFO *info = nullptr;
-    const int found = DiskInfoGet(name, &info);
-    if (found < 0) LOG(LOG_ERR, "Failed to get disk information %s", name);
+    DiskInfo info;
+    const int found = DiskInfoGet(name, Out(info));
+    if (found < 0) LOG(LOG_ERR, "Failed to get disk information %s", name), failures++;
     if (found != 1) continue;
-    if (DiskListPush(list, info) < 0) return DiskInfoFree(info), -1;
+    if (DiskListPush(list, info.get()) < 0) return -1;
+    static_cast<void>(info.release());  // the list's now
     count++;
   }
-  return count;
+  return count == 0 && failures > 0 ? -1 : count;  // disks that all can't be read are not none
 }
 
 }  // namespace

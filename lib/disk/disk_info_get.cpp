@@ -22,6 +22,7 @@ int DiskInfoGet(const char *name, DISK_INFO **info) {
   const std::string path = DevicePath(disk);
   if (!CopyText(record->device, sizeof record->device, path)) return RECORD(kErrFailure);
 
+  const AsRoot root;
   record->secureErasing = TLIBDiskIsSecureErasing(record->device);
   if (!record->secureErasing) {
     Fd fd;

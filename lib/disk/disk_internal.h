@@ -2,10 +2,10 @@
 
 #include <tebosdk/ebox.h>
 
-#include <memory>
 #include <string>
 
 #include "base/system.h"
+#include "common/owned.h"
 
 // 1 with the open disk; 0 when it holds no medium, as a card reader without a card; -1, logged.
 int OpenDisk(const char *path, Fd *disk);
@@ -18,5 +18,5 @@ inline std::string DevicePath(std::string_view name) {
 }
 
 // The expansion units; nothing, which is logged, when the machine has no room for any or they can't be listed.
-using ExpansionUnits = std::unique_ptr<EBOX_INFO, decltype(&TEBOEBoxInfoEnumFree)>;
+using ExpansionUnits = Owned<EBOX_INFO, TEBOEBoxInfoEnumFree>;
 std::optional<ExpansionUnits> EnumExpansionUnits();

@@ -4,6 +4,7 @@
 
 int TEBOLnxDiskGetModel(const char *path, char *model, size_t size) {
   if (!path || !model || size == 0) return FAIL(kErrBadParameter, "Bad parameters.");
+  const AsRoot root;
   if (!Open(path, O_RDONLY)) return FAIL(kErrOpen, "Failed to open %s. %d (%s)", path, errno, strerror(errno));
   const std::string file = Format("/sys/block/%s/device/model", BaseName(path));
   const auto text = ReadFirstLine(file);

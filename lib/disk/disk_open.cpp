@@ -6,6 +6,7 @@
 #include "disk/disk_internal.h"
 
 int OpenDisk(const char *path, Fd *disk) {
+  const AsRoot root;
   *disk = Open(path, O_RDONLY);
   if (*disk) return 1;
   if (errno == ENXIO || errno == ENOMEDIUM || errno == ENODEV) return 0;

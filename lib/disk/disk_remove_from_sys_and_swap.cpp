@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/raid.h>
 
+#include "base/change.h"
 #include "disk/disk_internal.h"
 
 // 1 when the disk was a member and has left, 0 when it was none, -1 when it has to stay.
@@ -16,7 +17,12 @@ static int Leave(const RAID_INFO *array, const char *name, const char *use) {
 }
 
 int TLIBDiskRemoveFromSysAndSwap(const char *name) {
+  constexpr int kSeconds = 60;
   if (INVALID(!name)) return -1;
+  // Two disks that leave at once would each find the other still there.
+  const ChangeLock rootLock("/dev/md0", kSeconds), swapLock("/dev/md1", kSeconds);
+  for (const ChangeLock *lock : {&rootLock, &swapLock})
+    if (lock->Code()) return FAIL(lock->Code(), "Others change the system arrays");
   RAID_SYSTEM system;
   if (RAIDSystemGet(&system) < 0) return -1;
   const int root = Leave(system.root, name, "root");

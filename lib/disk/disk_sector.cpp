@@ -11,6 +11,9 @@ template <class Transfer>
 static int MoveSector(const char *function, const char *verb, const char *disk, int flags, uint64_t sector,
                       Transfer transfer) {
   const std::string path = DevicePath(disk);
+  if (sector > INT64_MAX / kSector)  // it would wrap, and hit the first ones
+    return FAIL(kErrDevice, "%s(%d): failed to seek device [%s] (errno = %d)", function, __LINE__, path.c_str(),
+                EINVAL);
   const Fd device = Open(path.c_str(), flags);
   if (!device)
     return FAIL(kErrOpen, "%s(%d): failed to open device [%s] (errno = %d)", function, __LINE__, path.c_str(), errno);
@@ -21,6 +24,7 @@ static int MoveSector(const char *function, const char *verb, const char *disk, 
 
 int TEBOReadOneSectorFromDev(const char *disk, uint64_t sector, void *buffer) {
   if (INVALID(!disk || !buffer)) return -1;
+  const AsRoot root;
   return MoveSector("TEBOReadOneSectorFromDev", "read", disk, O_RDONLY, sector,
                     [buffer](int fd, off_t offset) { return pread(fd, buffer, kSector, offset); });
 }

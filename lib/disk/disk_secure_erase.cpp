@@ -14,12 +14,14 @@ static bool IsAlive(std::string_view process) {
 
 int TLIBDiskIsSecureErasing(const char *path) {
   if (INVALID(!path)) return 0;
+  const AsRoot root;
   return IsAlive(OwnKeyValue(kErasing, path).value_or(""));
 }
 
 int TLIBDiskSecureEraseNumGet() {
-  if (!IsOwnFile(kErasing)) return 0;
+  const AsRoot root;
   const auto text = ReadFile(kErasing);
+  if (text && !IsOwnFile(kErasing)) return 0;  // anybody may make files there
   if (!text) return errno == ENOENT ? 0 : RECORD(kErrOpen);
   int count = 0;
   for (const std::string_view line : Split(*text, "\n")) {

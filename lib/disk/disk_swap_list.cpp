@@ -8,16 +8,15 @@ namespace {
 constexpr char kKey[] = "swap_disks";  // the numbers of the internal disks, separated by blanks
 
 // Before there is a list, the swap array's members are the swap disks.
-std::vector<std::string> MembersOfSwapArray() {
+std::optional<std::vector<std::string>> MembersOfSwapArray() {
   std::vector<std::string> numbers;
-  RAID_DISK *list = nullptr;
-  if (RAIDDiskListGet("/dev/md1", &list) < 0) return numbers;
-  for (const RAID_DISK *disk = list; disk; disk = disk->next) {
+  Owned<RAID_DISK, RAIDDiskListFree> list;
+  if (RAIDDiskListGet("/dev/md1", Out(list)) < 0) return std::nullopt;
+  for (const RAID_DISK *disk = list.get(); disk; disk = disk->next) {
     DISK_PATH path;
     if (DiskPathParse(disk->path, &path) == 0 && path.container == DISK_CONTAINER_INTERNAL)
       numbers.push_back(std::to_string(path.disk));
   }
-  RAIDDiskListFree(list);
   std::sort(numbers.begin(), numbers.end());
   return numbers;
 }
@@ -25,8 +24,8 @@ std::vector<std::string> MembersOfSwapArray() {
 int Write(const std::vector<std::string> &numbers) {
   std::string value;
   for (const std::string &number : numbers) value.append(value.empty() ? "" : " ").append(number);
-  const int result = value.empty() ? TLIBCINFORemoveKey(kKey) : TLIBCINFOSetKeyValue(kKey, value.c_str());
-  if (result < 0) return FAILED("Error happened when trying to set key %s in %s", kKey, kSettings);
+  if (SetSetting(kKey, value.empty() ? std::nullopt : std::optional(value)) < 0)
+    return FAILED("Error happened when trying to set key %s in %s", kKey, kSettings);
   TLIBCInfoCopyKeyValToTmp(kKey);
   return 0;
 }
@@ -75,8 +74,9 @@ int TEBODiskAssignToSwap(const char *name, int remove) {
   std::string stored;
   const int found = ReadStored(stored);
   if (found < 0) return -1;
-  std::vector<std::string> numbers;
-  if (found == 0) numbers = MembersOfSwapArray();
+  auto members = found == 0 ? MembersOfSwapArray() : std::vector<std::string>();
+  if (!members) return -1;
+  std::vector<std::string> &numbers = *members;
   for (std::string_view number : Split(stored)) numbers.emplace_back(number);
   const std::string number = std::to_string(disk);
   const auto place = std::find(numbers.begin(), numbers.end(), number);

@@ -34,6 +34,7 @@ const char *VendorOfModel(const char *model) {
 
 int TEBOLnxDiskGetVendor(const char *path, char *vendor, size_t size) {
   if (INVALID(!path || !vendor || size == 0)) return -1;
+  const AsRoot root;
   if (!Open(path, O_RDONLY | O_NONBLOCK)) return RECORD(kErrOpen);
   const auto text = ReadFile(Format("/sys/block/%s/device/vendor", BaseName(path)));
   if (!text) return RECORD(kErrVanished);

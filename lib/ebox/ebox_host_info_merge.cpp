@@ -4,8 +4,8 @@
 
 namespace {
 
-using Unit = std::unique_ptr<EBOX_INFO, decltype(&TEBOEBoxInfoEnumFree)>;
-using Chip = std::unique_ptr<EBOX_UNIT_HANDLE, decltype(&TEBOEBoxHandleListFree)>;
+using Unit = Owned<EBOX_INFO, TEBOEBoxInfoEnumFree>;
+using Chip = Owned<EBOX_UNIT_HANDLE, TEBOEBoxHandleListFree>;
 
 // Appends to a list linked by "next".
 template <class Record>
@@ -29,7 +29,7 @@ uint32_t Sequence(const StringList &order, std::string_view disk) {
 }
 
 Unit MakeUnit(const EBOX_INFO &host, const StringList &order) {
-  Unit unit(static_cast<EBOX_INFO *>(malloc(sizeof(EBOX_INFO))), TEBOEBoxInfoEnumFree);
+  Unit unit(static_cast<EBOX_INFO *>(malloc(sizeof(EBOX_INFO))));
   if (!unit) return unit;
   *unit = host;
   unit->next = nullptr;
@@ -55,7 +55,7 @@ EBOX_INFO *FindUnit(EBOX_INFO *units, EBOX_UNIT_HANDLE *chip, int (*ask)(EBOX_UN
 }
 
 void GiveToUnit(EBOX_INFO *units, const EBOX_INFO &host) {
-  Chip chip(static_cast<EBOX_UNIT_HANDLE *>(calloc(1, sizeof(EBOX_UNIT_HANDLE))), TEBOEBoxHandleListFree);
+  Chip chip(static_cast<EBOX_UNIT_HANDLE *>(calloc(1, sizeof(EBOX_UNIT_HANDLE))));
   if (!chip || !TEBOEBoxHandleGet(host.hostPath, chip.get(), host.host)) return;
   EBOX_INFO *unit = FindUnit(units, chip.get(), TEBOEBoxHostInfoDeviceSataHostGet);
   if (!unit) unit = FindUnit(units, chip.get(), TEBOEBoxHostInfoDevicePortNOGet);

@@ -4,10 +4,9 @@
 
 int TEBOEBoxUnitUniqueGetByDevPath(const char *path, char *label, int size) {
   if (INVALID(!path || !label || size < 1) || !SupportEBox()) return -1;
-  EBOX_INFO *list = nullptr;
-  if (TEBOEBoxInfoEnum(&list) < 0) return -1;
-  const std::unique_ptr<EBOX_INFO, decltype(&TEBOEBoxInfoEnumFree)> units(list, TEBOEBoxInfoEnumFree);
-  for (const EBOX_INFO *unit = list; unit; unit = unit->next) {
+  Owned<EBOX_INFO, TEBOEBoxInfoEnumFree> units;
+  if (TEBOEBoxInfoEnum(Out(units)) < 0) return -1;
+  for (const EBOX_INFO *unit = units.get(); unit; unit = unit->next) {
     const int place = TLIBCSzListFind(unit->disks, path);
     if (place < 0) continue;
     std::string text = Format("%s-%u", unit->handle->operations.UniqueGet(unit->handle), unit->sequence).substr(0, 31);

@@ -25,17 +25,18 @@ int IsOwnDisk(const char *partition, const char *disk, const StringHash &serials
 }  // namespace
 
 int TEBOHAFilterPartition(PTLIBSZLIST partitions) {
-  if (!partitions) return FAILED("%s", strerror(EINVAL));
+  if (!partitions) return FAIL(kErrBadParameter, "%s", strerror(EINVAL));
   if (!TEBOHAIsRunning()) return 0;
-  if (!TLIBCFileExist(kDiskInfo)) return FAILED("disk info file not exist.");
+  if (!TLIBCFileExist(kDiskInfo)) return FAIL(kErrNotFound, "disk info file not exist.");
   StringHash serials;
-  if (!serials) return FAILED("Failed to alloc.");
-  if (TLIBCFileGetSection(kDiskInfo, "DiskSerial", &serials.get) < 1) return FAILED("Failed to get %s.", "DiskSerial");
+  if (!serials) return FAIL(kErrNoMemory, "Failed to alloc.");
+  if (TLIBCFileGetSection(kDiskInfo, "DiskSerial", &serials.get) < 1)
+    return FAIL(kErrSectionAbsent, "Failed to get %s.", "DiskSerial");
 
   std::string own, foreign;  // the last disk of each kind: partitions of one disk follow each other
   for (int i = partitions->count - 1; i >= 0; i--) {
     const char *partition = TLIBCSzListGet(partitions, i);
-    if (!partition) return FAILED("%s", strerror(EINVAL));
+    if (!partition) return FAIL(kErrBadParameter, "%s", strerror(EINVAL));
     char disk[128];
     if (DiskPartitionNumRemove(partition, disk, sizeof disk) < 0)
       return FAILED("Failed to get dev path: %s.", partition);

@@ -1,11 +1,18 @@
 #include "common/common.h"
 
 #include <tebosdk/disk.h>
+#include <tebosdk/raid.h>
 
 #include "partition/partition_internal.h"
 
 int PartitionAddTable(const char *disk) {
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
+  // The table would stand in the boot sector of a file system, and pass for a part of it.
+  constexpr unsigned char kBlank[512] = {};
+  if (TEBOIsUSBDiskFATNoPartition(disk)) {
+    if (!Open(disk, O_RDONLY | O_EXCL)) return FAIL(kErrDevice, "%s is in use, errno=%m", disk);
+    if (TEBOWriteOneSectorToDev(disk, 0, kBlank) < 0) return -1;
+  }
   const int status = RunPartitionTool({"-M1", disk});
   return status == 0 ? 0 : FAILED("Failed to add ms-dos signature to %s, err=%d", disk, status);
 }
@@ -22,5 +29,5 @@ int PartitionCleanRAID(const char *disk, int number) {
   char partition[128];
   if (INVALID(!disk || number <= 0)) return -1;
   if (TEBODiskDevicePartitionPathGet(disk, number, partition, sizeof partition) < 0) return -1;
-  return Run({"/sbin/mdadm", "--zero-superblock", partition}) == 0 ? 0 : RECORD(kErrCommand);
+  return RAIDSBClean(partition);
 }

@@ -20,6 +20,7 @@ int PartitionExec(int operation, const char *disk, const PARTITION_SPEC *spec) {
   }
   command.emplace_back(disk);
   const char *log = operation == kCreate ? "/tmp/partition.%s" : "/tmp/partition_create.%s";
+  const AsRoot root;
   const int status = RunLogged(command, (std::string(log, strlen(log) - 2) + BaseName(disk)).c_str());
   return status == 0 ? 0 : FAIL(kErrCommand, "Failed to [%s], err=%d", CommandLine(command).c_str(), status);
 }

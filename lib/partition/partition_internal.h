@@ -8,7 +8,7 @@
 inline constexpr char kPartitionTool[] = "/usr/libexec/tebosdk/sfdisk";
 
 // Runs it and gives its exit status. A failure is logged with the command line.
-int RunPartitionTool(const Arguments &arguments);
+int RunPartitionTool(const Arguments &arguments, Place caller = Here());
 
 // Whether the disk's partitions 1 and 2 lie as a layout wants them.
 const TEBO_PART_LAYOUT *FindLayout(const char *disk, int isRaid);

@@ -68,6 +68,7 @@ int PartitionLogicalCreate(const char *disk, const int *version, int number, uin
                              "-F",
                              disk};
   LOG(LOG_DEBUG, "%s", CommandLine(command).c_str());
+  const AsRoot root;
   int status = RunLogged(command, "/var/log/partition", O_APPEND);
   if (status != 0) status = RunLogged(command, "/var/log/partition", O_APPEND);
   return status == 0 ? 0 : FAIL(kErrCommand, "Failed to [%s], err=%d", CommandLine(command).c_str(), status);

@@ -8,6 +8,7 @@ int SmartValuesRead(const char *disk, int fd, void *values) {
 
 int SmartDataRead(const char *disk, void *values, void *thresholds) {
   if (!disk || !values) return FAIL(kErrBadParameter, "Bad parameter");
+  const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   if (!fd) return FAIL(kErrOpen, "open device %s fail", disk);
   if (SmartValuesRead(disk, fd.Get(), values) != 0 && SmartValuesRead(disk, fd.Get(), values) != 0) {

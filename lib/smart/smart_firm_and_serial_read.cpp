@@ -20,6 +20,7 @@ std::string AtaText(uint8_t *words, size_t size) {
 bool Inquire(const char *disk, Texts *texts) {
   constexpr uint8_t kInquiry = 0x12, kSerialPage = 0x80, kSize = 255;
   constexpr uint8_t standard[6] = {kInquiry, 0, 0, 0, kSize}, serial[6] = {kInquiry, 1, kSerialPage, 0, kSize};
+  const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   char answer[4 + kSize];
   ScsiSense sense;

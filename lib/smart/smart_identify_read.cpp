@@ -4,6 +4,7 @@
 
 int SmartIdentifyRead(const char *disk, void *identity) {
   if (INVALID(!disk || !identity)) return -1;
+  const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   if (!fd) return FAIL(kErrOpen, "open device %s fail", disk);
   const SMART_COMMAND_INTERFACE send = TEBOSmartctlCommandInterfaceGet(disk);
