@@ -14,7 +14,7 @@ static int PlaceInUnit(const char *disk) {
 int DiskPathParse(const char *name, DISK_PATH *path) {
   if (INVALID(!name || !path)) return -1;
   const DISK_PORT_TYPE port = TEBODiskPortCheck(name);
-  if (port == UNKNOWN_DEVICE) return FAILED("bad paramters: unknown device, disk path: %s", name);
+  if (port == UNKNOWN_DEVICE) return FAIL(kErrBadParameter, "bad paramters: unknown device, disk path: %s", name);
   char disk[32];
   const int partition = TEBODiskPartitionNumGet(strncmp(name, "/dev/", 5) == 0 ? name + 5 : name, disk, sizeof disk);
   const char *letters = strncmp(disk, "sd", 2) == 0 ? disk + 2 : disk;

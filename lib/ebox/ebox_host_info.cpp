@@ -29,12 +29,12 @@ int TEBOEBoxHostInfoDiskPathGet(EBOX_UNIT_HANDLE *handle, char *paths, int size)
 
 int TEBOEBoxHostInfoDeviceEMIDGet(EBOX_UNIT_HANDLE *handle, char *id, int size) {
   if (Read("EMID", handle, id, size, 32)) return 1;
-  return FAILED("Failed to get EMID of host %u", handle ? handle->host : 0), 0;
+  return FAIL(kErrKeyAbsent, "Failed to get EMID of host %u", handle ? handle->host : 0), 0;
 }
 
 int TEBOEBoxHostInfoDeviceUniqueGet(EBOX_UNIT_HANDLE *handle, char *model, int size) {
   if (Read("Unique", handle, model, size, 32)) return 1;
-  return FAILED("Failed to get Unique of host %u", handle ? handle->host : 0), 0;
+  return FAIL(kErrKeyAbsent, "Failed to get Unique of host %u", handle ? handle->host : 0), 0;
 }
 
 int TEBOEBoxHostInfoEHProcessGet(EBOX_UNIT_HANDLE *handle, uint32_t *busy) {

@@ -11,8 +11,9 @@ int RAIDIsDiskBelongTo(RAID_INFO *info, int partition, const char *disk) {
     if (DiskPathParse(info->disks->path, &member) < 0) return FAILED("Bad disk path [%s]", info->disks->path), 0;
     partition = member.partition;
   }
-  if (RAIDUUIDGet(info->path, info->uuid, sizeof info->uuid) != 1)
-    return FAILED("Failed to get RAID uuid [%s]", info->path), 0;
+  const int hasUuid = RAIDUUIDGet(info->path, info->uuid, sizeof info->uuid);
+  if (hasUuid == 0) RECORD(kErrNotFound);  // it does not run
+  if (hasUuid != 1) return FAILED("Failed to get RAID uuid [%s]", info->path), 0;
   char device[128];
   if (partition < 1)
     CopyText(device, sizeof device, disk);

@@ -37,6 +37,9 @@ std::string NamesIn(int32_t containers) {
 KERNEL_TEST("disks are listed by what holds them") {
   PutModel();
   EQUAL(Names(nullptr), "sda sdb sdc sdd sde sdg sdh sdf");
+  EQUAL(seteuid(1000), 0);  // a program that acts for a user
+  EQUAL(Names(nullptr), "sda sdb sdc sdd sde sdg sdh sdf");
+  EQUAL(seteuid(0), 0);
   EQUAL(NamesIn(DISK_CONTAINER_USB | DISK_CONTAINER_ESATA), "sdh sdf");
   PutExpansionPorts();
   PutChip(5, "/dev/sdf", "deviceid=\"3726\"\nEMID=\"0\"\nUnique=\"EU5\"\n");

@@ -1,4 +1,5 @@
 #include <tebosdk/disk.h>
+#include <tebosdk/partition.h>
 
 #include "tests/ebox/expansion_units.h"
 #include "tests/machine/disks.h"
@@ -12,6 +13,9 @@ KERNEL_TEST("a disk is read and written below its file systems") {
   CHECK(memcmp(written, read, sizeof read) == 0);
   CHECK(TEBOReadOneSectorFromDev("/dev/sda", 1ULL << 40, read) < 0);
   EQUAL(TLIBCErrGet(), 0x6C00);
+  CHECK(TEBOWriteOneSectorToDev("sda", 1ULL << 55, written) < 0);  // in bytes it is a multiple of 2^64
+  EQUAL(TEBOReadOneSectorFromDev("sda", 0, read), 0);
+  CHECK(memcmp(written, read, sizeof read) != 0);
 
   const Fd disk(TEBOIDiskRawOpen("/dev/sdf")), file = Open("/etc/passwd", O_RDONLY);
   char path[16];
@@ -41,6 +45,13 @@ KERNEL_TEST("a file system in the place of a partition table is recognised, and 
     Shell(each.command);
     EQUAL(TEBOIsUSBDiskFATNoPartition("/dev/sdh"), each.answer);
   }
+  Shell("mkfs.vfat -I -F32 --mbr=n /dev/sdh");
+  const PARTITION_SPEC whole = {1, 0x0c, 2048, 0};
+  uint64_t start;
+  uint32_t type;
+  EQUAL(PartitionExec(1, "/dev/sdh", &whole), 0);
+  CHECK(RCPartitionConfigs(1, "/dev/sdh", &start, &type) > 0);
+  EQUAL(TEBOIsUSBDiskFATNoPartition("/dev/sdh"), 0);
   Shell(
       "udevadm settle; mkfs.vfat -F32 /dev/sdh1 && mkdir /tmp/usb && mount /dev/sdh1 /tmp/usb && "
       "truncate -s 256M /tmp/usb/file");

@@ -110,6 +110,16 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   const int version = 8;
   EQUAL(PartitionLogicalCreate("/dev/sdg", &version, 5, 5'000'000'000, 0xfd), 0);
   EQUAL(RCPartitionConfigs(5, "/dev/sdg", &start, &type), 5'000'000'000);
+
+  // A disk with blocks of 4,096 bytes.
+  Shell("modprobe scsi_debug sector_size=4096 virtual_gb=20 dev_size_mb=64 && udevadm settle");
+  const std::string disk(Trim(Shell("ls -d /dev/sd? | tail -1")));
+  EQUAL(PartitionCreate(disk.c_str(), PARTITION_SYSTEM, nullptr), 0);
+  EQUAL(PartitionCreate(disk.c_str(), PARTITION_DATA, nullptr), 0);
+  EQUAL(BlTEBOCheckPartitionLayout(disk.c_str(), 1, nullptr), 1);
+  EQUAL(Shell("blockdev --getsz " + disk + "1"), "4980480\n");
+  EQUAL(PartitionClean(disk.c_str(), PARTITION_ALL), 0);
+  Shell("udevadm settle && rmmod scsi_debug");
 }
 
 KERNEL_TEST("single partitions are made and deleted by a specification") {
