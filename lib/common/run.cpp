@@ -106,7 +106,7 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller) {
   Fd writer = wanted == Wanted::kNothing ? Above2(open("/dev/null", O_WRONLY | O_CLOEXEC)) : Above2(ends[1]);
   const Errors errors;
   const HeldChildSignal held;
-  pid_t pid;
+  pid_t pid = 0;
   errno = Start(command, writer.Get(), wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
   if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   writer.Reset();

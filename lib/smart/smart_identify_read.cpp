@@ -7,6 +7,7 @@ int SmartIdentifyRead(const char *disk, void *identity) {
   const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   if (!fd) return FAIL(kErrOpen, "open device %s fail", disk);
+  memset(identity, 0, 512);
   const SMART_COMMAND_INTERFACE send = TEBOSmartctlCommandInterfaceGet(disk);
   if (send(fd.Get(), SMART_CMD_IDENTIFY, identity) != 0 && send(fd.Get(), SMART_CMD_IDENTIFY_PACKET, identity) != 0)
     return -1;
