@@ -190,9 +190,7 @@ KERNEL_TEST("a RAID 10 array is crashed only when both copies are gone") {
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdd1", 1), -1);  // the last copy of some
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
-  Shell(
-      "head -c 8M /dev/urandom > /dev/md5 && mdadm -q /dev/md5 -f /dev/sdd1; dd if=/dev/zero of=/dev/md5 bs=1M count=9 "
-      "2>&1 || true");
+  Shell("echo 1 > /sys/block/md5/md/fail_last_dev; mdadm -q /dev/md5 -f /dev/sdd1 2>&1 || true");
   EQUAL(StatusOf("/dev/md5"), RAID_CRASHED);
   TLIBCSzListFree(devices);
 }
