@@ -55,7 +55,7 @@ PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/
 say = @mkdir -p $(@D); echo '  $(1)'
 # With UNITY set, the files of a folder are compiled as one, which takes a fifth of the time where all are to be compiled.
 UNITY ?=
-objects = $(if $(UNITY),$(patsubst %,$(BUILD)/obj/%folder.o,$(sort $(dir $(1)))),$(patsubst %.cpp,$(BUILD)/obj/%.o,$(1)))
+objects = $(if $(UNITY),$(patsubst %,$(BUILD)/obj/%UnifiedSource.o,$(sort $(dir $(1)))),$(patsubst %.cpp,$(BUILD)/obj/%.o,$(1)))
 library = $(BUILD)/lib/lib$(1).so
 
 all: $(foreach l,$(LIBRARIES),$(call library,$(l))) $(PROGRAMS)
@@ -77,7 +77,7 @@ $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
 endif
 
 .SECONDEXPANSION:
-$(BUILD)/obj/%/folder.o: $$(wildcard $$*/*.cpp)
+$(BUILD)/obj/%/UnifiedSource.o: $$(wildcard $$*/*.cpp)
 	$(call say,$*)
 	@printf '#include "%s"\n' $(wildcard $*/*.cpp) > $(@:.o=.cpp)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -Wno-subobject-linkage -MMD -MP -c $(@:.o=.cpp) -o $@

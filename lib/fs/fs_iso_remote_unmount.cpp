@@ -16,9 +16,9 @@ int UnmountEach(unsigned int filter, const Chosen &isChosen, Place caller = Here
   if (!mounts) return -1;
   for (auto mount = mounts->rbegin(); mount != mounts->rend(); ++mount) {
     if (!(TEBOFSType2fsFilter(mount->type.c_str()) & filter) || !isChosen(*mount)) continue;
-    constexpr char kTool[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user
-    const bool hasTool = access(kTool, X_OK) == 0;
-    if (Run(hasTool ? Arguments{kTool, "--remove", mount->path} : Arguments{"/bin/umount", mount->path}) != 0)
+    constexpr char kMountHelper[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user
+    const bool hasTool = access(kMountHelper, X_OK) == 0;
+    if (Run(hasTool ? Arguments{kMountHelper, "--remove", mount->path} : Arguments{"/bin/umount", mount->path}) != 0)
       return FAIL_AT(caller, kErrUnmount, "Fail to umount %s", mount->path.c_str());
   }
   return 0;
