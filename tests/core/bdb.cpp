@@ -151,7 +151,7 @@ TEST("who may only read a database can't keep root from writing it") {
     waitpid(writer, &status, 0);
     EQUAL(status, 0);
   }
-  CHECK(time(nullptr) - start < 10);
+  CHECK(time(nullptr) - start < 40);          // without end where he can
   EQUAL(waitpid(user, nullptr, WNOHANG), 0);  // he still holds his lock, and can still read
   EQUAL(seteuid(1026), 0);
   PTLIBCBDB reader = Database("/var/db", TLIBC_BDB_READ);

@@ -68,11 +68,15 @@ KERNEL_TEST("a file system in the place of a partition table is recognised, and 
   const int count = TEBODiskEnum(1, &devices);
   EQUAL(count, 8);
   DISK_DEV_INFO *info = nullptr;
-  EQUAL(TEBODiskGetInfo(1, devices[count - 1], &info), 0);
-  EQUAL(info->name, "sdh");
+  int usb = 0;  // a disk that was pulled and came back is listed last
+  for (; usb < count; usb++, free(info)) {
+    EQUAL(TEBODiskGetInfo(1, devices[usb], &info), 0);
+    if (strcmp(info->name, "sdh") == 0) break;
+  }
+  CHECK(usb < count);
   EQUAL(info->mebibytes, 512);
   free(info);
-  EQUAL(TEBODiskGetInfo(1, devices[count - 1] + 1, &info), -1);  // a partition
+  EQUAL(TEBODiskGetInfo(1, devices[usb] + 1, &info), -1);  // a partition
   EQUAL(TLIBCErrGet(), 0x6100);
   free(devices);
 }
