@@ -12,7 +12,7 @@ int TEBOEBox3xxxSemGet(EBOX_UNIT_HANDLE *chip, int *semaphore) {
   *semaphore = semget(key, 2, IPC_CREAT | 0666);
   if (*semaphore >= 0) return semop(*semaphore, free, 3) == 0 || errno == EAGAIN;
   // Other programs make a set of one. When it was never used and is taken, its maker has ended before freeing it.
-  semid_ds state;
+  semid_ds state{};
   *semaphore = semget(key, 1, 0666);
   if (*semaphore < 0 || semctl(*semaphore, 0, IPC_STAT, &state) != 0) return RECORD(kErrLock), 0;
   sembuf freeSingle[] = {{0, 0, IPC_NOWAIT}, {0, 1, 0}};

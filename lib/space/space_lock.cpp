@@ -41,7 +41,7 @@ int OpenSemaphore(const char *path) {
   if (key == -1) return FAIL(kErrStat, "failed to ftok(%s), errno=%m", path);
   const int semaphore = semget(key, 1, IPC_CREAT | 0666);
   if (semaphore < 0) return FAIL(kErrQuery, "semget fail (%s) errno = %m", path);
-  semid_ds state;
+  semid_ds state{};  // a kernel of 32 bits leaves half of a time as it was
   if (semctl(semaphore, 0, IPC_STAT, &state) != 0) return FAIL(kErrQuery, "semctl fail (%s) errno = %m", path);
   if (state.sem_otime == 0 && semctl(semaphore, 0, GETVAL) == 0 && semctl(semaphore, 0, SETVAL, kFree) != 0)
     return FAIL(kErrQuery, "semctl fail (%s) errno = %m", path);
