@@ -45,7 +45,11 @@ void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &w
 #ifndef __x86_64__
   TestSkipped("system calls are spoiled on x86-64 only");
 #else
+#ifdef __SANITIZE_ADDRESS__
+  const int step = 40;  // which takes several times as long
+#else
   const int step = getenv("EVERY_FAULT") ? 1 : 5;
+#endif
   for (int spoiled = 1, more = 1; more; spoiled += step) {
     const pid_t worker = fork();
     if (worker == 0) {

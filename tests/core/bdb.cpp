@@ -158,6 +158,8 @@ TEST("who may only read a database can't keep root from writing it") {
   for (int i = 0; i < 800; i++) EQUAL(Get(reader, Format("%d-%d", i / 200, i % 200)), std::string(500, 'x'));
   EQUAL(seteuid(0), 0);
   kill(user, SIGKILL);
+  TLIBCBdbClose(reader);
+  TLIBCBdbClose(db);
 }
 
 TEST("two databases stay two in a program that shares SQLite's cache") {
@@ -167,6 +169,8 @@ TEST("two databases stay two in a program that shares SQLite's cache") {
   Set(two, "a", "2");
   EQUAL(Get(one, "a"), "1");
   EQUAL(Get(two, "a"), "2");
+  TLIBCBdbClose(one);
+  TLIBCBdbClose(two);
 }
 
 TEST("handles and processes see each other's changes and lose none") {

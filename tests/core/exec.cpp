@@ -55,7 +55,8 @@ TEST("a program does not read what is its caller's to read") {
   const Fd input = Open("/tmp/input", O_RDONLY);
   dup2(input.Get(), STDIN_FILENO);
   EQUAL(TLIBCExec("/bin/bash", "-c", "read -rn1 letter", nullptr), 1);
-  EQUAL(*ReadAll(STDIN_FILENO), "mine");
+  const auto rest = ReadAll(STDIN_FILENO);
+  EQUAL(*rest, "mine");
 }
 
 TEST("a run is silent, and its output can be read whole") {

@@ -99,4 +99,5 @@ TEST("a line that holds a second one is refused") {
   EQUAL(TLIBCFileAddLineByKey("/etc/lines", fields, " ", two), -1);
   EQUAL(TLIBCFileSetLineByKey("/etc/lines", fields, " ", two), -1);
   EQUAL(Text("/etc/lines"), "old\n");
+  TLIBCSzListFree(fields);
 }

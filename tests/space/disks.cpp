@@ -1,25 +1,9 @@
 #include <tebosdk/disk.h>
-#include <tebosdk/partition.h>
 #include <tebosdk/space.h>
 
-#include "tests/raid/arrays.h"
+#include "tests/space/system_arrays.h"
 
 namespace {
-
-// With small members, so that new ones are soon in sync.
-void MakeMirror(const char *path, const char *members, int mebibytes) {
-  const Words devices(members);
-  const PTLIBSZLIST list = devices;
-  const RAID_CREATE_INFO request = {path, nullptr, RAID_1, 0, list->count, uint64_t(mebibytes) << 20, list, 0};
-  EQUAL(RAIDCreate(&request), 0);
-}
-
-// A running system on sda.
-void MakeSystemArrays() {
-  EQUAL(PartitionCreate("/dev/sda", PARTITION_SYSTEM, nullptr), 0);
-  MakeMirror("/dev/md0", "/dev/sda1", 16);
-  MakeMirror("/dev/md1", "/dev/sda2", 16);
-}
 
 // "5:bceg 6:eg"
 std::string Show(const SPACE_PARTITION_LIST *list) {

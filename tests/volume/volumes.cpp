@@ -48,7 +48,9 @@ TEST("the volumes of the table are listed as they are mounted") {
   EQUAL(Told(TEBOMountVolAllEnum(0, 0, 0)), internal);
   EQUAL(Told(TEBOMountVolAllEnum(0, VOLUME_LOC_USB, 0)), usb);
   EQUAL(Told(TEBOMountVolAllEnum(0, VOLUME_LOC_USB | VOLUME_LOC_EUNIT, 0)), internal + usb);
-  EQUAL(TEBOMountVolInfoCount(TEBOMountVolInfoEnum(1, 0), nullptr), 1);
+  MOUNT_VOL_INFO *single = TEBOMountVolInfoEnum(1, 0);
+  EQUAL(TEBOMountVolInfoCount(single, nullptr), 1);
+  TEBOMountVolInfoFree(single);
 
   const struct {
     const char *path;
