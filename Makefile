@@ -46,7 +46,7 @@ tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs
-tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lxml2
+tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lxml2 -lsqlite3
 
 TEST_SOURCES = $(wildcard tests/*.cpp tests/*/*.cpp)
 PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/*.cpp bench/*.cpp)) \
@@ -96,7 +96,7 @@ LINK_PROGRAM = $(CXX) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $(filter %.o,$^) -
 
 $(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(call library,tebosdk)
 	$(call say,$@)
-	@$(LINK_PROGRAM) -lsqlite3
+	@$(LINK_PROGRAM)
 $(BUILD)/%: $(BUILD)/obj/%.o $(call library,tebosdk)
 	$(call say,$@)
 	@$(LINK_PROGRAM)

@@ -41,9 +41,57 @@ void TEBOUserFree(TEBOUSER *user);
 /* Which AUTH_ type an account name has; 0 for NULL. */
 int TEBOGetAuthType(const char *name);
 
-/* Reads the account of a user id into a record, as TEBOUserAlloc does. Its password is empty, and it has no last day.
- * 0 or -1. */
-int TEBOUserGetByUID(uint32_t uid, TEBOUSER **user);
+/* ---- Lookups. Each fills a record: *user is NULL or an earlier one. szPasswd is the password's hash, for root only.
+ *      Local names are found in any case. 0 or -1, where nothing else is said ---- */
+
+int TEBOUserGet(const char *name, TEBOUSER **user);       /* any name */
+int TEBOUserGetLocal(const char *name, TEBOUSER **user);  /* a local user only */
+int TEBOUserGetNss(const char *name, TEBOUSER **user);    /* whom the system's name service knows */
+int TEBOUserGetByUID(uint32_t uid, TEBOUSER **user);      /* a local user, or else whom the name service knows */
+int TEBOUserGetLocalByUID(uint32_t uid, TEBOUSER **user); /* a local user only */
+int TEBOUserGetUGID(const char *name, uint32_t *uid, uint32_t *gid); /* one of the places may be NULL */
+/* The name as it is stored. */
+int TLIBUserRealNameGet(const char *name, char *realName, size_t size);
+int TEBOUserCheckExpired(const char *name); /* 1 when the account has ended, 0 when not, or -1 */
+/* The folder of the user's preferences, made when it is missing. */
+int TEBOUserPreferenceDirGet(const char *name, char *path, int size);
+/* Completes the name somebody logs in with, or newName itself where name is NULL: 1 when newName holds the full name of a
+ * directory's or a domain's user; 0 when it stays as it is; -1 when nobody has such a name. */
+int TEBOUserLoginNameConvert(const char *name, char *newName, size_t size);
+
+/* ---- Lists, of the AUTH_ types in a mask. Without system accounts; directory and local users come in the order of their
+ *      names in upper case, then the users of the domain. domain is NULL for the machine's own ---- */
+
+typedef struct UG_ENUM_OPTION {
+  uint32_t authType;
+  char *szDomain;
+  char *szPattern; /* names that begin with it (fPrefix 1) or have it in them; NULL: all */
+  int fPrefix;
+  int fIgnoreCase; /* the pattern is in upper case */
+  int offset;      /* the first match that the callback gets */
+  int limit;       /* how many it gets; -1: all */
+} UG_ENUM_OPTION;
+
+/* Gets a record that is valid during the call, and its place in the page. Of a domain's user it has the name only. Below
+ * 0: stop with a failure. */
+typedef int (*TEBOUSER_VISIT)(TEBOUSER *user, int index, void *argument);
+
+int TEBOUGNameMatch(UG_ENUM_OPTION *option, const char *name); /* 1 or 0 */
+
+/* All of these give the number of matching users, also of those outside the page, or -1. */
+int TEBOUserCoreEnum(UG_ENUM_OPTION *option, TEBOUSER_VISIT visit, void *argument);
+int TLIBUserInfoEnum(uint32_t authType, const char *domain, int start, int limit, TEBOUSER_VISIT visit, void *argument);
+int TLIBUserInfoEnumByPrefix(uint32_t authType, const char *domain, int start, int limit, const char *prefix,
+                             int ignoreCase, TEBOUSER_VISIT visit, void *argument);
+int TLIBUserInfoEnumBySubstr(uint32_t authType, const char *domain, int start, int limit, const char *text,
+                             int ignoreCase, TEBOUSER_VISIT visit, void *argument);
+/* These append the names to a list. */
+int TLIBUserEnum(PTLIBSZLIST *names, uint32_t authType, const char *domain);
+int TLIBUserEnumByPrefix(PTLIBSZLIST *names, uint32_t authType, const char *domain, const char *prefix, int ignoreCase);
+int TLIBUserEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *domain, const char *text, int ignoreCase);
+int TEBOUserEnum(PTLIBSZLIST *names, uint32_t authType);
+int TEBOUserEnumByPrefix(PTLIBSZLIST *names, uint32_t authType, const char *prefix, int ignoreCase);
+int TEBOUserEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *text, int ignoreCase);
 
 /* 1 when an account with this last day has ended, by the machine's own time zone; else 0. */
 int TEBOUserIsExpired(int32_t expire);
@@ -61,7 +109,7 @@ typedef struct USER_DB {
   struct ACCOUNT_CHANGES *changes;
 } USER_DB;
 typedef struct USER_SECRET_DB {
-  PTLIBCBDB smb;
+  PTLIBCBDB smb, shadow; /* the lines of the SMB passwords, and those of /etc/shadow with their hashes */
   struct ACCOUNT_CHANGES *changes;
 } USER_SECRET_DB;
 

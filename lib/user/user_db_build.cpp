@@ -58,5 +58,5 @@ int TEBOUserDbBuild(USER_DB *db) {
 
 int TEBOUserSecretDbBuild(USER_SECRET_DB *db) {
   if (INVALID(!db) || TEBOUserSecretDbSyncTimeSet(db) < 0) return -1;
-  return Load(db->smb, kSmbPasswd, 7);
+  return Load(db->smb, kSmbPasswd, 7) == 0 ? Load(db->shadow, kShadow, 9) : -1;
 }

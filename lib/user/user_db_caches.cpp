@@ -2,7 +2,7 @@
 
 const char *const rgszUserDbPrefix[] = {"/tmp/.db.user.name.9366", "/tmp/.db.user.misc.9366", "/tmp/.db.user.uid.9366",
                                         "/tmp/.db.user.shadow.9366", nullptr};
-const char *const rgszUserSecretDbPrefix[] = {"/tmp/.db.user.smb.9366", nullptr};
+const char *const rgszUserSecretDbPrefix[] = {"/tmp/.db.user.smb.9366", "/tmp/.db.user.hash.9366", nullptr};
 
 const AccountCaches<USER_DB> kUserCaches = {rgszUserDbPrefix,
                                             {{&USER_DB::name, kPasswd, kDirectoryUsers},
@@ -12,11 +12,12 @@ const AccountCaches<USER_DB> kUserCaches = {rgszUserDbPrefix,
                                             0644,
                                             "/etc/.tebouser.journal",
                                             TEBOUserDbBuild};
-const AccountCaches<USER_SECRET_DB> kUserSecretCaches = {rgszUserSecretDbPrefix,
-                                                         {{&USER_SECRET_DB::smb, kSmbPasswd, nullptr}},
-                                                         0600,
-                                                         "/etc/.tebouser.journal",
-                                                         TEBOUserSecretDbBuild};
+const AccountCaches<USER_SECRET_DB> kUserSecretCaches = {
+    rgszUserSecretDbPrefix,
+    {{&USER_SECRET_DB::smb, kSmbPasswd, nullptr}, {&USER_SECRET_DB::shadow, kShadow, nullptr}},
+    0600,
+    "/etc/.tebouser.journal",
+    TEBOUserSecretDbBuild};
 
 USER_DB *TEBOUserDbOpen() { return kUserCaches.Open(); }
 

@@ -2,11 +2,24 @@
 
 namespace {
 
-// The shadow entry of a user: the system's own with the hash, or the cached one without.
+// The shadow entry with its hash, from the cache that only root can read: the system looks through its whole file. Where
+// a change is pending, opening that cache would discard it.
+Heap<spwd> CachedSecret(const USER_DB *db, const char *nameUpper, const char *name) {
+  const KeepRecord keep;
+  const auto &lines = db->changes->lines;
+  if (!std::all_of(std::begin(lines), std::end(lines), [](const LineChanges &each) { return each.IsEmpty(); }))
+    return nullptr;
+  const Owned<USER_SECRET_DB, TEBOUserSecretDbClose> secrets(TEBOUserSecretDbOpen());
+  const auto line = secrets ? CacheGet(secrets->shadow, nameUpper) : std::nullopt;
+  return Heap<spwd>(line && AccountName(*line) == name ? TEBOUserUnpackShadow(line->c_str()) : nullptr);
+}
+
+// The shadow entry of a user: with the hash, or the cached one without.
 class ShadowEntry {
  public:
   ShadowEntry(USER_DB *db, const char *nameUpper, const char *name, bool withPassword) {
-    if (withPassword) entry_.reset(TEBOUserSpwdGet(name, nullptr, Out(texts_)));
+    if (withPassword) entry_ = CachedSecret(db, nameUpper, name);
+    if (withPassword && !entry_) entry_.reset(TEBOUserSpwdGet(name, nullptr, Out(texts_)));
     withPassword_ = entry_ != nullptr;
     if (entry_) return;
     const auto line = CacheGet(db->shadow, nameUpper);

@@ -1,20 +1,22 @@
-#include "common/common.h"
+#include "common/name_service.h"
+#include "user/user_internal.h"
 
-#include <pwd.h>
-#include <tebosdk/user.h>
+int TEBOUserGetLocalByUID(uint32_t uid, TEBOUSER **user) {
+  if (INVALID(!user)) return -1;
+  const UsersToRead users;
+  if (!users) return -1;
+  auto key = CacheGet(users->uid, IdKey(uid));
+  if (!key) return TLIBCErrGet() == kErrKeyAbsent ? RECORD(kErrNoSuchUser) : Failure();
+  if (uid == 21) key = "FTP";  // other accounts may share its number
+  if (TEBOGetAuthType(key->c_str()) != AUTH_LOCAL) return -1;
+  return TEBOUserDbGet(users.Get(), key->c_str(), user, 1);
+}
 
 int TEBOUserGetByUID(uint32_t uid, TEBOUSER **user) {
   if (INVALID(!user)) return -1;
-  passwd entry, *found = nullptr;
-  Heap<char> buffer;
-  int error = ERANGE;
-  for (size_t size = 4096; error == ERANGE; size *= 2) {
-    if (size > 4096 << 16) return FAIL(kErrNoMemory, "getpwuid_r failed. [%u]. Too many buffer needed.", uid);
-    buffer.reset(static_cast<char *>(malloc(size)));
-    if (!buffer) return RECORD(kErrNoMemory);
-    error = getpwuid_r(uid, &entry, buffer.get(), size, &found);
-  }
-  if (!found) return RECORD(error ? kErrCommand : kErrNoSuchUser);
-  return TEBOUserAlloc(user, entry.pw_name, nullptr, entry.pw_uid, entry.pw_gid, entry.pw_gecos, entry.pw_dir,
-                       entry.pw_shell, -1, 0, nullptr);
+  if (TEBOUserGetLocalByUID(uid, user) == 0) return 0;
+  passwd entry;
+  Heap<char> texts;
+  if (FindEntry(getpwuid_r, "getpwuid_r", uid, kErrNoSuchUser, entry, texts) < 0) return -1;
+  return UserOfEntry(entry, user);
 }

@@ -2,7 +2,7 @@
 
 #include <tebosdk/user.h>
 
-#include "common/account_cache.h"
+#include "common/account_list.h"
 
 // The users of a directory, which its client keeps.
 inline constexpr char kDirectoryUsers[] = "/usr/tebo/etc/private/ldap_user";
@@ -18,6 +18,10 @@ extern const AccountCaches<USER_DB> kUserCaches;
 extern const AccountCaches<USER_SECRET_DB> kUserSecretCaches;
 
 using User = Owned<TEBOUSER, TEBOUserFree>;
+using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
+
+// Fills a record with what the name service gave.
+int UserOfEntry(const passwd &entry, TEBOUSER **user);
 
 // Accounts that can't be deleted, renamed or given another uid.
 bool IsReservedUid(unsigned uid);

@@ -9,7 +9,8 @@ int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEB
     const auto key = AccountKey(old->pw_name, caller);
     if (!key) return -1;
     changes.push_back({db->uid, IdKey(old->pw_uid), {}});
-    for (PTLIBCBDB cache : {db->name, db->misc, db->shadow, secrets->smb}) changes.push_back({cache, *key, {}});
+    for (PTLIBCBDB cache : {db->name, db->misc, db->shadow, secrets->smb, secrets->shadow})
+      changes.push_back({cache, *key, {}});
   }
   if (user) {
     const auto key = AccountKey(user->szName, caller);
@@ -18,6 +19,7 @@ int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEB
     changes.push_back({db->misc, *key, lines.conf});
     changes.push_back({db->shadow, *key, lines.cachedShadow});
     changes.push_back({secrets->smb, *key, lines.smb});
+    changes.push_back({secrets->shadow, *key, lines.shadow});
     changes.push_back({db->uid, IdKey(user->uid), *key});
   }
   if (kUserCaches.MarkChanged(db) < 0 || kUserSecretCaches.MarkChanged(secrets) < 0 ||

@@ -56,7 +56,7 @@ TEST("a new user can log in, and every other line of the account files stays as 
   EQUAL(Shell("cd /etc; grep -v ^Bob passwd; grep -v ^Bob shadow; grep -v ^Bob tebouser.conf; "
               "grep -v ^Bob /usr/tebo/etc/private/smbpasswd"),
         before);
-  EQUAL(Shell("grep -l '[$]6[$]' /tmp/.db.user.* || true"), "");  // a cache is open to all
+  EQUAL(Shell("grep -l '[$]6[$]' $(find /tmp -name '.db.user.*' -perm /077) || true"), "");
 
   const Caches caches;
   TEBOUSER *user = nullptr;

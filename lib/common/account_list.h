@@ -1,0 +1,144 @@
+// What lists of users and lists of groups have in common: filters, pages, and where the names come from.
+#pragma once
+
+#include <tebosdk/user.h>
+#include <tebosdk/wins.h>
+
+#include "common/account_cache.h"
+
+// An account database that is open to be read, and locked as long.
+template <unsigned classes, auto open, auto close>
+class LockedToRead {
+ public:
+  explicit LockedToRead(Place caller = Here()) : lock_(classes | TLIBC_LOCK_SHARED, 5) {
+    if (!lock_)
+      FAIL_AT(caller, kErrLock, "The accounts are locked");
+    else if (db_ = open(); !db_)
+      FAIL_AT(caller, kErrOpen, "The accounts can't be opened");
+  }
+  ~LockedToRead() { close(db_); }
+  LockedToRead(const LockedToRead &) = delete;
+  LockedToRead &operator=(const LockedToRead &) = delete;
+  explicit operator bool() const { return db_ != nullptr; }  // false: recorded
+  auto *Get() const { return db_; }
+  auto *operator->() const { return db_; }
+
+ private:
+  FileLock lock_;
+  decltype(open()) db_ = nullptr;
+};
+
+// Kind says what is listed:
+//   Record, and Database: a LockedToRead
+//   kDomainType      its number in the lists of a domain
+//   Next, Free       the functions of the database and of the record
+//   AllocNobody      the record that carries the names of domain accounts
+//   IsHidden         whether a record that the database gives is never listed
+template <class Kind>
+using AccountCallback = int (*)(typename Kind::Record *record, int index, void *argument);
+
+// Counts all matching accounts, and hands those of the page on. The count, or -1 recorded for the caller.
+template <class Kind>
+class AccountWalk {
+ public:
+  using Record = typename Kind::Record;
+
+  AccountWalk(UG_ENUM_OPTION &option, AccountCallback<Kind> callback, void *argument, Place caller)
+      : option_(option), callback_(callback), argument_(argument), caller_(caller) {}
+
+  int Run() {
+    const uint32_t types = option_.authType;
+    std::optional<typename Kind::Database> database;
+    if (types & ~static_cast<uint32_t>(AUTH_DOMAIN)) {
+      database.emplace(caller_);
+      if (!*database || !ListStored(*database)) return -1;
+    }
+    return !(types & AUTH_DOMAIN) || !TEBOWinsIsJoined() || ListDomain() ? count_ : -1;
+  }
+
+ private:
+  using Owner = Owned<Record, Kind::Free>;
+
+  bool ListStored(const typename Kind::Database &database) {
+    Owner record;
+    while (Kind::Next(database.Get(), Out(record), option_.authType, 0) == 0) {
+      if (Kind::IsHidden(*record) || (option_.szPattern && !TEBOUGNameMatch(&option_, record->szName))) continue;
+      if (!HandOn(record.get())) return false;
+    }
+    return TLIBCErrGet() == kErrNoMoreRecords || (TLIBCErrSetEx(kErrCursor, caller_.file, caller_.line), false);
+  }
+
+  bool ListDomain() {
+    Owner record;
+    StringList names;
+    if (Kind::AllocNobody(Out(record)) < 0 || !names) return false;
+    const bool trusted = TEBOWinIsEnableTrustDomain();
+    const auto list = trusted ? TEBOWinsDomainUGPagingEnum : TEBOWinsDNUGPagingEnum;
+    if (list(&names.get, Kind::kDomainType, 0, -1, option_.szPattern, option_.szDomain, option_.fPrefix, 1) < 0) {
+      // Who asks for others, too, gets those while the domain's lists are missing.
+      const bool missing = TLIBCErrGet() == kErrDomainBusy || TLIBCErrGet() == kErrVanished;
+      if (option_.authType == AUTH_DOMAIN || !missing) {
+        LogLineWithRecord(LOG_ERR, caller_.file, caller_.line, "%s failed",
+                          trusted ? "TEBOWinsDomainUGPagingEnum" : "TEBOWinsDNUGPagingEnum");
+        return false;
+      }
+    }
+    return std::all_of(names.begin(), names.end(), [&](char *name) {
+      record->szName = name;
+      return HandOn(record.get());
+    });
+  }
+
+  bool HandOn(Record *record) {
+    const int index = count_++ - option_.offset;
+    if (index < 0 || (option_.limit != -1 && index >= option_.limit)) return true;
+    const std::string name = record->szName;  // the record is the callback's meanwhile
+    const int result = callback_(record, index, argument_);
+    if (result < 0)
+      LogLineWithRecord(LOG_ERR, caller_.file, caller_.line, "Invoke callback(%s,%d) returns %d", name.c_str(), index,
+                        result);
+    return result >= 0;
+  }
+
+  UG_ENUM_OPTION &option_;
+  AccountCallback<Kind> callback_;
+  void *argument_;
+  Place caller_;
+  int count_ = 0;
+};
+
+inline bool IsListable(uint32_t types) { return types & (AUTH_DOMAIN_USED | AUTH_ALL); }
+
+// Accounts whose names begin with a text or have it in them; NULL: all.
+struct NameFilter {
+  const char *text;
+  int prefix, ignoreCase;
+};
+
+template <class Kind>
+int WalkAccounts(uint32_t types, const char *domain, NameFilter filter, int start, int limit,
+                 AccountCallback<Kind> callback, void *argument, Place caller = Here()) {
+  std::string text = filter.text ? filter.text : "";
+  if (filter.text && filter.ignoreCase) {
+    const auto upper = AccountKey(text, caller);
+    if (!upper) return -1;
+    text = *upper;
+  }
+  UG_ENUM_OPTION option = {.authType = types,
+                           .szDomain = const_cast<char *>(domain),
+                           .szPattern = filter.text ? text.data() : nullptr,
+                           .fPrefix = filter.prefix,
+                           .fIgnoreCase = filter.ignoreCase,
+                           .offset = start,
+                           .limit = limit};
+  return AccountWalk<Kind>(option, callback, argument, caller).Run();
+}
+
+// Appends the names to a caller's list.
+template <class Kind>
+int ListAccountNames(PTLIBSZLIST *names, uint32_t types, const char *domain, NameFilter filter, Place caller = Here()) {
+  const auto push = [](typename Kind::Record *record, int, void *list) {
+    return TLIBCSzListPush(static_cast<PTLIBSZLIST *>(list), record->szName) < 0 ? -1 : 0;
+  };
+  return WalkAccounts<Kind>(types, domain, filter, 0, -1, push, names, caller);
+}
