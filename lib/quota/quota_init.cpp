@@ -75,7 +75,8 @@ int TEBOQuotaOff(const char *volumePath) {
   else if (!isExt && type != FS_BTRFS && type != FS_ZFS)
     result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, type);
   const KeepRecord keep;
-  if (EndMountUsers(volumePath) != 0) LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);
+  const Heap<char> folder(realpath(volumePath, nullptr));  // as the mount table has it
+  if (!folder || EndMountUsers(folder.get()) != 0) LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);
   return result;
 }
 

@@ -1,3 +1,5 @@
+#include <signal.h>
+#include <sys/wait.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/quota.h>
 
@@ -74,7 +76,40 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   for (const char *name : {"nobody7", "ann"}) TLIBCSzListPush(&users, name);
   EQUAL(TEBOQuotaClean(users, kDisk), -1);  // there is no nobody7
   EQUAL(Told("ann", 7), "11010048 0 7\n");
+
+  // Somebody leaves: on every volume that can forget the limit.
+  Shell("mkdir /volume2 && mount -t tmpfs -o ro none /volume2");
+  Put("/run/tebostorage/volumetab",
+      "/dev/md9 /volume2 normal not-building loc-internal cnr-internal\n"
+      "/dev/md8 /volume3 normal not-building loc-internal cnr-internal\n"
+      "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
+  EQUAL(TEBOQuotaSet("ann", kDisk, &kLimit, 0), 0);
+  EQUAL(TEBOQuotaCleanAllVols(users), -1);
+  EQUAL(Told("ann", 7), "11010048 0 7\n");
+  TLIBCSzListRemove(users, 0);
+  EQUAL(TEBOQuotaSet("ann", kDisk, &kLimit, 0), 0);
+  EQUAL(TEBOQuotaCleanAllVols(users), 0);
+  EQUAL(Told("ann", 7), "11010048 0 7\n");
   TLIBCSzListFree(users);
+
+  // Quotas go off with everybody who uses the volume, and only where they are asked to.
+  const pid_t user = fork();
+  if (user == 0) {
+    const Fd file = Open("/volume1/used", O_WRONLY | O_CREAT);
+    while (file) pause();
+    _exit(1);
+  }
+  while (access("/volume1/used", F_OK) != 0) usleep(10'000);
+  Shell("mkdir /volume1/sub");
+  EQUAL(TEBOQuotaOff("/volume1/sub"), -1);
+  EQUAL(TEBOQuotaFmtGet(kDisk), 2);
+  EQUAL(kill(user, 0), 0);
+  EQUAL(QuotaCheck("/volume1/"), 0);
+  EQUAL(TEBOQuotaOff("/volume1/"), 0);
+  EQUAL(waitpid(user, nullptr, 0), user);
+  EQUAL(TEBOQuotaFmtGet(kDisk), -1);
+  EQUAL(TLIBCErrGet(), 0x9100);
+  EQUAL(TEBOQuotaOff("/proc"), -1);
 
   FS_INFO *info;
   EQUAL(FSInfoGet("/volume1", &info), 1);

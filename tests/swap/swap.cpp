@@ -1,5 +1,6 @@
 #include <tebosdk/swap.h>
 
+#include "tests/copy/copy_test.h"
 #include "tests/machine/disks.h"
 
 KERNEL_TEST("a swap file is secret, made on any file system, and never made anew while it is in use") {
@@ -27,4 +28,15 @@ KERNEL_TEST("a swap file is secret, made on any file system, and never made anew
     EQUAL(TEBOSwapFileCreate("/tmp/a b/large", 9000), -1);
     Shell("! ls '/tmp/a b/large' 2> /dev/null && umount '/tmp/a b'");
   }
+}
+
+TEST("whoever is killed while making a swap file leaves nothing that others can read or that stands in the way") {
+  static constexpr char kPath[] = "/tmp/swap";
+  umask(0);
+  KillAtEachCall([] { return TEBOSwapFileCreate(kPath, 1) == 0; },
+                 [](bool ended) {
+                   struct stat file;
+                   if (stat(kPath, &file) == 0) EQUAL(file.st_mode & 0777, 0600);
+                   CHECK(!ended || Text(kPath).substr(4086, 10) == "SWAPSPACE2");
+                 });
 }
