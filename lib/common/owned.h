@@ -16,16 +16,11 @@ template <class T, auto Free>
 using Owned = std::unique_ptr<T, GiveBack<Free>>;
 
 // Receives what a function allocates, or hands over a list that it lengthens: RAIDInfoGet(path, Out(info))
-template <class Owner>
-class Out {
- public:
-  explicit Out(Owner &owner) : owner_(owner), record_(owner.release()) {}
-  ~Out() { owner_.reset(record_); }
-  Out(const Out &) = delete;
-  Out &operator=(const Out &) = delete;
-  operator typename Owner::pointer *() { return &record_; }
-
- private:
-  Owner &owner_;
-  typename Owner::pointer record_;
-};
+//
+// It is the owner's own pointer. A stand-in that fills the owner later, at the end of the whole expression, would leave it
+// empty in "RAIDInfoGet(path, Out(info)) == 1 && info->level == RAID_5".
+template <class T, class Release>
+T **Out(std::unique_ptr<T, Release> &owner) {
+  static_assert(sizeof owner == sizeof(T *), "the pointer is all that an owner holds");
+  return reinterpret_cast<T **>(&owner);
+}

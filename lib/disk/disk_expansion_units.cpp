@@ -4,6 +4,7 @@
 
 std::optional<ExpansionUnits> EnumExpansionUnits() {
   ExpansionUnits units;
-  if (!SupportEBox() || TEBOEBoxInfoEnum(Out(units)) < 0) return FAIL(kErrNotFound, "Failed to enum ebox");
+  if (!SupportEBox() || TEBOEBoxInfoEnum(Out(units)) < 0)
+    return FAIL(kErrNotFound, "Failed to enum ebox"), std::nullopt;
   return units;
 }

@@ -21,7 +21,7 @@ using SwapRaid = Owned<RAID_INFO, RAIDInfoFree>;
 std::optional<SwapRaid> ReadSwapRaid(Place caller = Here()) {
   SwapRaid raid;
   if (RAIDInfoGet(kSwapRaid, Out(raid)) == 1) return raid;
-  return FAIL_AT(caller, kErrQuery, "Failed to get RAID '%s' info.", kSwapRaid);
+  return FAIL_AT(caller, kErrQuery, "Failed to get RAID '%s' info.", kSwapRaid), std::nullopt;
 }
 
 // Working on a large file system may take more memory than the machine has.

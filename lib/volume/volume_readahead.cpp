@@ -79,12 +79,12 @@ std::optional<int> Tuned(xmlNode *element, const SPACE_INFO &space) {
 std::optional<int> TunedFor(const SPACE_INFO &space) {
   const XmlDocument document(
       access(kTuning, R_OK) == 0 ? xmlReadFile(kTuning, nullptr, XML_PARSE_NOERROR | XML_PARSE_NONET) : nullptr);
-  if (!document) return RECORD(kErrOpen);
+  if (!document) return RECORD(kErrOpen), std::nullopt;
   const XmlContext context(xmlXPathNewContext(document.get()));
-  if (!context) return FAIL(kErrNoMemory, "Error: unable to create new XPath context");
+  if (!context) return FAIL(kErrNoMemory, "Error: unable to create new XPath context"), std::nullopt;
   constexpr char kElements[] = "/readahead_custom/custom";
   const XmlObject found(xmlXPathEvalExpression(reinterpret_cast<const xmlChar *>(kElements), context.get()));
-  if (!found) return FAIL(kErrMalformed, "Error: unable to evaluate xpath expression %s", kElements);
+  if (!found) return FAIL(kErrMalformed, "Error: unable to evaluate xpath expression %s", kElements), std::nullopt;
   const xmlNodeSet *elements = found->nodesetval;
   for (int i = 0; elements && i < elements->nodeNr; i++)
     if (const auto sectors = Tuned(elements->nodeTab[i], space)) return sectors;

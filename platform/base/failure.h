@@ -11,6 +11,7 @@
 #define RECORD(code) (TLIBCErrSetEx(code, __FILE_NAME__, __LINE__), Failure())
 
 // -1, NULL or nothing, as the function's result has it. One that gives false or 0 says so: return RECORD(...), false;
+// So does one that gives no int or no owner, which -1 and NULL could stand for: return RECORD(...), std::nullopt;
 struct Failure {
   template <std::signed_integral Number>
   constexpr operator Number() const {
@@ -21,7 +22,7 @@ struct Failure {
     return nullptr;
   }
   template <class T>
-  constexpr operator std::optional<T>() const {
+  constexpr operator std::optional<T>() && {  // without "&&" an optional int would hold -1
     return std::nullopt;
   }
   template <class T, class Release>
