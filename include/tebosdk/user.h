@@ -97,6 +97,12 @@ int TEBOUserEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *text
 int TEBOUserIsExpired(int32_t expire);
 /* 1 when a text can be a user's name: up to 64 letters, digits, "_", "-", "." and blanks; else 0. */
 int TLIBUserNameIsValid(const char *name);
+/* 1 when a text has the form of a stored password, by its method; else 0. Others, such as "$y$", are neither. */
+int TEBOUserIsPasswordMd5Encrypted(const char *password);
+int TEBOUserIsPasswordSha512Encrypted(const char *password);
+/* The stored SMB passwords of a local user, for root: 32 characters each. 0 or -1. */
+enum { MAX_SMBPASSWD_LEN = 33 };
+int TLIBUserSmbPasswdGet(const char *name, char *lm, size_t lmSize, char *nt, size_t ntSize);
 /* Whether the model has a guest account. */
 int TLIBUserCheckGuestSupport(void);
 

@@ -19,6 +19,7 @@ extern const AccountCaches<USER_SECRET_DB> kUserSecretCaches;
 
 using User = Owned<TEBOUSER, TEBOUserFree>;
 using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
+using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecretDbClose>;
 
 // Fills a record with what the name service gave.
 int UserOfEntry(const passwd &entry, TEBOUSER **user);

@@ -1,0 +1,21 @@
+#include "user/user_internal.h"
+
+namespace {
+
+// "$6$salt$" and a hash of this length.
+bool IsHash(std::string_view text, std::string_view method, size_t length) {
+  const size_t end = text.find('$', method.size() + 1);  // a salt has a character at least
+  return text.starts_with(method) && end != std::string_view::npos && text.size() - end - 1 == length;
+}
+
+}  // namespace
+
+int TEBOUserIsPasswordMd5Encrypted(const char *password) {
+  if (INVALID(!password)) return 0;
+  return IsHash(password, "$1$", 22);
+}
+
+int TEBOUserIsPasswordSha512Encrypted(const char *password) {
+  if (INVALID(!password)) return 0;
+  return IsHash(password, "$6$", 86);
+}
