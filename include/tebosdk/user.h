@@ -106,6 +106,15 @@ int TLIBUserSmbPasswdGet(const char *name, char *lm, size_t lmSize, char *nt, si
 /* Whether the model has a guest account. */
 int TLIBUserCheckGuestSupport(void);
 
+/* ---- Where accounts stand by their names. The replacements are accounts in upper case (groups with an "@" before them)
+ *      with their new names, or "" for those that are gone. Callers hold the classes LOCK_USER, LOCK_GROUP and LOCK_SHARE
+ *      exclusive. 0 or -1 ---- */
+
+/* Rewrites a list with commas into *text, a heap buffer of *size bytes that may grow (NULL at first). How many entries
+ * were replaced or removed, or -1. */
+int TLIBUGListReplace(const char *list, PTLIBSZHASH replacements, char **text, int *size);
+int TEBOUserModifyGroup(PTLIBSZHASH replacements); /* the members of all groups */
+
 /* ---- The user database: caches below /tmp that mirror /etc/passwd, /etc/shadow, /etc/tebouser.conf and the SMB
  *      passwords. Names are given in upper case (TLIBCUnicodeUTF8StrUpper). Callers hold the LOCK_USER class, shared to
  *      read and exclusive to change; changes reach the account files, all or none, with TEBOUserDbDump ---- */

@@ -24,6 +24,11 @@ using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecr
 // Fills a record with what the name service gave.
 int UserOfEntry(const passwd &entry, TEBOUSER **user);
 
+// A list of accounts, between commas, with those replaced whose names in upper case are keys: an empty text removes them.
+// Adds how many to *replaced; nothing, recorded, on failure.
+std::optional<std::string> ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int *replaced,
+                                           Place caller = Here());
+
 // Accounts that can't be deleted, renamed or given another uid.
 bool IsReservedUid(unsigned uid);
 
