@@ -37,17 +37,15 @@ int TEBOUserModifyGroup(PTLIBSZHASH replacements) {
   const Owned<GROUP_DB, TEBOGroupDbClose> groups(TEBOGroupDbOpen());
   if (!groups) return RECORD(kErrOpen);
   bool changed = false;
-  const struct {
-    const char *path;
-    size_t firstList;
-  } files[] = {{"/etc/gshadow", 2}, {"/etc/group", 3}};
-  for (const auto &[path, firstList] : files) {
-    const int code = ChangeFile(path, [&](std::string &text) {
+  const auto change = [&](const char *path, size_t firstList) {
+    return ChangeFile(path, [&](std::string &text) {
       const bool now = ReplaceMembers(text, firstList, replacements);
       changed |= now;
       return now;
     });
-    if (code && (errno != ENOENT || firstList == 3)) return FAIL(code, "Failed to change %s, errno=%m", path);
-  }
+  };
+  if (const int code = change("/etc/gshadow", 2); code && errno != ENOENT)
+    return FAIL(code, "Failed to change /etc/gshadow, errno=%m");
+  if (const int code = change("/etc/group", 3)) return FAIL(code, "Failed to change /etc/group, errno=%m");
   return changed ? TEBOGroupDbRebuild() : 0;
 }
