@@ -6,6 +6,7 @@
 #include <stdint.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosdk/user.h>
 
 /* A group in one block of memory. */
 typedef struct TEBOGROUP {
@@ -27,6 +28,51 @@ void TEBOGroupFree(TEBOGROUP *group); /* the same as free() */
 int TLIBGroupNameIsValid(const char *name);
 /* 1 for the gids of system groups. */
 int TEBOGroupIsReservedLocalGid(uint32_t gid);
+
+/* ---- Lookups. Each fills a record: *group is NULL or an earlier one. Local names are found in any case. 0 or -1 ---- */
+
+int TEBOGroupGet(const char *name, TEBOGROUP **group);       /* any name */
+int TEBOGroupGetLocal(const char *name, TEBOGROUP **group);  /* a local group only */
+int TEBOGroupGetByGID(uint32_t gid, TEBOGROUP **group);      /* a local group, or else one of the name service */
+int TEBOGroupGetLocalByGID(uint32_t gid, TEBOGROUP **group); /* a local group only */
+int TEBOGroupGetGID(const char *name, uint32_t *gid);
+int TLIBGroupRealNameGet(const char *name, char *realName, size_t size); /* the name as it is stored */
+/* Windows security identifiers. */
+int TEBOGroupSidGetByGid(uint32_t gid, char *sid, size_t size);
+int TEBOGroupGidGetBySid(const char *sid, uint32_t *gid);
+/* The folder of the group's preferences, made when it is missing. */
+int TEBOGroupPreferenceDirGet(const char *name, char *path, int size);
+
+/* ---- Lists, of the AUTH_ types in a mask; UG_ENUM_OPTION and the order are those of users. Without system groups but for
+ *      "users", "administrators" and "http". All give the number of matching groups, or -1 ---- */
+
+/* Gets a record that is valid during the call, and its place in the page. Of a domain's group it has the name only. Below
+ * 0: stop with a failure. */
+typedef int (*TEBOGROUP_VISIT)(TEBOGROUP *group, int index, void *argument);
+
+int TEBOGroupCoreEnum(UG_ENUM_OPTION *option, TEBOGROUP_VISIT visit, void *argument);
+int TLIBGroupInfoEnumBySubstr(uint32_t authType, const char *domain, int start, int limit, const char *text,
+                              int ignoreCase, TEBOGROUP_VISIT visit, void *argument);
+int TEBOGroupTotalNum(uint32_t authType);
+/* These append the names to a list. */
+int TLIBGroupEnum(PTLIBSZLIST *names, uint32_t authType, const char *domain);
+int TLIBGroupEnumByPrefix(PTLIBSZLIST *names, uint32_t authType, const char *domain, const char *prefix,
+                          int ignoreCase);
+int TLIBGroupEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *domain, const char *text, int ignoreCase);
+int TEBOGroupEnum(PTLIBSZLIST *names, uint32_t authType);
+int TEBOGroupEnumByPrefix(PTLIBSZLIST *names, uint32_t authType, const char *prefix, int ignoreCase);
+int TEBOGroupEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *text, int ignoreCase);
+
+/* ---- Members ---- */
+
+/* Appends the names of a group's members to a list: of "users" all local users, of DOMAIN\domain users all of the domain.
+ * 0 or -1. */
+int TEBOGroupListMember(const char *name, PTLIBSZLIST *members);
+/* The groups of a user, also the primary one, in a new hash: names and their gids for keyMode 1, else gids and their
+ * names; upper: the names in upper case. NULL on failure, as below. */
+PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper);
+/* The same as a new list: of the gids for 0, of the names for 1. */
+PTLIBSZLIST TLIBGroupInfoListGet(const char *userName, int names);
 
 /* ---- The group database: caches below /tmp that mirror /etc/group and /etc/group_desc. Names are given in upper case
  *      (TLIBCUnicodeUTF8StrUpper). Callers hold the LOCK_GROUP class, shared to read and exclusive to change; changes

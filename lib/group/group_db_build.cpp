@@ -27,11 +27,10 @@ std::string KnownMembers(std::string_view members, USER_DB *users) {
 
 int LoadGroupLine(PTLIBCBDB names, const char *key, int, const char *line, int, void *argument) {
   const auto &target = *static_cast<Target *>(argument);
-  const std::string_view text = line;
-  const auto fields = ColonFields(text);
+  const auto fields = ColonFields(line);
   const auto gid = AccountId(fields[2].substr(0, fields[2].find_first_not_of("0123456789")));
-  if (!gid) return LOG(LOG_ERR, "%s format error, skip this line", kGroup), 0;
-  const std::string value(text.substr(0, text.rfind(':') + 1));
+  if (!gid || fields.size() != 4) return LOG(LOG_ERR, "%s format error, skip this line", kGroup), 0;
+  const std::string value = Format("%s:x:%u:", std::string(fields[0]).c_str(), *gid);
   if (CacheSet(target.gids, IdKey(*gid), key) < 0) return -1;
   return CacheSet(names, key, value + KnownMembers(fields.back(), target.users)) == 0 ? 1 : -1;
 }

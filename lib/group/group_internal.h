@@ -1,9 +1,10 @@
 #pragma once
 
+#include <grp.h>
 #include <tebosdk/group.h>
 #include <tebosdk/user.h>
 
-#include "common/account_cache.h"
+#include "common/account_list.h"
 
 inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc",
                       kDirectoryGroups[] = "/usr/tebo/etc/private/ldap_group";
@@ -16,3 +17,11 @@ enum { kGroupLines, kGroupDescLines };
 extern const AccountCaches<GROUP_DB> kGroupCaches;
 
 using Group = Owned<TEBOGROUP, TEBOGroupFree>;
+// Members are local users: who reads groups may have to look those up anew.
+using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;
+
+// A group that the name service gave.
+int GroupOfEntry(const struct group &entry, TEBOGROUP **group);
+
+// The gids of all groups of a user, the primary one too; nothing, recorded, on failure.
+std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller = Here());

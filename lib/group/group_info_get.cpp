@@ -1,0 +1,59 @@
+#include "common/name_service.h"
+#include "group/group_internal.h"
+
+std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller) {
+  Owned<TEBOUSER, TEBOUserFree> user;
+  if (TEBOUserGet(name, Out(user)) < 0) {
+    if (TLIBCErrGet() != kErrNoSuchUser)
+      LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TEBOUserGet(%s) failed", name);
+    return std::nullopt;
+  }
+  if (user->gid == UINT32_MAX) return TLIBCErrSetEx(kErrNoSuchUser, caller.file, caller.line), std::nullopt;
+  std::vector<gid_t> gids;
+  for (int count = 50, tries = 0; tries < 5; tries++) {
+    gids.resize(static_cast<size_t>(count));
+    // Groups list a user by the stored name, which the given one may spell otherwise.
+    if (getgrouplist(user->szName, user->gid, gids.data(), &count) < 0) continue;
+    gids.resize(static_cast<size_t>(count));
+    return gids;
+  }
+  return FAIL_AT(caller, kErrCommand, "getgrouplist(%s,%u) failed", name, user->gid);
+}
+
+PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper) {
+  if (INVALID(!userName)) return nullptr;
+  const auto gids = GidsOfUser(userName);
+  StringHash groups;
+  if (!gids || !groups) return nullptr;
+  for (const gid_t gid : *gids) {
+    struct group entry;
+    Heap<char> texts;
+    if (FindEntry(getgrgid_r, "getgrgid_r", gid, kErrNoSuchGroup, entry, texts) < 0) {
+      LOG(LOG_DEBUG, "Failed to resolve group name from %u", gid);
+      continue;
+    }
+    const auto name = upper ? AccountKey(entry.gr_name) : std::optional<std::string>(entry.gr_name);
+    if (!name) continue;
+    const std::string number = std::to_string(gid);
+    if (keyMode == 1 ? !groups.Set(*name, number) : !groups.Set(number, *name))
+      return FAILED_BY("TLIBCSzHashSetValue failed");
+  }
+  return std::exchange(groups.get, nullptr);
+}
+
+PTLIBSZLIST TLIBGroupInfoListGet(const char *userName, int names) {
+  if (INVALID(!userName)) return nullptr;
+  StringList list;
+  if (!list) return nullptr;
+  if (names) {
+    const Owned<TLIBSZHASH, TLIBCSzHashFree> groups(TLIBGroupInfoHashGet(userName, names, 0));
+    if (!groups) return nullptr;
+    if (TLIBCSzHashEnumKey(groups.get(), &list.get) < 0) return FAILED_BY("TLIBCSzHashEnumKey failed");
+  } else {
+    const auto gids = GidsOfUser(userName);
+    if (!gids) return nullptr;
+    for (const gid_t gid : *gids)
+      if (!list.Push(std::to_string(gid))) return FAILED_BY("TLIBCSzListPush failed");
+  }
+  return std::exchange(list.get, nullptr);
+}
