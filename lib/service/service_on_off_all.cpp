@@ -1,13 +1,29 @@
 #include "common/common.h"
 
-#include <tebosdk/service.h>
-
 #include "service/service_internal.h"
 
+// The packages have a tool, and scripts of their own.
+static void SwitchPackages(const char *action) {
+  constexpr char kPackages[] = "/usr/tebo/bin/tebopkg";
+  LOG(LOG_INFO, "teboservice: %s all packages ...", action);
+  if (access(kPackages, X_OK) == 0 && Run({kPackages, "onoffall", action}) != 0)
+    LOG(LOG_ERR, "Failed to %s packages", action);
+  for (const std::string &script : Glob("/usr/local/etc/rc.d/*.sh").value_or(std::vector<std::string>()))
+    Run({script, action});
+}
+
 int TEBOServiceOnOffALL(int action) {
-  if (action != 1 && action != 2) return 0;
-  int result = 0;
-  for (const ServiceConfig &service : ListFileServices())
-    if (SetServiceGoal(service, action == 1 ? "stop" : "start") < 0) result = -1;
-  return result;
+  constexpr char kReason[] = "ErrNetService";
+  if (action == 1) {
+    SwitchPackages("stop");
+    if (TLIBNetService(NET_SERVICE_ALL, ACTION_STOP, nullptr) < 0 ||
+        TLIBServiceTypePauseByReason(SERVICE_TYPE_APPLICATION, kReason) < 0)
+      return FAILED_BY("Failed to stop net service.");
+  } else if (action == 2) {
+    if (TLIBNetService(NET_SERVICE_ALL, ACTION_START, nullptr) < 0 ||
+        TLIBServiceTypeResumeByReason(SERVICE_TYPE_APPLICATION, kReason) < 0)
+      return FAILED_BY("Failed to start net service.");
+    SwitchPackages("start");
+  }
+  return 0;
 }

@@ -1,14 +1,11 @@
 #include "common/common.h"
 
-#include <tebosdk/service.h>
-
 #include "service/service_internal.h"
 
 int TLIBServiceTypeReload(int types) {
-  if (!(types & SERVICE_TYPE_FILE_PROTOCOL)) return 0;
   std::vector<std::string> jobs;  // one may serve two services
-  for (const ServiceConfig &service : ListFileServices())
-    jobs.insert(jobs.end(), service.jobs.begin(), service.jobs.end());
+  for (const ServiceConfig &service : ListServices(types))
+    if (service.runKey == SERVICE_ON) jobs.insert(jobs.end(), service.jobs.begin(), service.jobs.end());
   std::sort(jobs.begin(), jobs.end());
   jobs.erase(std::unique(jobs.begin(), jobs.end()), jobs.end());
   int result = 0;

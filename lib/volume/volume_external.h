@@ -21,6 +21,14 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
 // Whether nobody uses a device any more, as after the last of its mounts has ended; also when it is gone.
 bool IsDeviceFree(const std::string &device);
 
-// A machine that lives on external disks alone may swap to one: that ends before the disk goes, and goes on elsewhere.
-void TakeSwapOff(const std::string &volume);
-void PutSwapElsewhere();
+// What a machine that lives on external disks alone has on one that goes, a swap file, its database and the queue of its
+// printers, is moved to another, as far as there is one. Nothing of that keeps the disk from going.
+class HandOff {
+ public:
+  enum Database { kElsewhere, kPaused, kMoved };
+  explicit HandOff(const char *volume);  // before the unmount
+  void Finish(bool isGone) const;        // after it; what only had to pause goes on when the volume stays
+
+ private:
+  Database database_;
+};

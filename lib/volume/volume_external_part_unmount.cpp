@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/log.h>
+#include <tebosdk/service.h>
 
 #include "common/mount_users.h"
 #include "volume/volume_event.h"
@@ -39,6 +40,7 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
                                   int usbVolumeSupport) {
   if (INVALID(!disk) || INVALID(!partition)) return -1;
   const std::string device = PartitionPath(disk, partition->number);
+  if (removing && announce) TEBOServiceStopbyVolume(partition->path);
   PluginRun run;
   if (announce && TLIBVolumeUnmountPluginInit(Out(run)) < 0) LOG(LOG_ERR, "Failed to init volume umount plugin");
   if (TLIBVolumeMountUnmountPluginSetArgs(run.get(), device.c_str(), partition->path, partition->fsType,
@@ -47,10 +49,10 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_PRE, run.get(), 0) < 0)
     LOG(LOG_ERR, "Failed to do external device unmount preaction");
 
-  const bool handsOff = removing && announce && TLIBCIsJackBrick();
-  if (handsOff) TakeSwapOff(partition->path);
+  std::optional<HandOff> handOff;
+  if (removing && announce && TLIBCIsJackBrick()) handOff.emplace(partition->path);
   int status = Unmount(device, partition->path);
-  if (handsOff) PutSwapElsewhere();
+  if (handOff) handOff->Finish(status == 0);
   if (status == 0 && !IsReleased(device)) status = FAIL(kErrUnmount, "%s is still in use", device.c_str());
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_POST, run.get(), status) < 0)
     LOG(LOG_ERR, "Failed to do external umount prostaction");

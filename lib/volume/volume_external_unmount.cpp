@@ -2,11 +2,21 @@
 
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
+#include <tebosdk/sysnotify.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbcopy.h>
 
 #include "common/external_disks.h"
 #include "volume/volume_external.h"
+
+static void TellOfBadEject(const char *disk) {
+  TEBOLogSet1(1, 2, 0x1230000E, disk, "", "", "");
+  StringHash values;
+  if (values && values.Set("%DEVICE_NAME%", disk))
+    TEBOSysNotifySendNotifiction("DeviceEjectedImproperly", &values.get);
+  else
+    LOG(LOG_ERR, "Failed to TLIBCSzHashSetValue");
+}
 
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   if (INVALID(!disk)) return -1;
@@ -26,7 +36,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
     inUse++;
   }
   if (announce && info->count > 0) TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
-  if (info->status == 2) TEBOLogSet1(1, 2, 0x1230000E, info->name, "", "", "");
+  if (info->status == 2) TellOfBadEject(info->name);
   if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number
   if (info->number > 0 && TEBOIModifyExternalUsedList(info->number, 1, portType) < 0)
     return FAILED_BY("Modify external used list failed.");

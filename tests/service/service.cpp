@@ -1,33 +1,4 @@
-#include <tebosdk/service.h>
-
-#include "tests/test.h"
-
-namespace {
-
-// An init daemon that refuses to start what runs and to stop what doesn't. Its running jobs are files in /tmp/running.
-void PutInit() {
-  Put("/sbin/initctl",
-      "#!/bin/sh\njob=/tmp/running/$2\n"
-      "case $1 in\n"
-      "  status) [ -e $job ] && echo \"$2 start/running, process 9\" || echo \"$2 stop/waiting\" ;;\n"
-      "  start) [ ! -e $job ] && touch $job && echo \"+$2\" >> /tmp/done ;;\n"
-      "  stop) rm $job && echo \"-$2\" >> /tmp/done ;;\n"
-      "esac\n");
-  Shell("mkdir /tmp/running");
-}
-
-void PutService(const char *name, const char *required) {
-  Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", name),
-      Format("{\"auto_start\": \"no\", \"required_teboservice\": [%s], \"init_job_map\": {\"upstart\": [\"%s\"]}}",
-             required, name));
-}
-
-std::string Done() {
-  std::string done = Shell("cat /tmp/done 2> /dev/null | tr '\\n' ' '; rm -f /tmp/done");
-  return done;
-}
-
-}  // namespace
+#include "tests/service/services.h"
 
 TEST("a service starts after those it requires and stops alone") {
   PutInit();
@@ -66,4 +37,59 @@ TEST("services that require each other are not started") {
   EQUAL(TLIBServiceStart("hen", 0), -1);
   EQUAL(TLIBCErrGet(), 0xE900);
   EQUAL(Done(), "");
+}
+
+TEST("a paused service goes on when its last reason is gone, with those that need it and nothing else") {
+  PutInit();
+  PutService("db", "");
+  PutService("web", "\"db\"");
+  PutService("mail", "\"db\"");
+  for (const char *service : {"web", "mail"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  EQUAL(TLIBServiceStop("mail", 0), 0);
+  Done();
+  EQUAL(TLIBServicePauseByReason("db", "no-volume"), 0);
+  EQUAL(TLIBServicePauseByReason("db", "repair"), 0);
+  EQUAL(Done(), "-web -db ");
+  EQUAL(TLIBServiceStart("web", 0), -2);
+  EQUAL(TLIBCErrGet(), kErrNotReady);
+  EQUAL(TLIBServiceRestart("db"), 0);
+  EQUAL(TLIBServiceResumeByReason("db", "no-volume"), 0);
+  EQUAL(Done(), "");
+  EQUAL(TLIBServiceIsEnabled("web"), 1);
+  EQUAL(TLIBServiceResumeByReason("db", "repair"), 0);
+  EQUAL(Done(), "+db +web ");
+  EQUAL(TLIBServiceResumeByReason("db", "repair"), 0);
+  EQUAL(Done(), "");
+  EQUAL(TLIBServicePauseByReason("nothing", "repair"), -1);
+
+  // After a restart of the system nothing has a reason any more.
+  EQUAL(TLIBServicePauseByReason("db", "repair"), 0);
+  Shell("rm -r /run/teboservice");
+  int runKey;
+  EQUAL(TLIBServicecfgRunKeyGet("web", &runKey), 0);
+  EQUAL(runKey, SERVICE_ON);
+}
+
+TEST("a job that two services share runs as long as one of them is on") {
+  PutInit();
+  PutService("web", "", "httpd");
+  PutService("photo", "", "httpd");
+  for (const char *service : {"web", "photo"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  EQUAL(TLIBServiceStop("web", 0), 0);
+  EQUAL(Done(), "+httpd ");
+  EQUAL(TLIBServicePause("photo"), 0);
+  EQUAL(Done(), "-httpd ");
+}
+
+TEST("packages and applications are stopped together, and only what ran comes back") {
+  PutInit();
+  for (const char *service : {"samba", "ftp", "net"}) PutService(service, "");
+  Put("/usr/tebo/etc/teboservice.override/net.cfg", "{\"is_application\": \"no\"}");
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $2-packages >> /tmp/done\n");
+  for (const char *service : {"samba", "net"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  Done();
+  EQUAL(TEBOServiceOnOffALL(1), 0);
+  EQUAL(Done(), "stop-packages -samba ");
+  EQUAL(TEBOServiceOnOffALL(2), 0);
+  EQUAL(Done(), "+samba start-packages ");
 }

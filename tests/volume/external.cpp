@@ -1,6 +1,5 @@
 #include <signal.h>
 #include <sys/mount.h>
-#include <sys/wait.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/usb.h>
@@ -8,6 +7,7 @@
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
+#include "tests/volume/writer.h"
 
 namespace {
 
@@ -32,18 +32,6 @@ std::string Parts(const char *disk, bool isUsb = true) {
     text += Format("%s%s %s %s [%s]", i ? "; " : "", part.share, part.fsType, part.path, part.name);
   }
   return text;
-}
-
-// Keeps a file of a folder open in another process, writing to it.
-pid_t WriteForEver(const std::string &folder) {
-  const pid_t writer = fork();
-  if (writer == 0) {
-    const Fd file = Open((folder + "/growing").c_str(), O_WRONLY | O_CREAT);
-    for (;; usleep(20'000))
-      if (write(file.Get(), "data", 4) < 0) pause();
-  }
-  while (access((folder + "/growing").c_str(), F_OK) != 0) usleep(10'000);
-  return writer;
 }
 
 // Another disk, which nothing that happens to the first one may touch.
@@ -93,7 +81,7 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   ours.Reset();
 
   // Other processes are asked to end.
-  const pid_t writer = WriteForEver("/volumeUSB1/usbshare1-1");
+  const pid_t writer = StartWriter("/volumeUSB1/usbshare1-1/growing");
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
   EQUAL(waitpid(writer, nullptr, 0), writer);
   EQUAL(Parts("sdh"), "");
@@ -121,7 +109,7 @@ KERNEL_TEST("a USB disk pulled out while it is written to leaves its place to th
   Shell("printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F /dev/sdh1");
   EQUAL(MountUsb(), 0);
   FillFolder("/volumeUSB1/usbshare");
-  const pid_t writer = WriteForEver("/volumeUSB1/usbshare");
+  const pid_t writer = StartWriter("/volumeUSB1/usbshare/growing");
   const std::string controller = Shell("basename $(readlink -f /sys/bus/usb/devices/usb1/..)");
   const auto plug = [&](const char *action) {
     Shell(Format("printf %s > /sys/bus/pci/drivers/xhci_hcd/%s", std::string(Trim(controller)).c_str(), action));

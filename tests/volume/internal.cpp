@@ -1,9 +1,9 @@
-#include <sys/wait.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
+#include "tests/volume/writer.h"
 
 namespace {
 
@@ -15,18 +15,6 @@ void PutPlugin(const char *event) {
       Format("#!/bin/sh\n[ $1 != --sdk-mod-ver ] || { echo 1.0; exit; }\n"
              "echo \"%s $1 $DEVICE $MOUNTPOINT $TYPE $LOCATION $RESULT\" >> %s\n",
              event, kEvents));
-}
-
-// Another process that has a file open and goes on writing to it.
-pid_t StartWriter(const char *path) {
-  const pid_t writer = fork();
-  if (writer == 0) {
-    const Fd file = Open(path, O_WRONLY | O_CREAT);
-    for (;; usleep(20'000))
-      if (write(file.Get(), "data", 4) < 0) _exit(1);
-  }
-  while (access(path, F_OK) != 0) usleep(10'000);
-  return writer;
 }
 
 }  // namespace

@@ -1,0 +1,14 @@
+/* Printers. */
+#ifndef TEBOSDK_PRINTER_H
+#define TEBOSDK_PRINTER_H
+
+#include <tebocore.h>
+#include <tebosdk/api.h>
+
+TEBO_API_BEGIN
+
+/* Appends the id of each USB printer that is there, the name of its section in the printer settings. 0 or -1. */
+int TEBOPrinterProcUsbtabIdEnum(PTLIBSZLIST *ids);
+
+TEBO_API_END
+#endif

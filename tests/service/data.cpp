@@ -1,0 +1,72 @@
+#include "tests/copy/copy_test.h"
+#include "tests/service/services.h"
+
+namespace {
+
+void PutExternalDisks() {
+  Put("/etc.defaults/teboinfo.conf", "supportusbline=\"yes\"\n");
+  MountNew("ext4", "/volumeUSB1/usbshare");
+  MountNew("ext4", "/volumeUSB2/usbshare");
+  MountNew("ext4", "/volumeUSB3/usbshare", "20M");
+  Put("/usr/tebo/etc/volume_uuid.map",
+      "/volumeUSB1/usbshare=\"one\"\n/volumeUSB2/usbshare=\"two\"\n/volumeUSB3/usbshare=\"three\"\n");
+}
+
+std::string Database() {
+  TEBO_SERVICE_SETTING setting;
+  const int found = TEBOServiceSettingGet(SERVICE_DATA_PGSQL, &setting);
+  return Format("%d %u %s %u", found, setting.onVolume, setting.volumePath, setting.external);
+}
+
+}  // namespace
+
+TEST("a database moves to another disk as a whole, or stays where it is") {
+  PutExternalDisks();
+  EQUAL(Database(), "0 0  0");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+  Shell(
+      "cd /var/services/pgsql/ && mkdir -m 700 data && head -c 30M /dev/urandom > data/table && echo 15 > data/version "
+      "&& chown -R 55:55 data && mkdir -p /volumeUSB2/usbshare/@sharebin/@database/pgsql && "
+      "echo precious > /volumeUSB2/usbshare/@sharebin/@database/pgsql/old");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB3/usbshare"), -1);
+  EQUAL(TLIBCErrGet(), kErrNoRoom);
+  EQUAL(Text("/var/services/pgsql/data/version"), "15\n");
+
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare/any"), 0);
+  EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
+  EQUAL(Shell("cd /var/services/pgsql/data && stat -c '%a %u:%g' . && stat -c %s table"), "700 55:55\n31457280\n");
+  EQUAL(Shell("ls /volumeUSB1/usbshare/@sharebin/@database"), "");
+  EQUAL(Shell("cat /volumeUSB2/usbshare/@sharebin/@database/pgsql.*/old"), "precious\n");
+  CHECK(Text("/etc/teboinfo.conf").find("pgsql_fs_uuid=\"two\"") != std::string::npos);
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), 0);  // it is there
+  EQUAL(Text("/var/services/pgsql/data/version"), "15\n");
+
+  TEBO_SERVICE_SETTING setting;
+  for (const int none : {0, 12}) EQUAL(TEBOServiceSettingGet(none, &setting), -1);
+  Shell("rm /var/services/pgsql && mkdir /var/services/pgsql");
+  EQUAL(TEBOServiceSettingGet(SERVICE_DATA_PGSQL, &setting), -1);
+  EQUAL(TLIBCErrGet(), 0xE200);
+}
+
+TEST("what runs from a USB disk stops before that goes, and only that") {
+  PutInit();
+  PutExternalDisks();
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $1-$2 >> /tmp/done\n");
+  Put("/usr/tebo/etc/package_volume.map", "chat=\"one\"\nwiki=\"two\"\n");
+  Put("/usr/tebo/etc/rc.d/S55cupsd.sh", "#!/bin/sh\n");
+  PutService("siteport", "");
+  EQUAL(TLIBServiceStart("siteport", 0), 0);
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PRINTER, "/volumeUSB1/usbshare"), 0);
+  Shell("mkdir /volumeUSB2/usbshare/web && ln -s /volumeUSB2/usbshare/web /var/services/web");
+  Done();
+  EQUAL(TEBOServiceStopbyVolume("/volumeUSB1/usbshare"), 0);
+  EQUAL(Done(), "");  // a model whose services never lie there
+  Put("/etc.defaults/teboinfo.conf", "supportusbline=\"yes\"\nsupport_usb_volume=\"yes\"\n");
+  EQUAL(TEBOServiceStopbyVolume("/volumeUSB1/usbshare"), 0);
+  EQUAL(Done(), "pause-chat S55cupsd:stop ");
+  EQUAL(TEBOServiceStopbyVolume("/volumeUSB2/usbshare"), 0);
+  EQUAL(Done(), "pause-wiki -siteport ");
+  EQUAL(TEBOServiceStopbyVolume("/volumeUSB3/usbshare"), 0);
+  EQUAL(Done(), "");
+}

@@ -1,0 +1,63 @@
+#include <tebosdk/volume.h>
+
+#include "tests/copy/copy_test.h"
+#include "tests/service/services.h"
+
+namespace {
+
+constexpr char kFirst[] = "/volumeUSB1/usbshare", kSecond[] = "/volumeUSB2/usbshare";
+
+// A machine that has its database and the queue of its printers on the first of two external disks.
+void PutMachine(const char *settings) {
+  PutInit();
+  Put("/etc.defaults/teboinfo.conf", "supportusbline=\"yes\"\n");
+  Put("/etc/teboinfo.conf", settings);
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $1 >> /tmp/done\n");
+  Put("/usr/tebo/etc/rc.d/S55cupsd.sh", "#!/bin/sh\n");
+  MountNew("ext4", kFirst);
+  MountNew("ext4", kSecond);
+  Put("/usr/tebo/etc/volume_uuid.map", Format("%s=\"one\"\n%s=\"two\"\n", kFirst, kSecond));
+  PutService("pgsql", "");
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  for (const int data : {SERVICE_DATA_PGSQL, SERVICE_DATA_PRINTER}) EQUAL(TEBOServiceSet(data, kFirst), 0);
+  Shell("echo 15 > /var/services/pgsql/version; rm /tmp/done");
+}
+
+int Remove(const char *folder) {
+  const std::string device(Trim(Shell(Format("findmnt -no SOURCE %s", folder))));
+  EXT_PART_VOL_INFO part = {};
+  part.number = -1;
+  CopyText(part.path, sizeof part.path, folder);
+  return TLIBVolumeExternalPartUnmount(device.c_str() + strlen("/dev/"), &part, 1, 1, 1, 1);
+}
+
+std::string DoneWith(const char *last) {
+  Shell(Format("for i in $(seq 50); do grep -q '%s' /tmp/done && break; sleep 0.1; done", last));
+  return Done();
+}
+
+}  // namespace
+
+TEST("the database and the printers' queue leave an external disk before it goes") {
+  PutMachine("pgsql_autoselect=\"yes\"\n");
+  EQUAL(Remove(kFirst), 0);
+  EQUAL(DoneWith("start-depend"), "stop-depend -pgsql S55cupsd:stop S55cupsd:start +pgsql start-depend ");
+  EQUAL(Text("/var/services/pgsql/version"), "15\n");
+  EQUAL(Shell("readlink /var/services/printer"), std::string(kSecond) + "/@sharebin/@spool\n");
+  CHECK(access(kFirst, F_OK) != 0);
+}
+
+TEST("a database that may not move waits for its disk, and goes on at once when that has to stay") {
+  PutMachine("");
+  {
+    const Fd ours = Open("/volumeUSB1/usbshare/ours", O_WRONLY | O_CREAT);
+    EQUAL(Remove(kFirst), -1);
+    EQUAL(DoneWith("start-depend"), "stop-depend -pgsql S55cupsd:stop S55cupsd:start +pgsql start-depend ");
+  }
+  EQUAL(Remove(kFirst), 0);
+  EQUAL(Done(), "stop-depend -pgsql ");
+  int runKey;
+  EQUAL(TLIBServicecfgRunKeyGet("pgsql", &runKey), 0);
+  EQUAL(runKey, SERVICE_PAUSED);
+  EQUAL(Shell("ls /volumeUSB2/usbshare/@sharebin"), "@spool\n");
+}
