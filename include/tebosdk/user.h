@@ -185,5 +185,10 @@ SMBPASSWD_ENTRY *TEBOUserUnpackSmbPasswd(const char *line);
  * *buffer, NULL at first, holds its texts: both are released with free(). */
 struct spwd *TEBOUserSpwdGet(const char *name, struct spwd *reuse, char **buffer);
 
+/* ---- Windows' identifiers of users, "S-1-5-21-...". 0 or -1 ---- */
+
+int TEBOUserSidGetByUid(uint32_t uid, char *sid, size_t size);
+int TEBOUserUidGetBySid(const char *sid, uint32_t *uid);
+
 TEBO_API_END
 #endif

@@ -16,6 +16,11 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind);
 /* Whether accounts of other domains that the domain trusts are used: 1 or 0; 1 and 0xD900 where the model can't. */
 int TEBOWinIsEnableTrustDomain(void);
 
+/* The identifier of the domain: 1; 0 when the machine is no member, or without the service that maps its accounts; -1. */
+int TEBOWinsDomSIDGet(char *sid, int size);
+/* The name of the account that has an identifier, as DOMAIN\name. 0 or -1. */
+int TEBODomainNameGetBySid(const char *sid, char *name, int size);
+
 /* Appends a page of the users (type 0) or groups (type 1) that the lists of the domain hold, those whose names begin with
  * a pattern (prefix 1) or have it in them; NULL: all. A limit of -1 has no end, an order of 1 ascends and 2 descends. The
  * first one takes the accounts of one domain, or of all for NULL; the second one those whose distinguished name ends
