@@ -74,6 +74,29 @@ PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper);
 /* The same as a new list: of the gids for 0, of the names for 1. */
 PTLIBSZLIST TLIBGroupInfoListGet(const char *userName, int names);
 
+/* ---- Administrators: the local user "admin" and the members of the local group "administrators" (gid 101), the users and
+ *      groups of the domain that Samba's setting "admin users" names, the members of the directory's group
+ *      "administrators", and whom a central management adds. 1 yes, 0 no, -1 could not be found out ---- */
+
+/* What a domain or a directory has said counts for an hour, unless refresh is 1. */
+int TLIBGroupIsAdminGroupMem(const char *user, int refresh);
+int TLIBGroupIsAdminGroupMemByUid(uint32_t uid, int refresh);
+int TEBOGroupIsAdminGroup(const char *name); /* whether its members are administrators */
+int TEBOGroupIsAdminGroupByGid(uint32_t gid);
+int TEBOGroupTotalValidLocalAdmin(void); /* how many members of "administrators" have accounts that haven't ended */
+/* Fills two lists anew with the names in "admin users". 0 or -1. */
+int TEBOGroupDomainAdminListGet(PTLIBSZLIST *groups, PTLIBSZLIST *users);
+
+/* Administrators that a management of the given category adds. Arrays of ids end with 0. The first function gives heap
+ * arrays, in place of those that were there; each place may be NULL. 1; 0 when there is no such setting; or -1. */
+int TLIBGroupExtraAdminGet(const char *category, uint32_t **localUid, uint32_t **localGid, uint32_t **directoryUid,
+                           uint32_t **directoryGid);
+int TLIBGroupExtraAdminSet(const char *category, const uint32_t *localUid, const uint32_t *localGid,
+                           const uint32_t *directoryUid, const uint32_t *directoryGid); /* 0 or -1 */
+/* Appends the names of those whom the central management "KRL" adds, local ones or others; a list may be NULL. 1; 0 when
+ * there are none; or -1. */
+int TLIBGroupKrlAdminGetNames(int local, PTLIBSZLIST *users, PTLIBSZLIST *groups, int realNames);
+
 /* ---- The group database: caches below /tmp that mirror /etc/group and /etc/group_desc. Names are given in upper case
  *      (TLIBCUnicodeUTF8StrUpper). Callers hold the LOCK_GROUP class, shared to read and exclusive to change; changes
  *      reach the files, both or none, with TEBOGroupDbDump ---- */

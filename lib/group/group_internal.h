@@ -11,6 +11,13 @@ inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc",
 inline constexpr char kCurrentGid[] = "#CURRENT_GID", kGidIndex[] = "_@GID__INDEX@_";
 inline constexpr unsigned kFirstGid = 65536, kLastGid = 95536;
 
+// Members of this group administer the machine, when it has this gid.
+inline constexpr char kAdministrators[] = "administrators";
+inline constexpr unsigned kAdministratorsGid = 101;
+// Who else does, of the domain and of the directory: a setting of Samba's, and what was answered of late.
+inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf", kAdminUsers[] = "admin users",
+                      kCurrentAdmins[] = "/tmp/current.admins";
+
 // The places of the files in the list of changes.
 enum { kGroupLines, kGroupDescLines };
 
@@ -25,3 +32,11 @@ int GroupOfEntry(const struct group &entry, TEBOGROUP **group);
 
 // The gids of all groups of a user, the primary one too; nothing, recorded, on failure.
 std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller = Here());
+
+// The directory's group of administrators; nothing, recorded, when the directory is unknown.
+std::optional<std::string> DirectoryAdminGroup();
+
+// Whether central management made a user or a group's members administrators: 1, 0 or -1. It lists accounts of this machine
+// and of others apart.
+int IsExtraAdmin(const char *user, bool local);
+int IsExtraAdminGid(uint32_t gid, bool local);

@@ -1,0 +1,30 @@
+// Lists of accounts in Samba's configuration. Samba splits them at blanks, too, so that such names stand in quotes.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// A user, or "@" and a group, as an entry of a list. The name holds no quote, comma or line break.
+inline std::string SambaName(std::string_view account) {
+  if (account.find_first_of(" \t") == std::string_view::npos) return std::string(account);
+  const size_t name = account.starts_with('@');
+  return std::string(account.substr(0, name)) + '"' + std::string(account.substr(name)) + '"';
+}
+
+// The entries between the commas, without their quotes.
+inline std::vector<std::string> SambaNames(std::string_view list) {
+  std::vector<std::string> names;
+  std::string name;
+  bool quoted = false;
+  for (const char letter : std::string(list) + ',') {
+    if (letter == '"')
+      quoted = !quoted;
+    else if (letter != ',' || quoted)
+      name += letter;
+    else if (!name.empty())
+      names.push_back(std::exchange(name, {}));
+  }
+  return names;
+}
