@@ -86,6 +86,8 @@ int TEBOGroupIsAdminGroupByGid(uint32_t gid);
 int TEBOGroupTotalValidLocalAdmin(void); /* how many members of "administrators" have accounts that haven't ended */
 /* Fills two lists anew with the names in "admin users". 0 or -1. */
 int TEBOGroupDomainAdminListGet(PTLIBSZLIST *groups, PTLIBSZLIST *users);
+/* Sets "admin users" to the domain's groups of administrators, or to nobody outside a domain. 0 or -1. */
+int TEBOGroupAddDomainAdminGroup(void);
 
 /* Administrators that a management of the given category adds. Arrays of ids end with 0. The first function gives heap
  * arrays, in place of those that were there; each place may be NULL. 1; 0 when there is no such setting; or -1. */

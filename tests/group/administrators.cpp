@@ -112,3 +112,34 @@ TEST("a central management adds administrators by number") {
   EQUAL(TLIBGroupExtraAdminGet("x", nullptr, nullptr, nullptr, nullptr), 0);
   EQUAL(TLIBCErrGet(), 0x4000);
 }
+
+TEST("the domain's groups of administrators are written so that Samba knows them by their whole names") {
+  const char *const conf = "/usr/tebo/etc/smb.conf";
+  const auto write = [&](const char *security, const char *more = "") {
+    Put(conf,
+        Format("# kept\n[global]\n\tsecurity=%s\n\tworkgroup=LAB\n\trealm=LAB.TEST\n\tserver string=\"a b\"\n%s[x]\n"
+               "\tpath=/x\n\tadmin users=bob\n",
+               security, more));
+    Put("/tmp/current.admins", "LAB\\zoe=\"1,1\"\n");
+    EQUAL(TEBOGroupAddDomainAdminGroup(), 0);
+    CHECK(access("/tmp/current.admins", F_OK) != 0);
+    Shell("grep -q '^# kept$' /usr/tebo/etc/smb.conf; grep -q 'server string=\"a b\"' /usr/tebo/etc/smb.conf");
+    EQUAL(Shell("testparm -s --section-name=x --parameter-name='admin users' /usr/tebo/etc/smb.conf 2>/dev/null"),
+          "bob\n");
+    return Shell("testparm -s --parameter-name='admin users' /usr/tebo/etc/smb.conf 2>/dev/null");
+  };
+  EQUAL(write("user"), "\n");
+  EQUAL(write("ads"), "\"@LAB\\Enterprise Admins\" \"@LAB\\Domain Admins\"\n");
+
+  Put("/usr/bin/wbinfo",
+      "#!/bin/sh\ncase \"$*\" in\n'-D LAB') echo 'SID : S-1-5-21-7' ;;\n"
+      "'-s S-1-5-21-7-512') echo 'LAB\\Domänen-Admins 2' ;;\n'-s S-1-5-21-7-519') echo 'LAB\\Big Admins 2' ;;\n*) exit "
+      "1 ;;\nesac\n");
+  Put("/usr/tebo/etc/teboservice.d/winbindd.cfg", "{\"auto_start\": \"yes\"}");
+  Put("/run/samba/winbindd.pid", "1\n");
+  EQUAL(write("ads"), "@LAB\\Domänen-Admins \"@LAB\\Big Admins\"\n");
+  EQUAL(TEBOGroupIsAdminGroup("LAB\\big admins"), 1);
+  Put("/usr/tebo/etc/smbinfo.conf", "disable domain admins = yes\n");
+  EQUAL(write("ads", "\tadmin users=@LAB\\x\n"), "\n");
+  EQUAL(Shell("grep -c 'admin users' /usr/tebo/etc/smb.conf"), "1\n");
+}

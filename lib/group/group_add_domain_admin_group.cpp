@@ -1,0 +1,80 @@
+#include <tebosdk/wins.h>
+
+#include "base/change.h"
+#include "common/samba_names.h"
+#include "group/group_internal.h"
+
+namespace {
+
+// The domain's groups of administrators, by the names that it has for them; empty when it can't tell.
+std::string GroupsOfDomain() {
+  char domain[256], name[515];
+  if (!TLIBCFileExist("/run/samba/winbindd.pid")) return "";
+  if (TEBOWinsDomSIDGet(domain, sizeof domain) != 1) return LOG(LOG_DEBUG, "Fail to get domain sid"), "";
+  std::string names;
+  for (const char *number : {"512", "519"}) {  // Domain Admins, Enterprise Admins
+    const std::string sid = Format("%s-%s", domain, number);
+    if (TEBODomainNameGetBySid(sid.c_str(), name, sizeof name) == 0 && IsFieldText(name, "\","))
+      names.append(names.empty() ? "" : ",").append(SambaName(std::string("@") + name));
+    else
+      LOG(LOG_DEBUG, "TEBODomainNameGetBySid(%s) fail", sid.c_str());
+  }
+  return names;
+}
+
+// What they are called where nobody has renamed them.
+std::string DefaultGroups(const std::string &workgroup) {
+  return SambaName("@" + workgroup + "\\Enterprise Admins") + ',' + SambaName("@" + workgroup + "\\Domain Admins");
+}
+
+// Takes the key out of [global] and leaves every other line as it is.
+int RemoveAdminUsers() {
+  const int code = ChangeFile(kSambaConf, [](std::string &text) {
+    std::string changed;
+    bool global = false;
+    for (size_t start = 0, end; start < text.size(); start = end) {
+      end = std::min(text.find('\n', start), text.size() - 1) + 1;
+      const std::string line = text.substr(start, end - start);
+      if (TLIBCIFileIsSection(line.c_str())) global = TLIBCIFileMatchSection(line.c_str(), "global");
+      const bool isKey = Trim(std::string_view(line).substr(0, line.find('='))) == kAdminUsers;
+      if (!global || !isKey) changed += line;
+    }
+    text = changed;
+    return true;
+  });
+  return code ? FAIL(code, "Failed to remove '%s' from %s, errno=%m", kAdminUsers, kSambaConf) : 0;
+}
+
+}  // namespace
+
+int TEBOGroupAddDomainAdminGroup() {
+  const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return -1;
+  const AsRoot root;
+  StringHash global;
+  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 1)
+    return FAILED_BY("TLIBCFileGetSection(%s, global) fail", kSambaConf);
+  if (TLIBCFileCheckKeyValue("/usr/tebo/etc/smbinfo.conf", "disable domain admins", "yes", 0)) {
+    if (RemoveAdminUsers() < 0) return -1;
+  } else {
+    const char *const security = global["security"], *const workgroup = global["workgroup"];
+    if (!security) return FAIL(kErrKeyAbsent, "%s has no security", kSambaConf);
+    std::string groups;
+    if (strcmp(security, "ads") == 0 || strcmp(security, "domain") == 0) {
+      if (!workgroup) return FAIL(kErrKeyAbsent, "%s has no workgroup", kSambaConf);
+      groups = GroupsOfDomain();
+      if (groups.empty()) {
+        if ((strlen(workgroup) + 18) * 2 >= 1031 || !IsFieldText(workgroup, "\","))
+          return FAIL(kErrFailure, "No group names can be made of the workgroup %s", workgroup);
+        groups = DefaultGroups(workgroup);
+        LOG(LOG_ERR, "Setting admin users fail! force add %s", groups.c_str());
+      }
+    }
+    if (TLIBCFileSetSectionValue(kSambaConf, "global", kAdminUsers, groups.c_str(), "\t%s=%s\n") < 0)
+      return FAILED_BY("Failed to set '%s' in %s", kAdminUsers, kSambaConf);
+  }
+  // Everybody in the domain and the directory is judged anew.
+  if (unlink(kCurrentAdmins) != 0 && errno != ENOENT)
+    return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", kCurrentAdmins);
+  return 0;
+}
