@@ -11,5 +11,8 @@ int TEBONetInternalLanNumGet(void); /* the number of the machine's own Ethernet 
 /* 1 when a packet may wake the machine through this interface, else 0. */
 int TEBONetWOLIsEnabled(const char *interface);
 
+/* 1 for the IPv4 address of a host, dotted, but for 127.x.x.x; else 0. */
+int BlTLIBIsIpAddr(const char *text);
+
 TEBO_API_END
 #endif

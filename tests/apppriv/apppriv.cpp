@@ -1,0 +1,117 @@
+#include <sqlite3.h>
+#include <tebosdk/apppriv.h>
+
+#include "tests/test.h"
+
+namespace {
+
+void PutAccounts() {
+  Put("/etc/passwd", "root:x:0:0::/root:/bin/sh\nann:x:1026:100::/:/bin/sh\nbob:x:1027:100::/:/bin/sh\n");
+  Put("/etc/shadow", "root:*:1::::::\nann:*:1::::::\nbob:*:1::::::\n");
+  Put("/etc/tebouser.conf", "");
+  Put("/etc/group", "root:x:0:\nusers:x:100:\nstaff:x:65540:ann\n");
+  Put("/etc/group_desc", "");
+  Put("/usr/tebo/etc/private/smbpasswd", "");
+}
+
+int SetRule(int type, uint32_t id, const char *app, const char *allow, const char *deny) {
+  APPPRIV_RULE *rule = TLIBAppPrivRuleAlloc();
+  rule->type = type;
+  rule->id = id;
+  rule->app = strdup(app);
+  TLIBCStrTok(allow, " ", &rule->allow);
+  TLIBCStrTok(deny, " ", &rule->deny);
+  APPPRIV_RECORD *record = TEBOAppPrivRecordAlloc(rule);
+  TLIBAppPrivRuleFree(rule);
+  sqlite3 *db;
+  EQUAL(TEBOAppPrivDbOpen(&db), 0);
+  const int result = record ? TEBOAppPrivDbSet(db, record) : -1;
+  TEBOAppPrivDBClose(db);
+  TEBOAppPrivRecordFree(record);
+  return result;
+}
+
+std::string Verdicts(const char *user, const char *client) {
+  PTLIBSZHASH verdicts = TLIBAppPrivUserHashGet(user, client);
+  CHECK(verdicts);
+  std::string text;
+  for (const char *app : {"FTP", "Web", "Files"})
+    if (const char *verdict = TLIBCSzHashGetValue(verdicts, app)) text += std::string(app) + "=" + verdict + ' ';
+  TLIBCSzHashFree(verdicts);
+  return text;
+}
+
+}  // namespace
+
+TEST("an address rule matches what Python's ipaddress says") {
+  Put("/tmp/cases.py", R"(
+import ipaddress, random
+random.seed(7)
+def near(network):  # an address in the network or just outside
+  bits = network.max_prefixlen
+  number = int(network.network_address) ^ random.getrandbits(bits) >> random.randint(0, bits)
+  return type(network.network_address)(number)
+for i in range(3000):
+  kind, bits = random.choice([(ipaddress.IPv4Network, 32), (ipaddress.IPv6Network, 128)])
+  number = random.getrandbits(bits) | 1 << (bits - 1)
+  prefix = random.randint(1, bits)
+  network = kind((number, prefix), strict=False)
+  mask = str(network.netmask) if bits == 32 and random.random() < 0.5 else str(prefix)
+  client = near(network)
+  print(f'{network.network_address}/{mask} {client} {int(client in network)}')
+)");
+  int seen[2] = {};
+  const std::string cases = Shell("python3 /tmp/cases.py");
+  for (const std::string_view line : Split(std::string_view(cases), "\n")) {
+    const auto fields = Split(line);
+    PTLIBSZLIST entry = TLIBCSzListAlloc(1), present = TLIBCSzListAlloc(1), standard = TLIBCSzListAlloc(1);
+    TLIBCSzListPush(&entry, std::string(fields[0]).c_str());
+    char client[46];
+    EQUAL(TEBOAppPrivRuleGetIPList(entry, &present, &standard), 0);
+    EQUAL(present->items[0], std::string(fields[0]).c_str());
+    EQUAL(TEBOAppPrivIPToStandardFormat(std::string(fields[1]).c_str(), client, sizeof client), 0);
+    const int matches = AppPrivIPMatch(standard->items[0], client);
+    if (matches != (fields[2] == "1")) TestFailed(__FILE__, __LINE__, std::string(line));
+    seen[matches]++;
+    for (PTLIBSZLIST list : {entry, present, standard}) TLIBCSzListFree(list);
+  }
+  CHECK(seen[0] > 300 && seen[1] > 300);
+}
+
+TEST("an entry that is no address makes the whole rule fail") {
+  for (const char *entry : {"abc", "10.0.0.0/33", "10.0.0.0/255.0.255.0", "10.0.0.0/", "::1/129", "10.0.0.1/x"}) {
+    EQUAL(SetRule(APPPRIV_DEFAULT, 0, "FTP", "10.0.0.0/8", entry), -1);
+    EQUAL(TLIBCErrGet(), 0x1000);
+  }
+  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "FTP", "", ""), -1);
+  PTLIBCDLIST rules = TLIBAppPrivDListAlloc();
+  EQUAL(TLIBAppPrivRuleList(rules), 0);
+  EQUAL(TLIBCDListCount(rules), 0);
+  TLIBCDListFree(rules);
+  EQUAL(Shell("stat -c '%U %a' /etc/teboappprivilege.db"), "root 644\n");
+}
+
+TEST("a user may use what his rules, his groups' and the default say, and a denial wins") {
+  PutAccounts();
+  EQUAL(SetRule(APPPRIV_USER, 1026, "FTP", "192.168.1.0/24", ""), 0);
+  EQUAL(SetRule(APPPRIV_GROUP, 65540, "Web", "0.0.0.0", ""), 0);
+  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "Web", "", "10.0.0.0/255.0.0.0"), 0);
+  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "Files", "0.0.0.0", ""), 0);
+  const struct {
+    const char *user, *client, *verdicts;
+  } cases[] = {
+      {"ann", "192.168.1.7", "FTP=allow Web=allow Files=allow "},
+      {"ann", "192.168.2.7", "Web=allow Files=allow "},
+      {"ann", "10.1.2.3", "Web=deny Files=allow "},
+      {"ann", "0.0.0.0", "FTP=custom Web=custom Files=allow "},
+      {"bob", "192.168.1.7", "Files=allow "},
+  };
+  for (const auto &each : cases) EQUAL(Verdicts(each.user, each.client), each.verdicts);
+  EQUAL(TLIBAppPrivUserHas("ann", "FTP", "192.168.1.7"), 1);
+  EQUAL(TLIBAppPrivUserHas("ann", "FTP", "192.168.2.7"), 0);
+  EQUAL(TLIBAppPrivUserHas("Admin", "FTP", "10.1.2.3"), 1);
+  EQUAL(TLIBAppPrivUserHas("guest", "Files", "10.1.2.3"), 0);
+  EQUAL(SetRule(APPPRIV_USER, 1026, "FTP", "", "0.0.0.0"), 0);  // in the place of the old one
+  EQUAL(Verdicts("ann", "192.168.1.7"), "FTP=deny Web=allow Files=allow ");
+  EQUAL(TLIBAppPrivUserHashGet("nobody here", "10.1.2.3"), nullptr);
+}
