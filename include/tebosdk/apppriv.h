@@ -5,6 +5,7 @@
 #include <stdint.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosdk/plugin.h>
 
 struct sqlite3;
 
@@ -64,6 +65,43 @@ int TLIBAppPrivRuleUserGet(const char *user, PTLIBCDLIST rules);
 int TLIBAppPrivRuleGroupGet(const char *group, PTLIBCDLIST rules);
 int TLIBAppPrivRuleDefaultGet(PTLIBCDLIST rules);
 
+/* ---- Changing rules. 0; or -1 and all are as they were. The plug-ins of "user_privilege_set" hear which users gain an
+ *      application everywhere, and which lose one ---- */
+
+int TLIBAppPrivRuleSet(PTLIBCDLIST rules); /* each in place of the one for the same account and application */
+int TLIBAppPrivRuleSetOne(const APPPRIV_RULE *rule);
+int TLIBAppPrivRuleDel(PTLIBCDLIST rules); /* those for the same accounts and applications, whatever the addresses */
+int TLIBAppPrivRuleDelOne(const APPPRIV_RULE *rule);
+
+/* Everywhere allowed, everywhere denied, or without a rule of the account's own; and without any. */
+int TLIBAppPrivUserAddOne(const char *user, const char *app);
+int TLIBAppPrivUserDenyOne(const char *user, const char *app);
+int TLIBAppPrivUserDelOne(const char *user, const char *app);
+int TLIBAppPrivUserDel(const char *user);
+int TLIBAppPrivGroupAddOne(const char *group, const char *app);
+int TLIBAppPrivGroupDenyOne(const char *group, const char *app);
+int TLIBAppPrivGroupDelOne(const char *group, const char *app);
+int TLIBAppPrivGroupDel(const char *group);
+
+/* These tell nobody. */
+int TLIBAppPrivUidDel(const uint32_t *uids, int count); /* all rules of users, also of deleted ones; 0 is passed over */
+int TLIBAppPrivRuleDelPure(PTLIBCDLIST rules, struct sqlite3 *db);
+int AppPrivRuleStore(const APPPRIV_RULE *rule, struct sqlite3 *db);
+int AppPrivRuleDelete(const APPPRIV_RULE *rule, struct sqlite3 *db);
+
+/* What the plug-ins hear of a change. */
+typedef struct USER_PRIVILEGE_PLUGIN {
+  PTLIBPLUGIN plugin;
+  int result;
+  int nItem;                           /* how many users */
+  char **names, **enabled, **disabled; /* applications joined with commas, or NULL */
+} USER_PRIVILEGE_PLUGIN;
+
+int UserPrivilegePluginAction(int stage,
+                              USER_PRIVILEGE_PLUGIN *event); /* SDK_PLUGIN_PRE or _POST; without users none */
+int UserPrivilegePluginSetArgList(PTLIBPLUGIN run, const char *prefix, char *const *values, int count);
+int UserPrivilegePluginExit(USER_PRIVILEGE_PLUGIN *event, int size); /* releases what lists of this size hold */
+
 /* ---- What somebody may use. The client's address is "0.0.0.0" when there is none ---- */
 
 /* From applications to "allow", "deny" or "custom", which means that it depends on the address. NULL on failure, and for
@@ -75,6 +113,12 @@ int TLIBAppPrivUserHas(const char *user, const char *app, const char *client); /
 
 /* Whether an entry in full, such as "0000:…:C0A8:0100/120", holds an address in full: 1, 0, or -1 without arguments. */
 int AppPrivIPMatch(const char *entry, const char *client);
+/* Takes one more rule into account. 0 or -1. */
+typedef struct APPPRIV_EVALUATION {
+  PTLIBSZHASH verdicts;
+  const char *client; /* in full */
+} APPPRIV_EVALUATION;
+int AppPrivRuleApply(const APPPRIV_RULE *rule, APPPRIV_EVALUATION *evaluation);
 
 TEBO_API_END
 #endif

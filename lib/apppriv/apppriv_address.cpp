@@ -7,18 +7,18 @@ namespace {
 
 constexpr std::string_view kMapped = "::ffff:";
 
-// The prefix of an entry over the 128 bits of its full form; nothing when the mask is none.
-std::optional<int> FullPrefix(const std::string &mask, bool isIPv4) {
-  in_addr dotted;
+// The prefix over the 128 bits of an address in full; nothing when the mask is none.
+std::optional<unsigned> FullPrefix(const std::string &mask, unsigned addressBits) {
   if (mask.find('.') == std::string::npos) {
-    const auto prefix = ParseNumber(mask);
-    if (!prefix || *prefix < 0 || *prefix > (isIPv4 ? 32 : 128)) return std::nullopt;
-    return isIPv4 && *prefix > 0 ? *prefix + 96 : *prefix;
+    const auto prefix = ParseNumber<unsigned>(mask);
+    if (!prefix || *prefix > addressBits) return std::nullopt;
+    return *prefix > 0 ? *prefix + 128 - addressBits : 0;
   }
-  if (!isIPv4 || inet_pton(AF_INET, mask.c_str(), &dotted) != 1) return std::nullopt;
-  const uint32_t bits = ntohl(dotted.s_addr);
-  if (bits & (~bits >> 1)) return std::nullopt;  // the ones come first
-  return __builtin_popcount(bits) + 96;
+  in_addr dotted;
+  if (inet_pton(AF_INET, mask.c_str(), &dotted) != 1) return std::nullopt;
+  const uint32_t ones = ntohl(dotted.s_addr);
+  if (ones & (~ones >> 1)) return std::nullopt;  // they come first
+  return static_cast<unsigned>(__builtin_popcount(ones)) + 96;
 }
 
 }  // namespace
@@ -60,11 +60,12 @@ int TEBOAppPrivRuleGetIPList(PTLIBSZLIST entries, PTLIBSZLIST *present, PTLIBSZL
     std::string shown = plain, kept = full;
     if (address.size() < entry.size()) {
       const std::string mask = entry.substr(address.size() + 1);
-      const bool isIPv4 = address.find(':') == std::string::npos;
-      const auto prefix = FullPrefix(mask, isIPv4);
-      if (!prefix) return FAIL(kErrBadAddress, "%s has no mask", entry.c_str());
-      // A mask of the long form stays with an address of the long form.
-      shown = (isIPv4 ? std::string(plain) : address) + '/' + mask;
+      const bool isDotted = mask.find('.') != std::string::npos, isLong = address.find(':') != std::string::npos;
+      const auto prefix = FullPrefix(mask, isLong ? 128 : 32);
+      if (!prefix || (isDotted && strchr(plain, ':'))) return FAIL(kErrBadAddress, "%s has no mask", entry.c_str());
+      // A prefix of the long form stays with an address of the long form: it is read again when a rule is changed.
+      if (isLong && !isDotted && !strchr(plain, ':')) shown = std::string(kMapped) + plain;
+      shown += '/' + mask;
       kept += '/' + std::to_string(*prefix);
     }
     if (TLIBCSzListPush(present, shown.c_str()) < 0 || TLIBCSzListPush(standard, kept.c_str()) < 0)

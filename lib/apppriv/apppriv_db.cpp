@@ -1,6 +1,6 @@
 #include "apppriv/apppriv_internal.h"
 
-#include <sqlite3.h>
+#include "common/sqlite.h"
 
 namespace {
 
@@ -20,16 +20,15 @@ int TEBOAppPrivDbOpen(sqlite3 **db) {
   const bool existed = access(kPath, F_OK) == 0;
   const AsRoot root;
   const int flags = root ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY;
-  sqlite3 *opened = nullptr;
-  const int result = sqlite3_open_v2(kPath, &opened, flags | SQLITE_OPEN_PRIVATECACHE, nullptr);
-  PrivilegeDb owner(opened);
-  if (result != SQLITE_OK) return FAIL(kErrOpen, "TEBOAppPrivDbOpen: %s.", sqlite3_errmsg(opened));
-  sqlite3_busy_timeout(opened, 3000);
+  Sqlite opened;
+  if (sqlite3_open_v2(kPath, Out(opened), flags, nullptr) != SQLITE_OK)
+    return FAIL(kErrOpen, "TEBOAppPrivDbOpen: %s.", sqlite3_errmsg(opened.get()));
+  sqlite3_busy_timeout(opened.get(), 3000);
   if (root && !existed && (chown(kPath, 0, 0) != 0 || chmod(kPath, 0644) != 0))
     return FAIL(kErrCommand, "Failed to change the mode of %s, errno=%m", kPath);
-  if (root && sqlite3_exec(opened, kSchema, nullptr, nullptr, nullptr) != SQLITE_OK)
-    return FAIL(kErrCommand, "TEBOAppPrivDbOpen: Fail to create TAble: %s.", sqlite3_errmsg(opened));
-  *db = owner.release();
+  if (root && sqlite3_exec(opened.get(), kSchema, nullptr, nullptr, nullptr) != SQLITE_OK)
+    return FAIL(kErrCommand, "TEBOAppPrivDbOpen: Fail to create TAble: %s.", sqlite3_errmsg(opened.get()));
+  *db = opened.release();
   return 0;
 }
 
@@ -40,16 +39,14 @@ int TEBOAppPrivDbSet(sqlite3 *db, const APPPRIV_RECORD *record) {
               !record->allowIP != !record->allowIPStd || !record->denyIP != !record->denyIPStd ||
               (!record->allowIP && !record->denyIP)))
     return -1;
-  sqlite3_stmt *prepared = nullptr;
-  if (sqlite3_prepare_v2(db, "REPLACE INTO AppPrivRule VALUES(?, ?, ?, ?, ?, ?, ?);", -1, &prepared, nullptr) !=
-      SQLITE_OK)
-    return FAIL(kErrBadParameter, "sqlite3_prepare_v2 error: %s.", sqlite3_errmsg(db));
-  const Owned<sqlite3_stmt, sqlite3_finalize> statement(prepared);
-  int result = sqlite3_bind_int64(prepared, 1, record->type) | sqlite3_bind_int64(prepared, 2, record->id);
+  const auto statement = Prepare(db, "REPLACE INTO AppPrivRule VALUES(?, ?, ?, ?, ?, ?, ?);");
+  if (!statement) return FAIL(kErrBadParameter, "sqlite3_prepare_v2 error: %s.", sqlite3_errmsg(db));
+  int result =
+      sqlite3_bind_int64(statement.get(), 1, record->type) | sqlite3_bind_int64(statement.get(), 2, record->id);
   int column = 3;
   for (const char *text : {record->app, record->allowIP, record->allowIPStd, record->denyIP, record->denyIPStd})
-    result |= sqlite3_bind_text(prepared, column++, text, -1, SQLITE_STATIC);  // NULL for no text
-  if (result == SQLITE_OK && sqlite3_step(prepared) == SQLITE_DONE) return 0;
+    result |= sqlite3_bind_text(statement.get(), column++, text, -1, SQLITE_STATIC);  // NULL for no text
+  if (result == SQLITE_OK && sqlite3_step(statement.get()) == SQLITE_DONE) return 0;
   return FAIL(kErrCommand, "Failed to store a rule: %s", sqlite3_errmsg(db));
 }
 

@@ -2,55 +2,33 @@
 
 #include <arpa/inet.h>
 #include <tebosdk/group.h>
-#include <tebosdk/user.h>
 
 namespace {
 
 using Hash = Owned<TLIBSZHASH, TLIBCSzHashFree>;
-
-struct Evaluation {
-  PTLIBSZHASH verdicts;
-  const char *client;  // in full
-};
 
 bool Matches(PTLIBSZLIST entries, const char *client) {
   return std::any_of(entries->items, entries->items + entries->count,
                      [client](const char *entry) { return AppPrivIPMatch(entry, client) == 1; });
 }
 
-int Decide(Evaluation &evaluation, const char *app, const char *verdict) {
-  if (TLIBCSzHashSetValue(&evaluation.verdicts, app, verdict) >= 0) return 0;
+int Decide(APPPRIV_EVALUATION *evaluation, const char *app, const char *verdict) {
+  if (TLIBCSzHashSetValue(&evaluation->verdicts, app, verdict) >= 0) return 0;
   return FAILED_BY("TLIBCSzHashSetValue(%s) failed", app);
-}
-
-// A denial by any rule is final; the first rule that allows holds against later limits.
-int ApplyRule(void *record, void *argument) {
-  const auto *rule = static_cast<const APPPRIV_RULE *>(record);
-  auto &evaluation = *static_cast<Evaluation *>(argument);
-  if (TEBOAppPrivRuleCheck(rule) < 0) return -1;
-  const char *found = TLIBCSzHashGetValue(evaluation.verdicts, rule->app);
-  const std::string before = found ? found : "";
-  const bool anywhere = strcasecmp(evaluation.client, kAnyAddress) == 0;
-  if (before == "deny") return 0;
-  if (Matches(rule->deny, evaluation.client)) return Decide(evaluation, rule->app, "deny");
-  if (anywhere && rule->deny->count > 0 && Decide(evaluation, rule->app, "custom") < 0) return -1;
-  if (!before.empty()) return 0;
-  if (Matches(rule->allow, evaluation.client)) return Decide(evaluation, rule->app, "allow");
-  return anywhere && rule->allow->count > 0 ? Decide(evaluation, rule->app, "custom") : 0;
 }
 
 PTLIBSZHASH Evaluate(PTLIBCDLIST rules, const char *client) {
   char full[INET6_ADDRSTRLEN];
   if (TEBOAppPrivIPToStandardFormat(client, full, sizeof full) < 0)
     return FAILED_BY("TEBOAppPrivIPToStandardFormat failed");
-  Evaluation evaluation = {TLIBCSzHashAlloc(0x2000), full};
-  const int result = evaluation.verdicts ? TLIBCDListForEach(rules, ApplyRule, &evaluation) : -1;
+  APPPRIV_EVALUATION evaluation = {TLIBCSzHashAlloc(0x2000), full};
+  const auto apply = [](void *rule, void *to) {
+    return AppPrivRuleApply(static_cast<const APPPRIV_RULE *>(rule), static_cast<APPPRIV_EVALUATION *>(to));
+  };
+  const int result = TLIBCDListForEach(rules, apply, &evaluation);
   Hash verdicts(evaluation.verdicts);
   return result < 0 ? FAILED("Failed to apply the rules") : verdicts.release();
 }
-
-bool IsAdmin(const char *user) { return strcasecmp(user, "admin") == 0; }
-bool IsGuest(const char *user) { return strcasecmp(user, "guest") == 0; }
 
 // The first bits of an address in full, as bytes.
 std::optional<in6_addr> AddressIn(std::string_view entry) {
@@ -78,39 +56,40 @@ int AppPrivIPMatch(const char *entry, const char *client) {
   return bits == 0 || (network->s6_addr[bytes] ^ address->s6_addr[bytes]) >> (8 - bits) == 0;
 }
 
+// A denial by any rule is final; the first rule that allows holds against later limits.
+int AppPrivRuleApply(const APPPRIV_RULE *rule, APPPRIV_EVALUATION *evaluation) {
+  if (TEBOAppPrivRuleCheck(rule) < 0 || !evaluation || !evaluation->verdicts || !evaluation->client) return -1;
+  const char *found = TLIBCSzHashGetValue(evaluation->verdicts, rule->app);
+  const std::string before = found ? found : "";
+  const bool anywhere = strcasecmp(evaluation->client, kAnyAddress) == 0;
+  if (before == "deny") return 0;
+  if (Matches(rule->deny, evaluation->client)) return Decide(evaluation, rule->app, "deny");
+  if (anywhere && rule->deny->count > 0 && Decide(evaluation, rule->app, "custom") < 0) return -1;
+  if (!before.empty()) return 0;
+  if (Matches(rule->allow, evaluation->client)) return Decide(evaluation, rule->app, "allow");
+  return anywhere && rule->allow->count > 0 ? Decide(evaluation, rule->app, "custom") : 0;
+}
+
 PTLIBSZHASH TLIBAppPrivUserHashGet(const char *name, const char *client) {
   if (INVALID(!name || !client)) return nullptr;
   if (IsAdmin(name) || IsGuest(name)) return nullptr;
-  sqlite3 *opened = nullptr;
-  if (TEBOAppPrivDbOpen(&opened) < 0) return FAILED_BY("TEBOAppPrivDbOpen failed");
-  const PrivilegeDb db(opened);
-  const Rules rules(TLIBAppPrivDListAlloc());
-  Owned<TEBOUSER, TEBOUserFree> user;
-  if (!rules || TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("TEBOUserGet(%s) failed", name);
-  const Owned<TLIBSZLIST, TLIBCSzListFree> groups(TLIBGroupInfoListGet(name, 0));
-  if (!groups) return FAILED_BY("TLIBGroupInfoListGet(%s) failed", name);
-  int result = TLIBAppPrivRuleGet(db.get(), APPPRIV_USER, user->uid, nullptr, 1, rules.get());
-  for (int i = 0; i < groups->count && result == 0; i++)
-    result = TLIBAppPrivRuleGet(db.get(), APPPRIV_GROUP, ParseNumber<uint32_t>(groups->items[i]).value_or(UINT32_MAX),
-                                nullptr, 1, rules.get());
-  if (result == 0) result = TLIBAppPrivRuleGet(db.get(), APPPRIV_DEFAULT, 0, nullptr, 1, rules.get());
-  return result < 0 ? FAILED_BY("TLIBAppPrivRuleGet failed") : Evaluate(rules.get(), client);
+  const PrivilegeRules rules(TLIBAppPrivDListAlloc());
+  if (!rules || RulesAbout(name, nullptr, 1, rules.get()) < 0) return nullptr;
+  return Evaluate(rules.get(), client);
 }
 
 PTLIBSZHASH TLIBAppPrivGroupPreviewHashGet(PTLIBSZLIST groups, const char *client, int includeDefault) {
   if (INVALID(!groups || !client)) return nullptr;
-  sqlite3 *opened = nullptr;
-  if (TEBOAppPrivDbOpen(&opened) < 0) return FAILED_BY("TEBOAppPrivDbOpen failed");
-  const PrivilegeDb db(opened);
-  const Rules rules(TLIBAppPrivDListAlloc());
-  if (!rules) return nullptr;
+  const PrivilegeDb db;
+  const PrivilegeRules rules(TLIBAppPrivDListAlloc());
+  if (!db || !rules) return nullptr;
   for (int i = 0; i < groups->count; i++) {
     Owned<TEBOGROUP, TEBOGroupFree> group;
     if (TEBOGroupGet(groups->items[i], Out(group)) < 0 ||
-        TLIBAppPrivRuleGet(db.get(), APPPRIV_GROUP, group->gid, nullptr, 1, rules.get()) < 0)
+        TLIBAppPrivRuleGet(db.Get(), APPPRIV_GROUP, group->gid, nullptr, 1, rules.get()) < 0)
       return FAILED_BY("Failed to read the rules of %s", groups->items[i]);
   }
-  if (includeDefault && TLIBAppPrivRuleGet(db.get(), APPPRIV_DEFAULT, 0, nullptr, 1, rules.get()) < 0) return nullptr;
+  if (includeDefault && TLIBAppPrivRuleGet(db.Get(), APPPRIV_DEFAULT, 0, nullptr, 1, rules.get()) < 0) return nullptr;
   return Evaluate(rules.get(), client);
 }
 

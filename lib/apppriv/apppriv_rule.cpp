@@ -6,7 +6,7 @@ void *CopyRule(const void *record) {
   const auto *rule = static_cast<const APPPRIV_RULE *>(record);
   if (!rule || rule->type < 0 || rule->type > APPPRIV_DEFAULT || !rule->app || !rule->allow || !rule->deny)
     return FAIL(kErrBadParameter, "Bad parameter.");
-  Rule copy(TLIBAppPrivRuleAlloc());
+  PrivilegeRule copy(TLIBAppPrivRuleAlloc());
   if (!copy) return nullptr;
   copy->type = rule->type;
   copy->id = rule->id;
@@ -22,7 +22,7 @@ void *CopyRule(const void *record) {
 }  // namespace
 
 APPPRIV_RULE *TLIBAppPrivRuleAlloc() {
-  Rule rule(static_cast<APPPRIV_RULE *>(calloc(1, sizeof(APPPRIV_RULE))));
+  PrivilegeRule rule(static_cast<APPPRIV_RULE *>(calloc(1, sizeof(APPPRIV_RULE))));
   if (!rule) return RECORD(kErrNoMemory);
   rule->allow = TLIBCSzListAlloc(0);
   rule->deny = TLIBCSzListAlloc(0);
@@ -49,6 +49,6 @@ PTLIBCDLIST TLIBAppPrivDListAlloc() {
 
 int TEBOAppPrivLooseGetByRule(const APPPRIV_RULE *rule) {
   if (TEBOAppPrivRuleCheck(rule) < 0) return 0;
-  if (TLIBCSzListFind(rule->deny, "0.0.0.0") >= 0) return 2;
+  if (TLIBCSzListFind(rule->deny, kEverywhere) >= 0) return 2;
   return rule->allow->count > 0;
 }

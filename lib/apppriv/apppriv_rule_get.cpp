@@ -1,8 +1,9 @@
 #include "apppriv/apppriv_internal.h"
 
-#include <sqlite3.h>
 #include <tebosdk/group.h>
 #include <tebosdk/user.h>
+
+#include "common/sqlite.h"
 
 namespace {
 
@@ -11,16 +12,15 @@ bool Fill(PTLIBSZLIST *list, const char *addresses) { return !addresses || TLIBC
 // Appends the rows of a query; bind fills in its parameters.
 template <class Bind>
 int Read(sqlite3 *db, const char *query, bool standard, PTLIBCDLIST rules, const Bind &bind, Place caller = Here()) {
-  sqlite3_stmt *prepared = nullptr;
-  if (sqlite3_prepare_v2(db, query, -1, &prepared, nullptr) != SQLITE_OK)
-    return FAIL_AT(caller, kErrCommand, "sqlite3_prepare_v2 error: %s.", sqlite3_errmsg(db));
-  const Owned<sqlite3_stmt, sqlite3_finalize> statement(prepared);
+  const auto statement = Prepare(db, query);
+  if (!statement) return FAIL_AT(caller, kErrCommand, "sqlite3_prepare_v2 error: %s.", sqlite3_errmsg(db));
+  sqlite3_stmt *prepared = statement.get();
   if (bind(prepared) != SQLITE_OK) return FAIL_AT(caller, kErrCommand, "Failed to bind: %s", sqlite3_errmsg(db));
   int step;
   while ((step = sqlite3_step(prepared)) == SQLITE_ROW) {
     const auto text = [&](int column) { return reinterpret_cast<const char *>(sqlite3_column_text(prepared, column)); };
     if (!text(2)) continue;
-    const Rule rule(TLIBAppPrivRuleAlloc());
+    const PrivilegeRule rule(TLIBAppPrivRuleAlloc());
     if (!rule) return -1;
     rule->type = sqlite3_column_int(prepared, 0);
     rule->id = static_cast<uint32_t>(sqlite3_column_int64(prepared, 1));
@@ -33,27 +33,21 @@ int Read(sqlite3 *db, const char *query, bool standard, PTLIBCDLIST rules, const
   return step == SQLITE_DONE ? 0 : FAIL_AT(caller, kErrCommand, "Failed to read the rules: %s", sqlite3_errmsg(db));
 }
 
-PrivilegeDb OpenPrivileges(Place caller = Here()) {
-  sqlite3 *db = nullptr;
-  if (TEBOAppPrivDbOpen(&db) < 0) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TEBOAppPrivDbOpen failed");
-  return PrivilegeDb(db);
-}
-
 constexpr auto kNothing = [](sqlite3_stmt *) { return SQLITE_OK; };
 
 }  // namespace
 
 int TLIBAppPrivRuleList(PTLIBCDLIST rules) {
   if (INVALID(!rules)) return -1;
-  const PrivilegeDb db = OpenPrivileges();
-  return db ? Read(db.get(), "SELECT * FROM AppPrivRule;", false, rules, kNothing) : -1;
+  const PrivilegeDb db;
+  return db ? Read(db.Get(), "SELECT * FROM AppPrivRule;", false, rules, kNothing) : -1;
 }
 
 int TLIBAppPrivRuleListByApp(const char *app, PTLIBCDLIST rules) {
   if (INVALID(!app || !rules)) return -1;
-  const PrivilegeDb db = OpenPrivileges();
+  const PrivilegeDb db;
   if (!db) return -1;
-  return Read(db.get(), "SELECT * FROM AppPrivRule WHERE App == @app;", false, rules,
+  return Read(db.Get(), "SELECT * FROM AppPrivRule WHERE App == @app;", false, rules,
               [app](sqlite3_stmt *query) { return sqlite3_bind_text(query, 1, app, -1, SQLITE_STATIC); });
 }
 
@@ -69,22 +63,24 @@ int TLIBAppPrivRuleGet(sqlite3 *db, int type, uint32_t id, const char *app, int 
 
 int TLIBAppPrivRuleUserGet(const char *name, PTLIBCDLIST rules) {
   if (INVALID(!name || !rules)) return -1;
-  const PrivilegeDb db = OpenPrivileges();
+  const PrivilegeDb db;
   Owned<TEBOUSER, TEBOUserFree> user;
-  if (!db || TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("TEBOUserGet(%s) failed", name);
-  return TLIBAppPrivRuleGet(db.get(), APPPRIV_USER, user->uid, nullptr, 0, rules);
+  if (!db) return -1;
+  if (TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("TEBOUserGet(%s) failed", name);
+  return TLIBAppPrivRuleGet(db.Get(), APPPRIV_USER, user->uid, nullptr, 0, rules);
 }
 
 int TLIBAppPrivRuleGroupGet(const char *name, PTLIBCDLIST rules) {
   if (INVALID(!name || !rules)) return -1;
-  const PrivilegeDb db = OpenPrivileges();
+  const PrivilegeDb db;
   Owned<TEBOGROUP, TEBOGroupFree> group;
-  if (!db || TEBOGroupGet(name, Out(group)) < 0) return FAILED_BY("TEBOGroupGet(%s) failed", name);
-  return TLIBAppPrivRuleGet(db.get(), APPPRIV_GROUP, group->gid, nullptr, 0, rules);
+  if (!db) return -1;
+  if (TEBOGroupGet(name, Out(group)) < 0) return FAILED_BY("TEBOGroupGet(%s) failed", name);
+  return TLIBAppPrivRuleGet(db.Get(), APPPRIV_GROUP, group->gid, nullptr, 0, rules);
 }
 
 int TLIBAppPrivRuleDefaultGet(PTLIBCDLIST rules) {
   if (INVALID(!rules)) return -1;
-  const PrivilegeDb db = OpenPrivileges();
-  return db ? TLIBAppPrivRuleGet(db.get(), APPPRIV_DEFAULT, 0, nullptr, 0, rules) : -1;
+  const PrivilegeDb db;
+  return db ? TLIBAppPrivRuleGet(db.Get(), APPPRIV_DEFAULT, 0, nullptr, 0, rules) : -1;
 }

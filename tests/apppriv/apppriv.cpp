@@ -1,35 +1,6 @@
-#include <sqlite3.h>
-#include <tebosdk/apppriv.h>
-
-#include "tests/test.h"
+#include "tests/apppriv/rules.h"
 
 namespace {
-
-void PutAccounts() {
-  Put("/etc/passwd", "root:x:0:0::/root:/bin/sh\nann:x:1026:100::/:/bin/sh\nbob:x:1027:100::/:/bin/sh\n");
-  Put("/etc/shadow", "root:*:1::::::\nann:*:1::::::\nbob:*:1::::::\n");
-  Put("/etc/tebouser.conf", "");
-  Put("/etc/group", "root:x:0:\nusers:x:100:\nstaff:x:65540:ann\n");
-  Put("/etc/group_desc", "");
-  Put("/usr/tebo/etc/private/smbpasswd", "");
-}
-
-int SetRule(int type, uint32_t id, const char *app, const char *allow, const char *deny) {
-  APPPRIV_RULE *rule = TLIBAppPrivRuleAlloc();
-  rule->type = type;
-  rule->id = id;
-  rule->app = strdup(app);
-  TLIBCStrTok(allow, " ", &rule->allow);
-  TLIBCStrTok(deny, " ", &rule->deny);
-  APPPRIV_RECORD *record = TEBOAppPrivRecordAlloc(rule);
-  TLIBAppPrivRuleFree(rule);
-  sqlite3 *db;
-  EQUAL(TEBOAppPrivDbOpen(&db), 0);
-  const int result = record ? TEBOAppPrivDbSet(db, record) : -1;
-  TEBOAppPrivDBClose(db);
-  TEBOAppPrivRecordFree(record);
-  return result;
-}
 
 std::string Verdicts(const char *user, const char *client) {
   PTLIBSZHASH verdicts = TLIBAppPrivUserHashGet(user, client);
@@ -68,7 +39,7 @@ for i in range(3000):
     TLIBCSzListPush(&entry, std::string(fields[0]).c_str());
     char client[46];
     EQUAL(TEBOAppPrivRuleGetIPList(entry, &present, &standard), 0);
-    EQUAL(present->items[0], std::string(fields[0]).c_str());
+    EQUAL(present->items[0], std::string(fields[0]));
     EQUAL(TEBOAppPrivIPToStandardFormat(std::string(fields[1]).c_str(), client, sizeof client), 0);
     const int matches = AppPrivIPMatch(standard->items[0], client);
     if (matches != (fields[2] == "1")) TestFailed(__FILE__, __LINE__, std::string(line));
@@ -78,25 +49,29 @@ for i in range(3000):
   CHECK(seen[0] > 300 && seen[1] > 300);
 }
 
-TEST("an entry that is no address makes the whole rule fail") {
-  for (const char *entry : {"abc", "10.0.0.0/33", "10.0.0.0/255.0.255.0", "10.0.0.0/", "::1/129", "10.0.0.1/x"}) {
-    EQUAL(SetRule(APPPRIV_DEFAULT, 0, "FTP", "10.0.0.0/8", entry), -1);
+TEST("an entry that is no address makes the whole rule fail, and the others are read as they were written") {
+  for (const char *entry : {"abc", "10.0.0.0/33", "10.0.0.0/-0", "10.0.0.0/255.0.255.0", "10.0.0.0/", "::1/129",
+                            "fe80::/255.0.0.0", "10.0.0.1/x"}) {
+    EQUAL(SetRules({std::string("2 0 FTP +10.0.0.0/8 -") + entry}), -1);
     EQUAL(TLIBCErrGet(), 0x1000);
   }
-  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "FTP", "", ""), -1);
-  PTLIBCDLIST rules = TLIBAppPrivDListAlloc();
-  EQUAL(TLIBAppPrivRuleList(rules), 0);
-  EQUAL(TLIBCDListCount(rules), 0);
-  TLIBCDListFree(rules);
+  EQUAL(SetRules({"2 0 FTP"}), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(StoredRules(), "");
   EQUAL(Shell("stat -c '%U %a' /etc/teboappprivilege.db"), "root 644\n");
+
+  EQUAL(SetRules({"2 0 FTP +10.0.0.0/8 +10.0.0.0/255.0.0.0 +FE80:0::0/10 +::ffff:10.1.2.3 +::ffff:10.0.0.0/104"}), 0);
+  const std::string stored = "2 0 FTP +10.0.0.0/8 +10.0.0.0/255.0.0.0 +fe80::/10 +10.1.2.3 +::ffff:10.0.0.0/104; ";
+  EQUAL(StoredRules(), stored);
+  EQUAL(SetRules({stored.substr(0, stored.size() - 2)}), 0);
+  EQUAL(StoredRules(), stored);
 }
 
 TEST("a user may use what his rules, his groups' and the default say, and a denial wins") {
   PutAccounts();
-  EQUAL(SetRule(APPPRIV_USER, 1026, "FTP", "192.168.1.0/24", ""), 0);
-  EQUAL(SetRule(APPPRIV_GROUP, 65540, "Web", "0.0.0.0", ""), 0);
-  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "Web", "", "10.0.0.0/255.0.0.0"), 0);
-  EQUAL(SetRule(APPPRIV_DEFAULT, 0, "Files", "0.0.0.0", ""), 0);
+  EQUAL(SetRules({"0 1026 FTP +192.168.1.0/24", "1 65540 Web +0.0.0.0", "2 0 Web -10.0.0.0/255.0.0.0",
+                  "2 0 Files +0.0.0.0"}),
+        0);
   const struct {
     const char *user, *client, *verdicts;
   } cases[] = {
@@ -111,7 +86,27 @@ TEST("a user may use what his rules, his groups' and the default say, and a deni
   EQUAL(TLIBAppPrivUserHas("ann", "FTP", "192.168.2.7"), 0);
   EQUAL(TLIBAppPrivUserHas("Admin", "FTP", "10.1.2.3"), 1);
   EQUAL(TLIBAppPrivUserHas("guest", "Files", "10.1.2.3"), 0);
-  EQUAL(SetRule(APPPRIV_USER, 1026, "FTP", "", "0.0.0.0"), 0);  // in the place of the old one
+  EQUAL(SetRules({"0 1026 FTP -0.0.0.0"}), 0);  // in the place of the old one
   EQUAL(Verdicts("ann", "192.168.1.7"), "FTP=deny Web=allow Files=allow ");
   EQUAL(TLIBAppPrivUserHashGet("nobody here", "10.1.2.3"), nullptr);
+
+  PTLIBSZLIST groups = TLIBCSzListAlloc(0);
+  TLIBCSzListPush(&groups, "staff");
+  for (const int withDefault : {0, 1}) {
+    PTLIBSZHASH preview = TLIBAppPrivGroupPreviewHashGet(groups, "10.1.2.3", withDefault);
+    EQUAL(TLIBCSzHashGetValue(preview, "Web"), withDefault ? "deny" : "allow");
+    EQUAL(TLIBCSzHashPairNum(preview), 1 + withDefault);
+    TLIBCSzHashFree(preview);
+  }
+  TLIBCSzListFree(groups);
+}
+
+TEST("a rule that an older version stored holds no other IPv4 clients than it names") {
+  PutAccounts();
+  EQUAL(SetRules({"2 0 FTP +192.168.1.0/24"}), 0);
+  Shell(
+      "python3 -c \"import sqlite3; d = sqlite3.connect('/etc/teboappprivilege.db'); d.execute('UPDATE AppPrivRule SET "
+      "AllowIPStd = replace(AllowIPStd, chr(47) || 120, chr(47) || 24)'.replace('chr(47)', 'char(47)')); d.commit()\"");
+  EQUAL(Verdicts("bob", "192.168.1.9"), "FTP=allow ");
+  EQUAL(Verdicts("bob", "8.8.8.8"), "");
 }
