@@ -106,6 +106,13 @@ int TLIBUserSmbPasswdGet(const char *name, char *lm, size_t lmSize, char *nt, si
 /* Whether the model has a guest account. */
 int TLIBUserCheckGuestSupport(void);
 
+/* ---- Changes of local users, in batches. Each item succeeds or fails by itself: *results, which the caller has made with
+ *      TLIBCMResultAlloc, gets its code, 0 when it is done. Plug-ins hear of them as "user_set" and "user_delete" ---- */
+
+/* Sets stored passwords that were made elsewhere: the hash of crypt(), and both fields of the SMB passwords, 32 characters
+ * each. 0 when at least one user has his, or -1. */
+int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count);
+
 /* ---- Where accounts stand by their names. The replacements are accounts in upper case (groups with an "@" before them)
  *      with their new names, or "" for those that are gone. Callers hold the classes LOCK_USER, LOCK_GROUP and LOCK_SHARE
  *      exclusive. 0 or -1 ---- */

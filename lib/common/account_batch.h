@@ -19,6 +19,11 @@ class AccountBatch {
   bool Has(int item) const { return left_[static_cast<size_t>(item)]; }
   bool IsEmpty() const { return std::find(left_.begin(), left_.end(), true) == left_.end(); }
 
+  // What was to follow the changes has failed; they are made.
+  void NoteFailure() { TLIBCMResultSetPluginError(*record_); }
+  // Whether everything was done that was asked for.
+  bool Succeeded() const { return TLIBCMResultCoreSuccess(*record_) && TLIBCMResultPluginSuccess(*record_); }
+
   void Refuse(int item, int code) {
     left_[static_cast<size_t>(item)] = false;
     TLIBCMResultSetCoreError(*record_, item, code ? code : kErrCommand);

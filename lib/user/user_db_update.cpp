@@ -14,13 +14,19 @@ Heap<spwd> OldShadow(USER_DB *db, const char *nameUpper, const char *name, Heap<
 }  // namespace
 
 int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user) {
+  return UpdateUser(db, secrets, oldNameUpper, user, nullptr);
+}
+
+int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, const TEBOUSER *user,
+               const StoredPassword *stored) {
   if (INVALID(!db || !secrets || !oldNameUpper || !user || !user->szName ||
               TEBOGetAuthType(user->szName) != AUTH_LOCAL))
     return -1;
   if (!TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
   const auto key = AccountKey(user->szName);
   if (!key) return -1;
-  const auto line = CacheGet(db->name, oldNameUpper), smb = CacheGet(secrets->smb, oldNameUpper);
+  const auto line = CacheGet(db->name, oldNameUpper);
+  auto smb = CacheGet(secrets->smb, oldNameUpper);
   if (!line || !smb) return RECORD(kErrNoSuchUser);
   const Heap<passwd> old(TEBOUserUnpackPasswd(line->c_str()));
   Heap<char> texts;
@@ -39,7 +45,14 @@ int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUp
     entry.sp_min = user->fNoChangePasswd ? 100000 : 0;
     entry.sp_max = 99999;
   }
-  const bool kept = *shadow->sp_pwdp && strcmp(user->szPasswd, shadow->sp_pwdp) == 0;
+  if (stored) {
+    const Heap<SMBPASSWD_ENTRY> fields(TEBOUserUnpackSmbPasswd(smb->c_str()));
+    if (!fields) return -1;
+    entry.sp_pwdp = stored->hash;
+    smb = Format("%s:%u:%s:%s:%s:%s:", fields->name, fields->uid, stored->lm, stored->nt, fields->flags,
+                 fields->lastChange);
+  }
+  const bool kept = stored || (*shadow->sp_pwdp && strcmp(user->szPasswd, shadow->sp_pwdp) == 0);
   const auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
   return lines ? StoreUser(db, secrets, old.get(), user, *lines) : -1;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tebosdk/fs.h>
 #include <tebosdk/user.h>
 
 #include "common/account_list.h"
@@ -21,13 +22,38 @@ using User = Owned<TEBOUSER, TEBOUserFree>;
 using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
 using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecretDbClose>;
 
+// Both databases, to be changed.
+struct UsersToChange {
+  const Owned<USER_DB, TEBOUserDbClose> db{TEBOUserDbOpen()};
+  const Owned<USER_SECRET_DB, TEBOUserSecretDbClose> secrets{TEBOUserSecretDbOpen()};
+  explicit operator bool() const { return db && secrets; }
+};
+
+// Refuses, recorded, what would leave no administrator whose account is valid: 0 or -1. The users are those who go, or
+// whose accounts end.
+int JudgeAdministrators(const std::vector<std::string> &going, Place caller = Here());
+
+// ---- The home folders of local users ----
+inline constexpr char kHomes[] = "/var/services/homes";
+inline constexpr unsigned kMountedByUsers = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
+std::string HomeOf(std::string_view name);
+bool HomesAreOn();
+// An existing one is given to the user. 0; or -1, recorded, when there is none.
+int MakeHome(const char *path, uid_t uid, gid_t gid, Place caller = Here());
+bool CanMoveHome(const char *oldName, const char *name);  // not into the folder of somebody else
+void MoveHome(const char *oldName, const char *name, Place caller = Here());
+
+// ---- What programs beside this library keep of accounts. Failures are logged ----
+void SetVpnPrivilege(const char *oldName, const char *name);  // NULL: a new account, or one that goes
+void ReloadVpn();
+inline constexpr int kAccountsChanged = 0x2F;  // for the daemon of system events
+
 // Fills a record with what the name service gave.
 int UserOfEntry(const passwd &entry, TEBOUSER **user);
 
 // A list of accounts, between commas, with those replaced whose names in upper case are keys: an empty text removes them.
-// Adds how many to *replaced; nothing, recorded, on failure.
-std::optional<std::string> ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int *replaced,
-                                           Place caller = Here());
+// Adds how many to *replaced.
+std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int *replaced);
 
 // Accounts that can't be deleted, renamed or given another uid.
 bool IsReservedUid(unsigned uid);
@@ -49,6 +75,14 @@ std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &
 // Puts a user in the place of an old one; either may be NULL. 0, or -1 and nothing has changed.
 int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEBOUSER *user, const UserLines &lines,
               Place caller = Here());
+
+// TEBOUserDbUpdate, which can also set a password as it is stored; NULL: by the user's szPasswd.
+struct StoredPassword {
+  char *hash;
+  const char *lm, *nt;
+};
+int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, const TEBOUSER *user,
+               const StoredPassword *stored);
 
 // Changes of the SMB password file, which Samba's programs write in place: nobody may replace it. It is locked for them
 // until the object's end.

@@ -9,15 +9,12 @@ namespace {
 bool ReplaceMembers(std::string &text, size_t firstList, PTLIBSZHASH replacements) {
   LineChanges changes;
   for (const std::string_view line : Split(std::string_view(text), "\n")) {
-    auto fields = ColonFields(line);
+    const auto fields = ColonFields(line);
     if (line.starts_with('#') || fields.size() != 4) continue;
     int replaced = 0;
     std::string changed(line.substr(0, static_cast<size_t>(fields[firstList].data() - line.data())));
-    for (size_t i = firstList; i < fields.size(); i++) {
-      const auto list = ReplaceAccounts(fields[i], replacements, &replaced);
-      if (!list) return false;
-      changed.append(i > firstList ? ":" : "").append(*list);
-    }
+    for (size_t i = firstList; i < fields.size(); i++)
+      changed.append(i > firstList ? ":" : "").append(ReplaceAccounts(fields[i], replacements, &replaced));
     if (replaced > 0) changes.Set(fields[0], changed);
   }
   if (changes.IsEmpty()) return false;

@@ -31,3 +31,17 @@ inline void PutMachine(std::initializer_list<std::string> names) {
   Put("/etc/group_desc", "");
   Shell("rm -f /etc/gshadow; chmod 0600 /etc/shadow /usr/tebo/etc/private/smbpasswd");
 }
+
+// A plug-in of an event that notes what it was told.
+inline void PutSpy(const std::string &event) {
+  Put("/usr/libexec/" + event + "/spy",
+      "#!/bin/sh\n[ $1 != --sdk-mod-ver ] || exec echo 1.0\nenv | grep -v -e ^PWD -e ^_ -e ^PATH | sort > "
+      "/run/spy$1.new\n"
+      "mv /run/spy$1.new /run/spy$1\n");
+}
+
+// What it was told at a stage, "--pre" or "--post", on one line. The second stage doesn't wait for plug-ins.
+inline std::string Told(const std::string &stage) {
+  return Shell("for i in $(seq 200); do [ ! -f /run/spy" + stage +
+               " ] || break; sleep 0.05; done; tr '\\n' ' ' < /run/spy" + stage + "; rm /run/spy" + stage);
+}

@@ -1,0 +1,88 @@
+#include <tebosdk/external.h>
+
+#include "common/account_batch.h"
+#include "common/plugin_event.h"
+#include "user/user_internal.h"
+
+namespace {
+
+// What crypt() gives: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before it.
+bool IsCryptHash(std::string_view text) {
+  if (text.starts_with('!')) text.remove_prefix(1);
+  const auto allowed = [](char c) { return isalnum(static_cast<unsigned char>(c)) || strchr("./$=,-_", c); };
+  if (!std::all_of(text.begin(), text.end(), allowed)) return false;
+  if (!text.starts_with('$')) return text.size() == 13 && text.find('$') == std::string_view::npos;
+  return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
+}
+
+// 32 hexadecimal digits, or as many "X" for none.
+bool IsSmbHash(std::string_view text) {
+  return text.size() == 32 && (std::all_of(text.begin(), text.end(), [](unsigned char c) { return isxdigit(c); }) ||
+                               text.find_first_not_of('X') == std::string_view::npos);
+}
+
+struct ImportedUser {
+  const TEBOUSER *user;
+  StoredPassword password;
+  bool changes = false;
+};
+
+int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, ImportedUser &item) {
+  const StoredPassword &password = item.password;
+  if (!IsCryptHash(password.hash) || !IsSmbHash(password.lm) || !IsSmbHash(password.nt))
+    return FAIL(kErrBadParameter, "The stored password for %s is malformed", item.user->szName);
+  const auto key = AccountKey(item.user->szName);
+  User user;
+  if (!key || TEBOUserDbGet(db, key->c_str(), Out(user), 1) < 0) return -1;
+  item.changes = strcmp(user->szPasswd, password.hash) != 0;
+  return UpdateUser(db, secrets, key->c_str(), user.get(), &password);
+}
+
+int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
+  const FileLock lock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL(kErrLock, "The accounts are locked");
+  const UsersToChange users;
+  if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
+  return batch.Run(
+      [&](int i) {
+        if (ImportPassword(users.db.get(), users.secrets.get(), items[static_cast<size_t>(i)]) < 0)
+          batch.Refuse(i, kErrCommand);
+        return 0;
+      },
+      [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
+}
+
+int UserImportPluginArgsSet(PTLIBPLUGIN run, const AccountBatch &batch, const std::vector<ImportedUser> &items,
+                            int result) {
+  int failed = TLIBPluginSetArgByInt(run, "NITEMS", batch.Count()) | TLIBPluginSetArgByInt(run, "RESULT", result);
+  for (size_t i = 0; i < items.size(); i++) {
+    const auto set = [&](const char *name, const char *value) {
+      failed |= TLIBPluginSetArg(run, Format("%s_%zu", name, i + 1).c_str(), value);
+    };
+    if (!items[i].user || !items[i].user->szName) continue;
+    set("USER_OP_RESULT", Format("0x%04X", batch.Codes()[i]).c_str());
+    set("USER_NAME", items[i].user->szName);
+    set("PASSWORD_CHANGE", items[i].changes ? "yes" : "no");
+  }
+  return failed;
+}
+
+}  // namespace
+
+int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count) {
+  if (INVALID(!users || !hashes || !lm || !nt || count <= 0)) return -1;
+  Owned<TLIBCMRESULT, TLIBCMResultFree> results(TLIBCMResultAlloc());
+  AccountBatch batch(Out(results), count);
+  if (!batch) return -1;
+  std::vector<ImportedUser> items;
+  for (int i = 0; i < count; i++) {
+    items.push_back({users[i], {hashes[i], lm[i], nt[i]}});
+    if (!users[i] || !users[i]->szName || !hashes[i] || !lm[i] || !nt[i]) batch.Refuse(i, 0);
+  }
+  const int result = ChangeWithPlugins(
+      "user", "user_set", [&](PTLIBPLUGIN run, int made) { return UserImportPluginArgsSet(run, batch, items, made); },
+      [&] { return ImportPasswords(batch, items); });
+  const KeepRecord keep;
+  TLIBHwevdNotify(kAccountsChanged);
+  return result;
+}
