@@ -46,7 +46,7 @@ tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs
-tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lxml2 -lsqlite3
+tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lsqlite3
 
 TEST_SOURCES = $(wildcard tests/*.cpp tests/*/*.cpp)
 PROGRAMS = $(patsubst %.cpp,$(BUILD)/%,$(wildcard examples/*.cpp platform/tools/*.cpp bench/*.cpp)) \

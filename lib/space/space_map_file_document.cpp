@@ -1,10 +1,10 @@
 #include "common/common.h"
 
-#include <libxml/chvalid.h>
-#include <libxml/xmlstring.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 #include <tebosdk/smart.h>
+
+#include <bit>
 
 #include "space/space_internal.h"
 
@@ -15,16 +15,16 @@ namespace {
 std::string Escaped(std::string_view text) {
   std::string escaped;
   while (!text.empty()) {
-    int length = static_cast<int>(std::min<size_t>(text.size(), 4));
-    const int character = xmlGetUTF8Char(reinterpret_cast<const unsigned char *>(text.data()), &length);
-    const std::string_view bytes = text.substr(0, character < 0 ? 1 : static_cast<size_t>(length));
-    if (character < 0 || !xmlIsCharQ(character))
+    const auto first = static_cast<unsigned char>(text[0]);
+    const std::string character(text.substr(0, static_cast<size_t>(std::max(std::countl_one(first), 1))));
+    const bool isWhole = TLIBCUnicodeIsUTF8(character.c_str());
+    if (!isWhole || (first < ' ' && !strchr("\t\n\r", first)) || character == "\uFFFE" || character == "\uFFFF")
       escaped += '?';
-    else if (character < ' ' || strchr("&<>\"", character))
-      escaped += Format("&#%d;", character);
+    else if (first < ' ' || strchr("&<>\"", first))
+      escaped += Format("&#%d;", first);
     else
-      escaped += bytes;
-    text.remove_prefix(bytes.size());
+      escaped += character;
+    text.remove_prefix(isWhole ? character.size() : 1);
   }
   return escaped;
 }

@@ -1,36 +1,23 @@
 #include "common/common.h"
 
-#include <libxml/parser.h>
-
+#include "common/xml.h"
 #include "space/space_internal.h"
 
 namespace {
 
-struct FreeXmlText {
-  void operator()(xmlChar *text) const { xmlFree(text); }
-};
-struct FreeXmlDocument {
-  void operator()(xmlDoc *document) const { xmlFreeDoc(document); }
-};
-
-std::string_view NameOf(const xmlNode &node) { return reinterpret_cast<const char *>(node.name); }
-
 // Gives each attribute to a function that tells whether it knows the name.
 template <class Take>
-bool TakeAttributes(xmlNode &element, const Take &take) {
-  for (const xmlAttr *each = element.properties; each; each = each->next) {
-    const std::unique_ptr<xmlChar, FreeXmlText> value(xmlNodeListGetString(element.doc, each->children, 1));
-    const auto *name = reinterpret_cast<const char *>(each->name);
-    if (!take(std::string_view(name), value ? reinterpret_cast<const char *>(value.get()) : ""))
-      return LOG(LOG_ERR, "Unknown attr: '%s'", name), false;
-  }
+bool TakeAttributes(const XmlElement &element, const Take &take) {
+  for (const auto &[name, value] : element.attributes)
+    if (!take(std::string_view(name), std::string_view(value)))
+      return LOG(LOG_ERR, "Unknown attr: '%s'", name.c_str()), false;
   return true;
 }
 
 template <class Take>
-void ForChildren(const xmlNode &element, std::string_view name, const Take &take) {
-  for (xmlNode *child = element.children; child; child = child->next)
-    if (child->type == XML_ELEMENT_NODE && NameOf(*child) == name) take(*child);
+void ForChildren(const XmlElement &element, std::string_view name, const Take &take) {
+  for (const XmlElement &child : element.children)
+    if (child.name == name) take(child);
 }
 
 template <size_t size>
@@ -54,7 +41,7 @@ int LevelOf(std::string_view text) {
   return LOG(LOG_ERR, "bad parameters: raid_level='%s'", std::string(text).c_str()), 0;
 }
 
-void ParseRaid(xmlNode &element, SPACE_INFO &space) {
+void ParseRaid(const XmlElement &element, SPACE_INFO &space) {
   RaidInfo raid(RAIDInfoAlloc());
   if (!raid) return;
   const bool isKnown = TakeAttributes(element, [&raid](std::string_view name, std::string_view value) {
@@ -70,7 +57,7 @@ void ParseRaid(xmlNode &element, SPACE_INFO &space) {
   space.raids = raids.release();
 }
 
-void ParseGroup(xmlNode &element, SPACE_INFO &space) {
+void ParseGroup(const XmlElement &element, SPACE_INFO &space) {
   VgInfo vg(LVMVgInfoAlloc());
   if (!vg) return;
   const bool isKnown = TakeAttributes(element, [&vg](std::string_view name, std::string_view value) {
@@ -92,12 +79,12 @@ void ParseGroup(xmlNode &element, SPACE_INFO &space) {
   space.vg = vg.release();
 }
 
-void ParseDevice(const xmlNode &device, SPACE_INFO &space) {
-  const auto addRaid = [&space](xmlNode &raid) { ParseRaid(raid, space); };
+void ParseDevice(const XmlElement &device, SPACE_INFO &space) {
+  const auto addRaid = [&space](const XmlElement &raid) { ParseRaid(raid, space); };
   ForChildren(device, "raid", addRaid);
-  ForChildren(device, "lvm", [&](xmlNode &group) {
+  ForChildren(device, "lvm", [&](const XmlElement &group) {
     ParseGroup(group, space);
-    ForChildren(group, "raids", [&](const xmlNode &raids) { ForChildren(raids, "raid", addRaid); });
+    ForChildren(group, "raids", [&](const XmlElement &raids) { ForChildren(raids, "raid", addRaid); });
   });
   if (!space.vg) return;
   for (const RAID_LIST &node : Each(space.raids)) TLIBCSzListPush(&space.vg->pvs, node.info->path);
@@ -116,7 +103,7 @@ void AddVolume(SPACE_INFO &pool, int type, const std::string &reference, const s
   LVMLvListPush(&pool.vg->lvs, lv);
 }
 
-void ParseVolume(xmlNode &element, int type, SPACE_INFO &space) {
+void ParseVolume(const XmlElement &element, int type, SPACE_INFO &space) {
   std::string reference, device;
   const bool isKnown = TakeAttributes(element, [&](std::string_view name, std::string_view value) {
     if (name == "path") reference = value;
@@ -134,15 +121,15 @@ void ParseVolume(xmlNode &element, int type, SPACE_INFO &space) {
     LOG(LOG_ERR, "not iscsitrg tag");
 }
 
-void ParseReference(const xmlNode &reference, SPACE_INFO &space) {
+void ParseReference(const XmlElement &reference, SPACE_INFO &space) {
   const struct {
     const char *list, *item;
     int type;
   } kKinds[] = {{"volumes", "volume", SPACE_REF_VOLUME}, {"iscsitrgs", "iscsitrg", SPACE_REF_ISCSI}};
   for (const auto &kind : kKinds) {
-    const auto parse = [&](xmlNode &item) { ParseVolume(item, kind.type, space); };
-    ForChildren(reference, kind.list, [&](const xmlNode &list) { ForChildren(list, kind.item, parse); });
-    ForChildren(reference, kind.item, [&](xmlNode &item) {
+    const auto parse = [&](const XmlElement &item) { ParseVolume(item, kind.type, space); };
+    ForChildren(reference, kind.list, [&](const XmlElement &list) { ForChildren(list, kind.item, parse); });
+    ForChildren(reference, kind.item, [&](const XmlElement &item) {
       space.referenceType = kind.type;
       parse(item);
     });
@@ -164,7 +151,7 @@ bool SetReference(SPACE_INFO &space, std::string_view value) {
   return Set(space.reference, value) && Set(space.poolPath, space.path);
 }
 
-SpaceInfo ParseSpace(xmlNode &element) {
+SpaceInfo ParseSpace(const XmlElement &element) {
   SpaceInfo space(TEBOSpaceInfoAlloc());
   if (!space) return nullptr;
   TakeAttributes(element, [&space](std::string_view name, std::string_view value) {
@@ -172,8 +159,8 @@ SpaceInfo ParseSpace(xmlNode &element) {
     if (name == "reference") SetReference(*space, value);
     return true;
   });
-  ForChildren(element, "device", [&space](const xmlNode &device) { ParseDevice(device, *space); });
-  ForChildren(element, "reference", [&space](const xmlNode &reference) { ParseReference(reference, *space); });
+  ForChildren(element, "device", [&space](const XmlElement &device) { ParseDevice(device, *space); });
+  ForChildren(element, "reference", [&space](const XmlElement &reference) { ParseReference(reference, *space); });
   return space;
 }
 
@@ -183,17 +170,13 @@ int TEBOSpaceMapFileParse(const char *path, SPACE_INFO **list) {
   if (!path || !strstr(path, ".xml") || !list) return FAIL(kErrBadParameter, "Bad parameters");
   const auto text = ReadFile(path);
   if (!text) return errno == ENOENT ? 0 : FAIL(kErrRead, "Failed to parse %s\n", path);
-  constexpr int kQuiet = XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NONET | XML_PARSE_HUGE;
-  const std::unique_ptr<xmlDoc, FreeXmlDocument> document(
-      xmlReadMemory(text->data(), static_cast<int>(text->size()), path, nullptr, kQuiet));
-  if (!document) return FAIL(kErrMalformed, "Failed to parse %s\n", path);
-  const xmlNode *root = xmlDocGetRootElement(document.get());
-  if (!root) return FAIL(kErrMalformed, "Failed to get root node from %s\n", path);
-  if (NameOf(*root) != "spaces") return FAIL(kErrMalformed, "Bad root tag name %s\n", root->name);
+  const auto root = ParseXml(*text);
+  if (!root) return FAILED("Failed to parse %s\n", path);
+  if (root->name != "spaces") return FAIL(kErrMalformed, "Bad root tag name %s\n", root->name.c_str());
   int count = 0;
   SPACE_INFO **end = list;
   while (*end) end = &(*end)->next;
-  ForChildren(*root, "space", [&](xmlNode &element) {
+  ForChildren(*root, "space", [&](const XmlElement &element) {
     SpaceInfo space = ParseSpace(element);
     if (!space) return LOG(LOG_ERR, "Failed to alloc for space name='%s'", path);
     *end = space.release();

@@ -1,11 +1,10 @@
 #include "common/common.h"
 
-#include <libxml/parser.h>
-#include <libxml/xpath.h>
 #include <net/if.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/system.h>
 
+#include "common/xml.h"
 #include "volume/volume_internal.h"
 #include "volume/volume_space.h"
 
@@ -13,18 +12,10 @@ namespace {
 
 constexpr char kTuning[] = "/usr/tebo/etc.defaults/readahead_custom.xml";
 
-struct FreeText {
-  void operator()(xmlChar *text) const { xmlFree(text); }
-};
-using XmlDocument = Owned<xmlDoc, xmlFreeDoc>;
-using XmlContext = Owned<xmlXPathContext, xmlXPathFreeContext>;
-using XmlObject = Owned<xmlXPathObject, xmlXPathFreeObject>;
-using XmlText = std::unique_ptr<xmlChar, FreeText>;
-
-std::string TextOf(const XmlText &text) { return text ? reinterpret_cast<const char *>(text.get()) : ""; }
-std::optional<std::string> Attribute(xmlNode *node, const char *name) {
-  const XmlText value(xmlGetProp(node, reinterpret_cast<const xmlChar *>(name)));
-  return value ? std::optional(TextOf(value)) : std::nullopt;
+std::optional<std::string> Attribute(const XmlElement &element, std::string_view wanted) {
+  for (const auto &[name, value] : element.attributes)
+    if (name == wanted) return value;
+  return std::nullopt;
 }
 
 // Links that are joined for speed bring more data at once.
@@ -66,10 +57,10 @@ bool HasModel(const RAID_INFO &raid, const std::string &model) {
 }
 
 // What an element of the tuning file says about a space; nothing when it is about others.
-std::optional<int> Tuned(xmlNode *element, const SPACE_INFO &space) {
+std::optional<int> Tuned(const XmlElement &element, const SPACE_INFO &space) {
   const auto level = Attribute(element, "raidLevel");
   const std::string model = Attribute(element, "diskModel").value_or("").substr(0, 9);
-  const int sectors = atoi(TextOf(XmlText(xmlNodeGetContent(element))).c_str());
+  const int sectors = atoi(element.text.c_str());
   if (sectors == -1) return std::nullopt;
   for (const RAID_LIST *raid = space.raids; raid; raid = raid->next)
     if ((!level || *level == LevelWord(raid->info->level)) && HasModel(*raid->info, model)) return sectors;
@@ -77,17 +68,13 @@ std::optional<int> Tuned(xmlNode *element, const SPACE_INFO &space) {
 }
 
 std::optional<int> TunedFor(const SPACE_INFO &space) {
-  const XmlDocument document(
-      access(kTuning, R_OK) == 0 ? xmlReadFile(kTuning, nullptr, XML_PARSE_NOERROR | XML_PARSE_NONET) : nullptr);
-  if (!document) return RECORD(kErrOpen), std::nullopt;
-  const XmlContext context(xmlXPathNewContext(document.get()));
-  if (!context) return FAIL(kErrNoMemory, "Error: unable to create new XPath context"), std::nullopt;
-  constexpr char kElements[] = "/readahead_custom/custom";
-  const XmlObject found(xmlXPathEvalExpression(reinterpret_cast<const xmlChar *>(kElements), context.get()));
-  if (!found) return FAIL(kErrMalformed, "Error: unable to evaluate xpath expression %s", kElements), std::nullopt;
-  const xmlNodeSet *elements = found->nodesetval;
-  for (int i = 0; elements && i < elements->nodeNr; i++)
-    if (const auto sectors = Tuned(elements->nodeTab[i], space)) return sectors;
+  const auto text = ReadFile(kTuning);
+  const auto root = text ? ParseXml(*text) : std::nullopt;
+  if (!root) return RECORD(kErrOpen), std::nullopt;
+  if (root->name != "readahead_custom") return std::nullopt;
+  for (const XmlElement &element : root->children)
+    if (element.name == "custom")
+      if (const auto sectors = Tuned(element, space)) return sectors;
   return std::nullopt;
 }
 
