@@ -74,6 +74,24 @@ PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper);
 /* The same as a new list: of the gids for 0, of the names for 1. */
 PTLIBSZLIST TLIBGroupInfoListGet(const char *userName, int names);
 
+/* ---- Changes, between the stages of the plug-ins of "group_set" and "group_delete". Other accounts, shares and rights
+ *      follow ---- */
+
+/* Adds a group, or puts it in the place of the one of the old name. A gid of UINT32_MAX becomes a free one, or the old
+ * group's. Only local users become members. 0 or -1. */
+int TEBOGroupSet(const char *oldName, TEBOGROUP *group);
+/* Deletes groups, their preferences and what they were allowed. 0 when one is deleted with all that; or -1. */
+int TEBOGroupDelete(const char *const *names, int count);
+/* Reads the description into *description, a heap buffer of *size bytes that may grow (NULL and 0 at first). Its length,
+ * or -1. */
+ssize_t TEBOGroupDescGet(const char *name, char **description, size_t *size);
+int TEBOGroupDescSet(const char *name, const char *description); /* NULL or "": none. 0 or -1 */
+/* Members of the mail system's group: 1 adds the new one, 2 puts it in the place of the old one, 3 removes that. 0 or -1. */
+int TEBOSmmspGroupSet(const char *oldMember, const char *newMember, int operation);
+/* Renames a group in a list of accounts with commas, where groups have an "@" before them. 1 and a new heap text; 0 and the
+ * list itself when it isn't there; or -1. *newList is NULL before. */
+int ReplaceGrpInString(const char *list, char **newList, const char *oldGroup, const char *newGroup);
+
 /* ---- Administrators: the local user "admin" and the members of the local group "administrators" (gid 101), the users and
  *      groups of the domain that Samba's setting "admin users" names, the members of the directory's group
  *      "administrators", and whom a central management adds. 1 yes, 0 no, -1 could not be found out ---- */

@@ -2,18 +2,10 @@
 
 #include <unordered_set>
 
-namespace {
-
-struct Target {
-  PTLIBCBDB gids;
-  USER_DB *users;
-};
-
-// The members who are local users, each once and spelled as the user is.
-std::string KnownMembers(std::string_view members, USER_DB *users) {
+std::string KnownMembers(const std::vector<std::string_view> &members, USER_DB *users) {
   std::unordered_set<std::string> seen;
   std::string known;
-  for (const std::string_view member : Split(members, ",")) {
+  for (const std::string_view member : members) {
     if (member.starts_with('@') || member.find_first_of("\\@") != std::string_view::npos) continue;
     const auto key = AccountKey(std::string(member));
     char name[493];
@@ -25,6 +17,13 @@ std::string KnownMembers(std::string_view members, USER_DB *users) {
   return known;
 }
 
+namespace {
+
+struct Target {
+  PTLIBCBDB gids;
+  USER_DB *users;
+};
+
 int LoadGroupLine(PTLIBCBDB names, const char *key, int, const char *line, int, void *argument) {
   const auto &target = *static_cast<Target *>(argument);
   const auto fields = ColonFields(line);
@@ -32,7 +31,7 @@ int LoadGroupLine(PTLIBCBDB names, const char *key, int, const char *line, int, 
   if (!gid || fields.size() != 4) return LOG(LOG_ERR, "%s format error, skip this line", kGroup), 0;
   const std::string value = Format("%s:x:%u:", std::string(fields[0]).c_str(), *gid);
   if (CacheSet(target.gids, IdKey(*gid), key) < 0) return -1;
-  return CacheSet(names, key, value + KnownMembers(fields.back(), target.users)) == 0 ? 1 : -1;
+  return CacheSet(names, key, value + KnownMembers(Split(fields[3], ","), target.users)) == 0 ? 1 : -1;
 }
 
 // "name@suffix:" and nothing more.

@@ -14,6 +14,7 @@ int JudgeReserved(const TEBOGROUP &old, const char *oldNameUpper, const std::str
 // Stores a group in place of an old one; either may be absent. All records or none.
 int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std::string &line) {
   std::vector<CacheChange> changes;
+  std::string describedName;  // as the file of descriptions has it
   std::optional<std::string> description;
   if (old) {
     const auto key = AccountKey(old->szName);
@@ -22,6 +23,7 @@ int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std:
       const size_t colon = text->find(':');
       if (group && colon == std::string::npos) return RECORD(kErrMalformed);
       if (group) description = group->szName + text->substr(colon);
+      describedName = AccountName(*text);
     } else if (TLIBCErrGet() != kErrKeyAbsent) {
       return FAILED_BY("TLIBCBdbGet failed");
     }
@@ -35,9 +37,8 @@ int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std:
     if (description) changes.push_back({db->description, *key, *description});
   }
   if (kGroupCaches.MarkChanged(db) < 0 || ChangeCaches(changes) < 0) return -1;
-  const char *name = old ? old->szName : "";
-  db->changes->lines[kGroupLines].Set(name, group ? std::optional(line) : std::nullopt);
-  if (old) db->changes->lines[kGroupDescLines].Set(name, description);
+  db->changes->lines[kGroupLines].Set(old ? old->szName : "", group ? std::optional(line) : std::nullopt);
+  if (!describedName.empty()) db->changes->lines[kGroupDescLines].Set(describedName, description);
   return 0;
 }
 

@@ -6,7 +6,7 @@
 
 #include "common/account_list.h"
 
-inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc",
+inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc", kGroupShadow[] = "/etc/gshadow",
                       kDirectoryGroups[] = "/usr/tebo/etc/private/ldap_group";
 inline constexpr char kCurrentGid[] = "#CURRENT_GID", kGidIndex[] = "_@GID__INDEX@_";
 inline constexpr unsigned kFirstGid = 65536, kLastGid = 95536;
@@ -23,9 +23,15 @@ enum { kGroupLines, kGroupDescLines };
 
 extern const AccountCaches<GROUP_DB> kGroupCaches;
 
+// What changes a group's name changes shares and members, too.
+inline constexpr unsigned kAllAccounts = LOCK_USER | LOCK_GROUP | LOCK_SHARE;
+
 using Group = Owned<TEBOGROUP, TEBOGroupFree>;
 // Members are local users: who reads groups may have to look those up anew.
 using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;
+
+// Those who are local users, each once and spelled as the user is, with commas between them.
+std::string KnownMembers(const std::vector<std::string_view> &members, USER_DB *users);
 
 // A group that the name service gave.
 int GroupOfEntry(const struct group &entry, TEBOGROUP **group);

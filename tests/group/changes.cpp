@@ -1,0 +1,193 @@
+#include <tebosdk/apppriv.h>
+#include <tebosdk/group.h>
+
+#include <functional>
+
+#include "base/replace.h"
+#include "tests/faults.h"
+
+namespace {
+
+void PutTeams() {
+  Put("/etc/passwd",
+      "root:x:0:0::/root:/bin/sh\nsmmsp:x:9:9::/:/bin/sh\nAnn:x:1026:100::/:/bin/sh\nbob:x:1027:100::/:/bin/sh\n");
+  Put("/etc/shadow", "root:*:1::::::\nsmmsp:*:1::::::\nAnn:*:1::::::\nbob:*:1::::::\n");
+  Put("/etc/tebouser.conf", "");
+  Put("/etc/group",
+      "#$_@GID__INDEX@_$65540$\nroot:x:0:\nsmmsp:x:9:smmsp\nusers:x:100:\nadministrators:x:101:Ann\nSales:x:65539:Ann\n"
+      "Salesforce:x:65540:bob\n");
+  Put("/etc/gshadow", "root:*::\nsmmsp:*::smmsp\nSales:$6$x:Ann:Ann\nCrew:$6$old::bob\n");
+  Put("/etc/group_desc", "Sales:all: of them\n");
+  Shell("chmod 0640 /etc/gshadow; chgrp 42 /etc/gshadow");
+}
+
+int SetGroup(const char *old, const char *name, std::vector<const char *> members, uint32_t *gid = nullptr) {
+  members.push_back(nullptr);
+  TEBOGROUP *group = nullptr;
+  EQUAL(TEBOGroupAlloc(&group, name, gid ? *gid : UINT32_MAX, members.data()), 0);
+  const int result = TEBOGroupSet(old, group);
+  if (gid) *gid = group->gid;
+  TEBOGroupFree(group);
+  return result;
+}
+
+// A plug-in that writes down what it hears, and asks the system for the group meanwhile.
+void PutPlugin(const char *event) {
+  Put(Format("/usr/libexec/%s/note", event),
+      "#!/bin/sh\n[ \"$1\" = --sdk-mod-ver ] && echo 1.0 && exit\n(echo \"$1\"; env | grep -v -e ^PWD -e ^PATH -e ^_ "
+      "-e ^SHLVL | sort) | "
+      "tr '\\n' ' ' >> /tmp/heard\n");
+}
+
+// What it has heard; the last stage runs on after the change.
+std::string Heard() {
+  return Shell(
+      "for i in $(seq 100); do grep -q 'post.* RESULT=' /tmp/heard && break; sleep .05; done; cat /tmp/heard; rm "
+      "/tmp/heard");
+}
+
+std::string Description(const char *name) {
+  char *text = nullptr;
+  size_t size = 0;
+  const ssize_t length = TEBOGroupDescGet(name, &text, &size);
+  CHECK(length >= 0);
+  const std::string copy(text, static_cast<size_t>(length));
+  free(text);
+  return copy;
+}
+
+// The groups of these tests that a file has, but for some.
+std::string NamesIn(const char *path, std::string_view without = "") {
+  std::string names;
+  const std::string text = '\n' + Text(path);
+  for (const char *name : {"Sales", "Salesforce", "Staff", "new"})
+    if (text.find(Format("\n%s:", name)) != std::string::npos &&
+        without.find(std::string(name) + ' ') == std::string::npos)
+      names += std::string(name) + ' ';
+  return names;
+}
+
+}  // namespace
+
+TEST("a new group gets the next free gid, and a renamed one stays what it was but for its name") {
+  PutTeams();
+  PutPlugin("group_set");
+  uint32_t gid = UINT32_MAX;
+  EQUAL(SetGroup(nullptr, "Crew", {"ann", "ANN", "nobody-here", "bob"}, &gid), 0);
+  EQUAL(gid, 65541);
+  EQUAL(Shell("getent group Crew; id -Gn bob; head -1 /etc/group"),
+        "Crew:x:65541:Ann,bob\nusers Salesforce Crew\n#$_@GID__INDEX@_$65541$\n");
+  EQUAL(Heard(),
+        "--pre GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 --post GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 ");
+  EQUAL(SetGroup("SALES", "Staff", {"bob"}), 0);
+  EQUAL(Shell("getent group Staff; grep Staff /etc/gshadow; stat -c '%a %g' /etc/gshadow"),
+        "Staff:x:65539:bob\nStaff:$6$x:Ann:bob\n640 42\n");
+  EQUAL(Description("staff"), "all: of them");
+  const struct {
+    const char *old, *name, *member;
+    int code;
+  } refused[] = {{nullptr, "staff", "bob", 0x1700},   {"Crew", "staff", "bob", 0x1700},
+                 {"gone", "x", "bob", 0x1800},        {nullptr, "a:b", "bob", 0x1600},
+                 {nullptr, "x", "bob\nroot", 0x0D00}, {"users", "users", "bob", 0xB700}};
+  const std::string before = Text("/etc/group");
+  for (const auto &each : refused) {
+    EQUAL(SetGroup(each.old, each.name, {each.member}), -1);
+    EQUAL(TLIBCErrGet(), each.code);
+  }
+  EQUAL(Text("/etc/group"), before);
+  // What the checker finds was there before: the index line, and groups that the other file lacks.
+  EQUAL(Shell("grpck -r 2>&1 | grep -v -e '#\\$' -e 'no matching group file entry in /etc/gshadow' -e 'add group' -e "
+              "'no changes' -e '^invalid group file entry' || true"),
+        "");
+}
+
+TEST("a description can hold a colon, but no line of its own") {
+  PutTeams();
+  EQUAL(TEBOGroupDescSet("salesforce", "x: y"), 0);
+  EQUAL(Text("/etc/group_desc"), "Sales:all: of them\nSalesforce:x: y\n");
+  EQUAL(Description("SALESFORCE"), "x: y");
+  EQUAL(TEBOGroupDescSet("Salesforce", "x\nroot:y"), -1);
+  EQUAL(TEBOGroupDescSet("Sales", ""), 0);
+  EQUAL(Description("Sales"), "");
+  EQUAL(TEBOGroupDescSet("gone", "x"), -1);
+  EQUAL(TLIBCErrGet(), 0x1800);
+  EQUAL(Text("/etc/group_desc"), "Salesforce:x: y\n");
+}
+
+TEST("members of the mail system's group come and go") {
+  PutTeams();
+  const auto members = [] { return Shell("getent group smmsp | cut -d: -f3-"); };
+  EQUAL(TEBOSmmspGroupSet(nullptr, "bob", 1), 0);
+  EQUAL(members(), "9:smmsp,bob\n");
+  EQUAL(TEBOSmmspGroupSet("BOB", "Ann", 2), 0);
+  EQUAL(members(), "9:smmsp,Ann\n");
+  EQUAL(TEBOSmmspGroupSet("ann", nullptr, 3), 0);
+  EQUAL(members(), "9:smmsp\n");
+  EQUAL(TEBOSmmspGroupSet(nullptr, nullptr, 3), -1);
+}
+
+TEST("each group of a batch is deleted or refused by itself, and takes all that it had along") {
+  PutTeams();
+  PutPlugin("group_delete");
+  Shell("mkdir -p /usr/tebo/etc/preference/@Sales /tmp/PXMTaskMgr/@Sales/x /usr/tebo/etc/preference/@users");
+  const char *names[] = {"users", "sales", "SALES", "gone", "root"};
+  EQUAL(TLIBAppPrivGroupAddOne("Sales", "TEBO.FTP") + TLIBAppPrivGroupAddOne("Salesforce", "TEBO.FTP"), 0);
+  EQUAL(TEBOGroupDelete(names, 0), 0);
+  EQUAL(TEBOGroupDelete(names, 1), -1);
+  EQUAL(TLIBCErrGet(), 0xB700);
+  CHECK(access("/tmp/heard", F_OK) != 0);
+  EQUAL(TEBOGroupDelete(names, 5), 0);
+  EQUAL(Shell("getent group Sales || echo none; grep -c -e ^Sales: /etc/gshadow /etc/group_desc || true"),
+        "none\n/etc/gshadow:0\n/etc/group_desc:0\n");
+  EQUAL(Shell("ls /usr/tebo/etc/preference /tmp/PXMTaskMgr"),
+        "/tmp/PXMTaskMgr:\n\n/usr/tebo/etc/preference:\n@users\n");
+  EQUAL(Shell("python3 -c \"import sqlite3; print(sqlite3.connect('/etc/teboappprivilege.db').execute("
+              "'SELECT Type, ID FROM AppPrivRule').fetchall())\""),
+        "[(1, 65540)]\n");
+  const std::string heard = Heard();
+  const char *const codes =
+      " GROUP_OP_RESULT_1=0xB700 GROUP_OP_RESULT_2=0x0000 GROUP_OP_RESULT_3=0xEE00 GROUP_OP_RESULT_4=0x1800 ";
+  for (const char *fact :
+       {"--pre GID_1=4294967295 ", " GID_2=65539 ", " GROUP_NAME_2=sales ", " GROUP_REAL_NAME_2=Sales ", codes})
+    if (heard.find(fact) == std::string::npos) EQUAL(heard, fact);
+}
+
+TEST("whatever interrupts a change of groups, all files have all of it or nothing") {
+  PutTeams();
+  const char *const paths[] = {"/etc/group", "/etc/group_desc", "/etc/gshadow"};
+  std::string before[3];
+  for (int i = 0; i < 3; i++) before[i] = Text(paths[i]);
+  const auto create = [] { return SetGroup(nullptr, "new", {"bob"}); };
+  const auto rename = [] { return SetGroup("Sales", "Staff", {"bob"}); };
+  const auto remove = [] {
+    const char *names[] = {"Sales", "Salesforce"};
+    return TEBOGroupDelete(names, 2);
+  };
+  for (const std::function<int()> &change :
+       {std::function<int()>(create), std::function<int()>(rename), std::function<int()>(remove)})
+    for (const Fault fault : {kKilled, kRefused}) {
+      EQUAL(TEBOGroupDbRebuild(), 0);
+      SpoilEachWrite(
+          fault, [&] { return change() == 0; },
+          [&](bool ended, bool done) {
+            // Whoever comes next sees what the files say, and those agree.
+            std::string known;
+            for (const char *name : {"Sales", "Salesforce", "Staff", "new"}) {
+              TEBOGROUP *group = nullptr;
+              if (TEBOGroupGet(name, &group) == 0) known += std::string(name) + ' ';
+              TEBOGroupFree(group);
+            }
+            EQUAL(NamesIn("/etc/group"), known);
+            const std::string teams = NamesIn("/etc/group", "Salesforce new ");
+            EQUAL(NamesIn("/etc/group_desc"), teams);
+            EQUAL(NamesIn("/etc/gshadow"), teams);
+            const bool changed = Text("/etc/group") != before[0];
+            if (ended && done) CHECK(changed);
+            for (int i = 0; i < 3; i++) {
+              if (!changed) EQUAL(Text(paths[i]), before[i]);
+              EQUAL(ReplaceFile(paths[i], before[i]), 0);
+            }
+            EQUAL(TEBOGroupDbRebuild(), 0);
+          });
+    }
+}
