@@ -197,5 +197,33 @@ struct spwd *TEBOUserSpwdGet(const char *name, struct spwd *reuse, char **buffer
 int TEBOUserSidGetByUid(uint32_t uid, char *sid, size_t size);
 int TEBOUserUidGetBySid(const char *sid, uint32_t *uid);
 
+/* ---- Which applications users may use, wherever they are; tebosdk/apppriv.h knows rules for addresses, groups and
+ *      everybody. "admin" may use all and "guest" none, and neither is listed. Lists that a function gives are new ones, or
+ *      NULL on failure ---- */
+
+PTLIBSZLIST TLIBUserPrivilegeGet(const char *user); /* the applications; NULL also for "admin" and "guest" */
+PTLIBSZLIST TLIBUserPrivilegeGetDefault(void);      /* those that a new user gets */
+int TLIBUserPrivilegeHas(const char *user, const char *app);
+int TLIBUserPrivilegeExist(
+    const char *user); /* whether he has rules of his own, not only his groups' and everybody's */
+
+/* Allows users the applications of their lists, and denies the others that they have rules for. Without a list (NULL) a
+ * user has no rules of his own any more. 0 or -1. */
+int TLIBUserPrivilegeSet(char *const *names, const PTLIBSZLIST *apps, int count);
+int TLIBUserPrivilegeSetOne(const char *name, PTLIBSZLIST apps);
+/* Allows and denies single applications; lists, and one of the arrays, may be NULL. 0; -1 when one of them failed, and the
+ * others are changed all the same. */
+int TLIBUserPrivilegeModify(char *const *names, const PTLIBSZLIST *allow, const PTLIBSZLIST *deny, int count);
+int TLIBUserPrivilegeModifyOne(const char *name, PTLIBSZLIST allow, PTLIBSZLIST deny);
+int TLIBUserPrivilegeAddOne(const char *name, const char *app);
+int TLIBUserPrivilegeDelOne(const char *name, const char *app);
+PTLIBSZLIST TLIBUserPrivilegeConvertOld(int bits); /* the applications that old settings had as bits */
+
+/* Appends the users who may use an application (has 1) or may not (0); app NULL: any application. The second one appends a
+ * page, of those whose names have a text in them unless that is NULL, and gives the number of all, or -1. */
+int TLIBUserEnumByPrivilege(PTLIBSZLIST *names, const char *app, uint32_t authType, int has); /* 0 or -1 */
+int TEBOUserAppPrivilegePagingEnum(PTLIBSZLIST *names, int start, int limit, uint32_t authType, const char *app,
+                                   int has, const char *search, const char *domain);
+
 TEBO_API_END
 #endif

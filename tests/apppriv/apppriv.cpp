@@ -68,7 +68,7 @@ TEST("an entry that is no address makes the whole rule fail, and the others are 
 }
 
 TEST("a user may use what his rules, his groups' and the default say, and a denial wins") {
-  PutAccounts();
+  PutStaff();
   EQUAL(SetRules({"0 1026 FTP +192.168.1.0/24", "1 65540 Web +0.0.0.0", "2 0 Web -10.0.0.0/255.0.0.0",
                   "2 0 Files +0.0.0.0"}),
         0);
@@ -102,7 +102,7 @@ TEST("a user may use what his rules, his groups' and the default say, and a deni
 }
 
 TEST("a rule that an older version stored holds no other IPv4 clients than it names") {
-  PutAccounts();
+  PutStaff();
   EQUAL(SetRules({"2 0 FTP +192.168.1.0/24"}), 0);
   Shell(
       "python3 -c \"import sqlite3; d = sqlite3.connect('/etc/teboappprivilege.db'); d.execute('UPDATE AppPrivRule SET "

@@ -23,7 +23,7 @@ std::string Heard(const char *stage) {
 }  // namespace
 
 TEST("plug-ins hear who gains and who loses an application everywhere") {
-  PutAccounts();
+  PutStaff();
   PutListener();
   EQUAL(SetRules({"0 1026 FTP +0.0.0.0", "0 1027 FTP +10.0.0.0/8", "0 1026 Web -0.0.0.0", "0 1026 Mail +0.0.0.0"}), 0);
   EQUAL(Heard("--pre"), "NITEM=1 USER_NAME_1=ann\n");
@@ -49,7 +49,7 @@ TEST("plug-ins hear who gains and who loses an application everywhere") {
 }
 
 TEST("the rules of deleted users go, and nobody else's") {
-  PutAccounts();
+  PutStaff();
   EQUAL(SetRules({"0 1026 FTP +0.0.0.0", "0 1026 Web +0.0.0.0", "0 1027 FTP +0.0.0.0", "1 1026 FTP +0.0.0.0",
                   "2 0 FTP +0.0.0.0"}),
         0);
@@ -59,7 +59,7 @@ TEST("the rules of deleted users go, and nobody else's") {
 }
 
 TEST("rules change all or not at all, whatever interrupts") {
-  PutAccounts();
+  PutStaff();
   const std::vector<std::string> old = {"0 1026 FTP +0.0.0.0", "0 1027 FTP +0.0.0.0"},
                                  now = {"0 1026 FTP -0.0.0.0", "0 1027 FTP -0.0.0.0", "0 1027 Web +0.0.0.0"};
   for (const Fault fault : {kKilled, kRefused}) {

@@ -6,7 +6,7 @@
 #include "tests/test.h"
 
 // admin, ann and bob; ann is one of the staff.
-inline void PutAccounts() {
+inline void PutStaff() {
   Put("/etc/passwd",
       "root:x:0:0::/root:/bin/sh\nadmin:x:1024:100::/:/bin/sh\nann:x:1026:100::/:/bin/sh\nbob:x:1027:100::/:/bin/sh\n");
   Put("/etc/shadow", "root:*:1::::::\nadmin:*:1::::::\nann:*:1::::::\nbob:*:1::::::\n");
