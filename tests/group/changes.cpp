@@ -191,3 +191,17 @@ TEST("whatever interrupts a change of groups, all files have all of it or nothin
           });
     }
 }
+
+TEST("groups that several processes create at once are all there, each with a gid of its own") {
+  PutTeams();
+  for (int process = 0; process < 8; process++) {
+    if (fork() != 0) continue;
+    int made = 0;
+    for (int i = 0; i < 5; i++) made += SetGroup(nullptr, Format("group%d-%d", process, i).c_str(), {"bob"}) == 0;
+    _exit(made);
+  }
+  int made = 0;
+  for (int status; wait(&status) > 0;) made += WEXITSTATUS(status);
+  EQUAL(made, 40);
+  EQUAL(Shell("grep -c ^group /etc/group; grep ^group /etc/group | cut -d: -f3 | sort -u | wc -l"), "40\n40\n");
+}
