@@ -54,6 +54,7 @@ int TLIBServiceTypeResumeByReason(int types, const char *reason);
 /* 1 when the home folders of these AUTH_ kinds of users lie on a remote share, whose name is written unless share is NULL;
  * else 0. Those of local users never do. */
 int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
+int TEBOServiceRemoteHomeCheckAll(char *share, int size); /* the same for domain and directory users */
 
 enum { SERVICE_TYPE_FILE_PROTOCOL = 8, SERVICE_TYPE_APPLICATION = 0x10 };
 

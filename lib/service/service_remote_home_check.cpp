@@ -10,3 +10,7 @@ int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size) {
   if (name && share) CopyText(share, static_cast<size_t>(size), *name);
   return name.has_value();
 }
+
+int TEBOServiceRemoteHomeCheckAll(char *share, int size) {
+  return TEBOServiceRemoteHomeCheck(AUTH_DOMAIN | AUTH_LDAP, share, size);
+}

@@ -1,7 +1,6 @@
-#include "common/common.h"
-
-#include <tebosdk/share.h>
 #include <tebosdk/volume.h>
+
+#include "share/share_internal.h"
 
 int TEBOShareBinPathGet(const char *path, char *folder, int size) {
   if (!path || !folder || size < 1) return RECORD(kErrBadParameter);
@@ -11,7 +10,7 @@ int TEBOShareBinPathGet(const char *path, char *folder, int size) {
   if (stat(volume.root, &status) != 0) return RECORD(kErrNoVolume);
   std::string bin = volume.root;
   if (TLIBCIsJackBrick() && (volume.type == VOLUME_USB || volume.type == VOLUME_SATA)) {
-    bin += "/@sharebin";
+    bin.append("/") += kShareBin;
     if (mkdir(bin.c_str(), 0777) != 0 && errno != EEXIST)
       return FAIL(kErrWrite, "Failed to mkdir, path=%s", bin.c_str());
   }
