@@ -3,6 +3,7 @@
 #define TEBOSDK_SERVICE_H
 
 #include <stdint.h>
+#include <tebocore.h>
 #include <tebosdk/api.h>
 
 /* Where the data of a service lies. Programs reach it by a link in /var/services. */
@@ -26,6 +27,15 @@ typedef struct TEBO_SERVICE_SETTING {
 enum { SERVICE_DATA_WEB = 1, SERVICE_DATA_PRINTER = 8, SERVICE_DATA_HOMES = 10, SERVICE_DATA_PGSQL = 11 };
 
 typedef struct NET_SERVICE_CHANGE_EVENT NET_SERVICE_CHANGE_EVENT;
+
+/* Whose home a path lies in; one block of memory. */
+typedef struct TEBO_HOME_CHECK_RESULT {
+  uint32_t size;
+  int32_t checkShare, checkUser; /* as asked */
+  uint32_t authType;             /* AUTH_LOCAL, AUTH_DOMAIN or AUTH_LDAP */
+  char *userName, *homePath;
+  int32_t homeEnabled, expired;
+} TEBO_HOME_CHECK_RESULT;
 
 TEBO_API_BEGIN
 
@@ -57,6 +67,15 @@ int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
 int TEBOServiceRemoteHomeCheckAll(char *share, int size); /* the same for domain and directory users */
 
 enum { SERVICE_TYPE_FILE_PROTOCOL = 8, SERVICE_TYPE_APPLICATION = 0x10 };
+
+/* 1 when users of an AUTH_ kind have homes, and, unless uid is NULL, that local user has one; else 0. */
+int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid);
+
+/* 1 when a path lies in a user's home; 0; -1. With checkShare only where homes are in use, with checkUser only in the home
+ * that the user has. *result, NULL or an earlier one, may be filled whatever the answer is. */
+int TEBOServiceHomePathCheck(const char *path, int checkShare, int checkUser, TEBO_HOME_CHECK_RESULT **result);
+int TEBOHomeCheckResultAlloc(TEBO_HOME_CHECK_RESULT **result, PTLIBSZHASH values); /* "user name" and "home path" */
+void TEBOHomeCheckResultFree(TEBO_HOME_CHECK_RESULT *result);
 
 /* Asks all services of a type that run to read their configuration again; others than these types have none yet. 0 or -1. */
 int TLIBServiceTypeReload(int types);

@@ -28,10 +28,10 @@ static bool IsTakenIn(int file) {
 }
 
 Draft::Draft(int folder, std::string name)
-    : file(openat(folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600)), folder_(folder), name_(std::move(name)) {
+    : file(openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600)), folder_(folder), name_(std::move(name)) {
   if (file || (errno != EOPNOTSUPP && errno != EISDIR)) return;  // EISDIR: so do old kernels put it
   beside_ = MakeBeside([&](const char *free) {
-    file.Reset(openat(folder, free, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
+    file.Reset(openat(folder, free, O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
     return file ? 0 : -1;
   });
 }

@@ -1,102 +1,210 @@
 #include "common/common.h"
 
-#include <teboacl.h>
+#include <sys/xattr.h>
 #include <tebosdk/copy.h>
-#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/index.h>
 
+#include "common/appliance_kernel.h"
 #include "common/draft.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
 namespace {
 
-// Everybody may write where metadata lies: no link there is followed, and nothing but files and folders is copied.
-struct Folder {
-  std::string path;
-  Fd folder;
-  std::string Reach(const std::string &name) const { return Format("/proc/self/fd/%d/%s", folder.Get(), name.c_str()); }
-  bool Has(const std::string &name, mode_t type) const {
-    struct stat status;
-    return folder && fstatat(folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-           (status.st_mode & S_IFMT) == type;
-  }
+struct Carrier {
+  const char *source, *destination;
+  bool move;
+  TEBO_EA_COPIER copier;
+  EAHome from, to;
 };
 
-Fd OpenOrMake(const std::string &path) {
-  const AsRoot root;
-  const bool made = mkdir(path.c_str(), 0777) == 0;
-  Fd folder = EAOpenFolder(path);
-  if (!folder) return FAIL(kErrMakeFolder, "Failed to mkdir %s. %m", path.c_str()), Fd();
-  if (made && fchmod(folder.Get(), 0777) != 0) return FAIL(kErrCommand, "Failed to chmod %s. %m", path.c_str()), Fd();
-  if (made) TEBOACLSetEADirACL(Format("/proc/self/fd/%d", folder.Get()).c_str());
-  return folder;
+bool IsFiles(EAHome home) { return home == EAHome::kStreams || home == EAHome::kExt4; }
+
+// A file as it is, with its owner, mode and times.
+int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
+  if (!from.Is(S_IFREG)) return 0;
+  if (!to.folder) return FAIL(kErrOpen, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
+  if (carrier.move && !carrier.copier &&
+      renameat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str()) == 0)
+    return 0;
+  if (carrier.copier) {
+    if (carrier.copier(from.path.c_str(), to.path.c_str()) < 0)
+      return FAILED_BY("Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
+  } else {
+    struct stat status;
+    const Fd in(TEBOCopyOpenAndCheckIsRegular(from.Reach().c_str(), O_RDONLY | O_NOFOLLOW, 0, &status, nullptr));
+    if (!in) return -1;
+    Draft draft(to.folder.Get(), to.name);
+    const int out = draft.file.Get();
+    if (!draft) return FAIL(kErrOpen, "Failed to open %s. %m", to.path.c_str());
+    if (TEBOCopyFileFd(in.Get(), out, static_cast<uint64_t>(status.st_size), nullptr, nullptr) < 0)
+      return FAILED_BY("Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
+    if (fchown(out, status.st_uid, status.st_gid) != 0) LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    if (fchmod(out, status.st_mode & 0777) != 0 || futimens(out, times) != 0) LOG(LOG_DEBUG, "(errno:%d %m)", errno);
+    if ((carrier.move && fsync(out) != 0) || !draft.Publish(true))
+      return FAIL(errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to cp -f %s %s. %m", from.path.c_str(),
+                  to.path.c_str());
+  }
+  return !carrier.move || from.Unlink() ? 0 : FAIL(kErrCommand, "Failed to remove [%s]. %m", from.path.c_str());
 }
 
-int CopyFile(const Folder &from, const std::string &source, const Folder &to, const std::string &target, bool sync) {
-  struct stat status;
-  const Fd in(TEBOCopyOpenAndCheckIsRegular(from.Reach(source).c_str(), O_RDONLY | O_NOFOLLOW, 0, &status, nullptr));
-  if (!in) return -1;
-  Draft draft(to.folder.Get(), target);
-  const int out = draft.file.Get();
-  if (!draft) return RECORD(kErrOpen);
-  if (TEBOCopyFileFd(in.Get(), out, static_cast<uint64_t>(status.st_size), nullptr, nullptr) < 0) return -1;
-  if (fchown(out, status.st_uid, status.st_gid) != 0) LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
-  const timespec times[] = {status.st_atim, status.st_mtim};
-  if (fchmod(out, status.st_mode & 0777) != 0 || futimens(out, times) != 0) LOG(LOG_DEBUG, "(errno:%d %m)", errno);
-  return (!sync || fsync(out) == 0) && draft.Publish(true) ? 0 : RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+int CopyStreams(const Carrier &carrier) {
+  for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
+    const EAPlace from = EAPlace::Stream(carrier.source, stream);
+    if (from.Is(S_IFREG) && CopyFile(from, EAPlace::Stream(carrier.destination, stream, true), carrier) < 0) return -1;
+  }
+  return 0;
 }
 
-int CopyFolder(const Folder &from, const std::string &source, const Folder &to, const std::string &target, bool move) {
-  if (move && RenameToNew(from.folder.Get(), source, to.folder.Get(), target) == 0) return 0;
-  if (mkdirat(to.folder.Get(), target.c_str(), 0777) != 0 && errno != EEXIST)
-    return FAIL(kErrMakeFolder, "Failed to mkdir %s/%s. %m", to.path.c_str(), target.c_str());
-  const Fd old = EAOpenFolder(from.Reach(source)), copy = EAOpenFolder(to.Reach(target));
-  if (!old || !copy) return FAIL(kErrOpen, "Failed to open %s/%s. %m", (old ? to : from).path.c_str(), target.c_str());
+int CopyAttributes(const char *source, const char *destination) {
+  StringList names;
+  if (!names || TEBOEAXattrEnum(source, &names.get) < 0) return -1;
+  int result = 0;
+  for (const char *name : names) {
+    const int size = TEBOEAXattrGet(source, name, nullptr, 0);
+    std::string value(size > 0 ? static_cast<size_t>(size) : 0, '\0');
+    if (size < 0 || (size > 0 && TEBOEAXattrGet(source, name, value.data(), size) != size))
+      result = FAIL(kErrRead, "Fail to get EA(%s, %s). %m", source, name);
+    else if (TEBOEAXattrSet(destination, name, value.data(), size, 0) < 0)
+      result = FAIL(kErrWrite, "Fail to set EA(%s, %s). %m", destination, name);
+  }
+  return result;
+}
+
+// What was carried in another form than a file's own; the source's goes when all has arrived.
+int Convert(const Carrier &carrier) {
+  const char *source = carrier.source, *destination = carrier.destination;
+  const bool appleSource = carrier.from == EAHome::kAppleDouble;
+  if (carrier.to == EAHome::kItself) return EAFilesToAttributes(source, destination, appleSource);
+  if (carrier.from == EAHome::kItself)
+    return EAAttributesToFiles(source, destination, carrier.to == EAHome::kAppleDouble);
+  return appleSource ? EAAppleDoubleToStreams(source, destination) : EAStreamsToAppleDouble(source, destination);
+}
+
+void RemoveSource(const Carrier &carrier) {
+  const auto remove = [](const EAPlace &place) {
+    if (!place.Unlink()) LOG(LOG_ERR, "Failed to remove [%s]. %m", place.path.c_str());
+  };
+  if (carrier.from == EAHome::kAppleDouble) return remove(EAPlace::AppleDouble(carrier.source));
+  for (const char *stream : {EA_RESOURCE, EA_STREAM}) remove(EAPlace::Stream(carrier.source, stream));
+}
+
+int CarryStreams(const Carrier &carrier) {
+  const char *source = carrier.source;
+  if (IsFiles(carrier.from))
+    for (const char *stream : {EA_RESOURCE, EA_STREAM})
+      if (TEBOEAUpgrade(source, stream) < 0) FAILED_BY("Fail to upgrde %s of %s.", stream, source);
+  // The Apple file server's newest Finder info is in the attribute.
+  if (carrier.from == EAHome::kExt4 && EAFinderInfoToEADir(source) < 0)
+    return FAILED_BY("Failed file sync [%s]->[%s]. %m", source, carrier.destination);
+  const bool hadResource = EAPlace::Stream(source, EA_RESOURCE).Is(S_IFREG);
+  int result;
+  if (IsFiles(carrier.from) && IsFiles(carrier.to)) {
+    result = CopyStreams(carrier);
+  } else if (carrier.from == carrier.to && carrier.from == EAHome::kAppleDouble) {
+    result = CopyFile(EAPlace::AppleDouble(source), EAPlace::AppleDouble(carrier.destination), carrier);
+  } else if (carrier.from == carrier.to) {
+    result = CopyAttributes(source, carrier.destination);
+  } else {
+    result = Convert(carrier);
+    if (result == 0 && carrier.move) RemoveSource(carrier);
+  }
+  if (result < 0) return result;
+  if (carrier.from == EAHome::kExt4 && carrier.to != EAHome::kExt4 && carrier.move &&
+      lremovexattr(source, kAppleMetadata) != 0 && errno != ENOENT && errno != ENODATA && errno != EOPNOTSUPP)
+    return FAIL(kErrCommand, "remove xattr from [%s] %m", source);
+  const bool hasResource = hadResource || EAPlace::Stream(carrier.destination, EA_RESOURCE).Is(S_IFREG);
+  // The streams have arrived: the Apple file server finds there what its attribute lacks.
+  if (carrier.to == EAHome::kExt4 && hasResource && TEBOEAFileEAFSFinfoEASync(carrier.destination, 0) < 0)
+    FAILED_BY("Failed ea sync [%s]->[%s]. %m", source, carrier.destination);
+  return 0;
+}
+
+// The folder of what other programs keep of a file, and of older streams. What was at the destination was another file's.
+int CarryFolder(const Carrier &carrier) {
+  const EAPlace from = EAPlace::OlderFolder(carrier.source);
+  if (!from.Is(S_IFDIR)) return 0;
+  const EAPlace to = EAPlace::OlderFolder(carrier.destination, true);
+  if (!to.folder || RemoveTree(to.folder.Get(), to.name) < 0) return -1;
+  if (carrier.move && RenameToNew(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0) return 0;
+  if (mkdirat(to.folder.Get(), to.name.c_str(), 0777) != 0)
+    return FAIL(kErrMakeFolder, "Failed to mkdir %s. %m", to.path.c_str());
+  const Fd old = OpenBelow(from.folder.Get(), from.name), copy = OpenBelow(to.folder.Get(), to.name);
+  if (!old || !copy) return FAIL(kErrOpen, "Failed to opendir %s, reason = %m.", (old ? to : from).path.c_str());
   const TEBOCopyArgs options = {.overwrite = 1, .keepOwner = 1};
   if (TEBOCopyDirectoryI(Format("/proc/self/fd/%d/.", old.Get()).c_str(),
                          Format("/proc/self/fd/%d/.", copy.Get()).c_str(), &options, -1, -1, 0) < 0)
     return -1;
-  if (!move) return 0;
-  if (syncfs(copy.Get()) != 0) return FAIL(kErrWrite, "Failed to sync %s/%s. %m", to.path.c_str(), target.c_str());
-  return RemoveTree(from.folder.Get(), source);
+  if (!carrier.move) return 0;
+  const Fd synced(openat(copy.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!synced || syncfs(synced.Get()) != 0) return FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
+  return RemoveTree(from.folder.Get(), from.name);
+}
+
+// Asked for every file that is copied.
+bool HasMetadata(const char *path, EAHome home) {
+  const EAFilePath file(path);
+  const EAPlace older = EAPlace::OlderFolder(path);
+  struct stat status;
+  if (older.folder)
+    for (const std::string &name : {older.name, file.StreamName(EA_RESOURCE), file.StreamName(EA_STREAM)})
+      if (fstatat(older.folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return true;
+  return lstat((file.folder + "._" + file.name).c_str(), &status) == 0 ||
+         (home == EAHome::kExt4 && lgetxattr(path, kAppleMetadata, nullptr, 0) > 0);
+}
+
+int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFolder) {
+  const char *source = carrier->source, *destination = carrier->destination;
+  if (sourceType < 0) sourceType = EATypeOf(source, false);
+  if (sourceType >= 0 && destinationType < 0) destinationType = EATypeOf(destination, true);
+  if (sourceType < 0 || destinationType < 0) return -1;
+  carrier->from = EAHomeOf(sourceType);
+  carrier->to = destinationType == FS_GVFS && IsFiles(carrier->from) ? EAHome::kStreams : EAHomeOf(destinationType);
+  if (carrier->from == EAHome::kNowhere || carrier->to == EAHome::kNowhere) {
+    const bool stays =
+        HasMetadata(source, carrier->from) || TEBOEACopyLock(source, destination, sourceType, destinationType) < 0;
+    return stays ? (FAILED("EACopy fail: from [%s] to [%s]", source, destination), -4) : 0;
+  }
+  for (const auto &[path, home] : {std::pair(source, carrier->from), std::pair(destination, carrier->to)})
+    if (home == EAHome::kAppleDouble && EAFilePath(path).name.size() > kLongestWithAppleDouble)
+      return FAIL(kErrNameTooLong, "filename too long: [%s].", path), -3;
+  const bool areFiles = IsFiles(carrier->from) && IsFiles(carrier->to);
+  if (areFiles && !IsApplianceKernel() && !HasMetadata(source, carrier->from)) return 0;
+  const int result = CarryStreams(*carrier);
+  if (result < 0) return FAILED_BY("EACopy fail: from [%s] to [%s] %m", source, destination), result;
+  if (TEBOEACopyLock(source, destination, sourceType, destinationType) < 0) return 0;
+  const bool apple = carrier->from == EAHome::kAppleDouble || carrier->to == EAHome::kAppleDouble;
+  if ((streamFolder || (carrier->move && !apple)) && CarryFolder(*carrier) < 0) return -1;
+  if (carrier->move) EARemoveEmptyFolder(source);
+  EASetArchive(destination);
+  return 0;
 }
 
 }  // namespace
 
 int TEBOEACopyEx(const char *source, const char *destination, int move, int streamFolder, int sourceType,
-                 int destinationType, int, int, TEBO_EA_COPIER copier) {
+                 int destinationType, int fileIndex, int mediaIndex, TEBO_EA_COPIER copier) {
   if (INVALID(!source || !*source || !destination || !*destination)) return -1;
-  const bool appleDouble = EAIsAppleDouble(sourceType);
-  const std::string path = appleDouble ? EAAppleDoublePath(source) : EAFolder(source);
-  Folder from{appleDouble ? path.substr(0, path.rfind('/') + 1) + "." : path, Fd()};
-  from.folder = EAOpenFolder(from.path);
-  if (!from.folder && errno != ENOENT && errno != ENOTDIR && errno != ELOOP)
-    return FAIL(kErrOpen, "Failed to open %s. %m", from.path.c_str());
-  std::vector<std::pair<std::string, std::string>> files;
-  if (appleDouble)
-    files = {{BaseName(path), BaseName(EAAppleDoublePath(destination))}};
-  else
-    for (const char *stream : kEAStreams)
-      files.emplace_back(BaseName(EAStreamPath(source, stream)), BaseName(EAStreamPath(destination, stream)));
-  std::erase_if(files, [&](const auto &file) { return !from.Has(file.first, S_IFREG); });
-  const std::string older = BaseName(EAStreamFolder(source));
-  const bool hasOlder = !appleDouble && (move || streamFolder) && from.Has(older, S_IFDIR);
-  if (files.empty() && !hasOlder) return 0;
-
-  if (appleDouble != EAIsAppleDouble(destinationType))
-    return FAILED("EACopy fail: from [%s] to [%s]", source, destination), -4;
-  Folder to{EAFolder(destination), Fd()};
-  if (appleDouble) to.path.resize(to.path.rfind('/') + 1), to.path += '.';
-  to.folder = appleDouble ? EAOpenFolder(to.path) : OpenOrMake(to.path);
-  if (!to.folder) return -1;
-  for (const auto &[name, newName] : files) {
-    if (move && !copier && renameat(from.folder.Get(), name.c_str(), to.folder.Get(), newName.c_str()) == 0) continue;
-    const std::string old = from.path + '/' + name, copy = to.path + '/' + newName;
-    if ((copier ? copier(old.c_str(), copy.c_str()) : CopyFile(from, name, to, newName, move)) < 0)
-      return FAILED_BY("Failed to cp -f %s %s. %m", old.c_str(), copy.c_str());
-    if (move) unlinkat(from.folder.Get(), name.c_str(), 0);
+  Carrier carrier = {source, destination, move != 0, copier, EAHome::kNowhere, EAHome::kNowhere};
+  const int result = Carry(&carrier, sourceType, destinationType, streamFolder != 0);
+  const KeepRecord record;
+  struct stat status;
+  if (move) {
+    if (mediaIndex) TEBOIndex(destination, source, INDEX_RENAMED);
+    if (fileIndex) TLIBTeboFileIndexAdd(source, nullptr, INDEX_FOLDER_DELETED);
+    if (fileIndex) TLIBTeboFileIndexAdd(destination, nullptr, INDEX_FOLDER_ADDED);
+  } else {
+    const bool isFolder = mediaIndex && stat(destination, &status) == 0 && S_ISDIR(status.st_mode);
+    if (mediaIndex) TEBOIndex(destination, nullptr, isFolder ? INDEX_FOLDER_ADDED : INDEX_ADDED);
+    if (fileIndex) TLIBTeboFileIndexAdd(destination, nullptr, INDEX_ADDED);
   }
-  if (hasOlder && CopyFolder(from, older, to, BaseName(EAStreamFolder(destination)), move) < 0) return -1;
-  if (move && !appleDouble) rmdir(from.path.c_str());  // only when it was the last one's
-  return 0;
+  return result;
+}
+
+int TEBOEACopy(const char *source, const char *destination, int move, int streamFolder, int sourceType,
+               int destinationType, int fileIndex, int mediaIndex) {
+  return TEBOEACopyEx(source, destination, move, streamFolder, sourceType, destinationType, fileIndex, mediaIndex,
+                      nullptr);
 }

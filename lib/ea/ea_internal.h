@@ -1,20 +1,110 @@
 #pragma once
 
+#include <tebosdk/ea.h>
+
+#include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/system.h"
+#include "common/failure.h"
+#include "common/owned.h"
 
-// Where a file's metadata lies: D/@eaDir/N@stream, the folder of older streams D/@eaDir/N, and D/._N.
-std::string EAFolder(std::string_view path);
-std::string EAStreamPath(std::string_view path, const char *stream);
-std::string EAStreamFolder(std::string_view path);
-std::string EAAppleDoublePath(std::string_view path);
+// --- Where metadata lies ---
 
-// Opens a folder unless it is a link.
-inline Fd EAOpenFolder(const std::string &path) { return Open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW); }
+// A path's folder with its slash, and the name; one slash at the end counts for nothing.
+struct EAFilePath {
+  std::string folder, name;
+  explicit EAFilePath(std::string_view path);
+  std::string StreamName(const char *stream) const;  // "name@stream", a long name cut
+};
+inline constexpr char kEAFolder[] = "@eaDir";
+inline constexpr size_t kLongestWithAppleDouble = 253;  // bytes of a name that "._" still fits before
 
-inline constexpr const char *kEAStreams[] = {"TeboResource", "TeboEAStream"};
+// A file or folder of metadata: its name, in a folder that is held open. Everybody may write where metadata lies, so that
+// no link there is followed. With `make` the folders of the system's own are made when they are missing.
+class EAPlace {
+ public:
+  static EAPlace Stream(const char *path, const char *stream, bool make = false);     // D/@eaDir/N@stream
+  static EAPlace OlderFolder(const char *path, bool make = false);                    // D/@eaDir/N
+  static EAPlace OlderStream(const char *path, const char *name, bool make = false);  // D/@eaDir/N/name
+  static EAPlace AppleDouble(const char *path);                                       // D/._N
 
-// FAT and NTFS keep the metadata in AppleDouble files.
-bool EAIsAppleDouble(int fileSystemType);
+  Fd Open(int flags, mode_t mode = 0777) const;  // a regular file; none, with errno, otherwise
+  bool Is(mode_t type) const;                    // S_IFREG or S_IFDIR
+  bool Unlink() const;                           // true also when there was nothing; false with errno
+  std::string Reach() const { return Format("/proc/self/fd/%d/%s", folder.Get(), name.c_str()); }
+
+  Fd folder;      // none when it can't be had
+  int error = 0;  // why: ENOENT when there is none, or something else in its place
+  std::string name, path;
+
+ private:
+  EAPlace(const std::string &top, const std::string &below, const std::string &name, bool make);
+};
+
+// Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays.
+int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller = Here());
+
+// Removes the "@eaDir" beside a file when it holds nothing but, at most, a cover.
+void EARemoveEmptyFolder(const char *path);
+
+// --- The files themselves ---
+
+// Sets the archive attribute that Windows clients see.
+void EASetArchive(const char *path);
+// Sets the attributes that the appliance's kernel keeps for a file; others have none.
+void EASetAttribute(const char *path, int command);
+// Takes the write bits of a file, or gives its owner one when it has none. No link is followed. 0 or -1.
+int EASetLocked(const char *path, bool locked);
+
+// --- Where file systems keep metadata ---
+
+enum class EAHome { kNowhere, kAppleDouble, kItself, kStreams, kExt4 };
+EAHome EAHomeOf(int fileSystemType);
+// The type of the file system that a path is on, or of the one that its folder is on; -1, logged.
+int EATypeOf(const char *path, bool ofFolder, Place caller = Here());
+
+// --- AppleDouble files ---
+
+inline constexpr uint32_t kAppleDoubleMagic = 0x00051607, kAppleDoubleVersion = 0x00020000;
+inline constexpr uint32_t kFinderInfoAt = 50, kForkAt = 82;
+// The attribute in which the Apple file server keeps such a head, and the sizes of that and of a resource file's.
+inline constexpr char kAppleMetadata[] = "user.netatalk.Metadata";
+inline constexpr int kAppleMetadataSize = 402, kResourceHeadSize = 741;
+inline constexpr char kFinderInfoAttribute[] = "com.apple.FinderInfo", kForkAttribute[] = "com.apple.ResourceFork";
+enum { kForkPart = 2, kFinderPart = 9, kFileInfoPart = 14 };
+
+// What an AppleDouble file tells of itself; nothing, recorded, when it isn't one.
+struct AppleDoubleParts {
+  uint32_t magic, version;
+  std::vector<TEBOEAS_PART> list;
+  TEBOEAS_PART Find(uint32_t id) const;  // all zero when there is none
+};
+std::optional<AppleDoubleParts> ReadAppleDoubleParts(int fd, Place caller = Here());
+
+// Reads from, or writes to, a place in a file: all or nothing.
+bool ReadAt(int fd, void *buffer, size_t size, uint64_t offset);
+bool WriteAt(int fd, const void *data, size_t size, uint64_t offset);
+
+// The head of a file without attributes and fork, in the machine's order; and between that and the file's, both ways.
+TEBOEAS_HEADER NewAppleDouble();
+void SwapAppleDouble(TEBOEAS_HEADER *header);
+
+using AttributeStream = Owned<TEBOEAS, TEBOEASClose>;
+int TEBOEASEntryNumGet(int fd);                 // the number of attributes, or -1
+int TEBOEASWriteToFd(int source, int target);   // copies all: 0, or -1 less the number of those that failed
+int EASWriteFinderInfo(const TEBOEAS *stream);  // the handle's into the file, where that has it
+
+// Writes a file of Finder info and resource fork alone, from another one.
+int EACopyAppleDouble(int source, int target, Place caller = Here());
+
+int EAFinderInfoToEADir(const char *path);  // the Apple file server's into the resource file
+
+// --- From one home to another. All give 0, also when there was nothing, or -1; the source stays as it is. ---
+
+int EAAppleDoubleToStreams(const char *source, const char *destination);
+int EAStreamsToAppleDouble(const char *source, const char *destination);
+int EAFilesToAttributes(const char *source, const char *destination, bool appleDouble);
+int EAAttributesToFiles(const char *source, const char *destination, bool appleDouble);

@@ -1,25 +1,50 @@
 #include "common/common.h"
 
-#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/index.h>
 
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
-static int Remove(int folder, const std::string &path) {
-  if (unlinkat(folder, folder == AT_FDCWD ? path.c_str() : BaseName(path), 0) == 0 || errno == ENOENT) return 0;
-  return FAIL(kErrUnlink, "Fail to remove %s. %m", path.c_str());
+namespace {
+
+int Unlink(const EAPlace &place) {
+  return place.Unlink() ? 0 : FAIL(kErrUnlink, "Fail to remove %s. %m", place.path.c_str());
 }
 
-int TEBOEARemove(const char *path, int type, const TEBO_EA_INDEX *) {
-  if (INVALID(!path || !*path)) return -1;
-  if (EAIsAppleDouble(type) && Remove(AT_FDCWD, EAAppleDoublePath(path)) < 0) return -1;
-  const std::string place = EAFolder(path);
-  const Fd folder = EAOpenFolder(place);
-  if (!folder && (errno == ENOENT || errno == ENOTDIR)) return 0;
-  if (!folder) return FAIL(kErrOpen, "Failed to open %s. %m", place.c_str());
-  for (const char *stream : kEAStreams)
-    if (Remove(folder.Get(), EAStreamPath(path, stream)) < 0) return -1;
-  if (RemoveTree(folder.Get(), BaseName(EAStreamFolder(path))) < 0) return -1;
-  rmdir(place.c_str());  // only when it was the last one's
-  return 0;
+int RemoveFolder(const char *path) {
+  const EAPlace place = EAPlace::OlderFolder(path);
+  return place.folder ? RemoveTree(place.folder.Get(), place.name) : 0;
 }
+
+int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttributes) {
+  if (INVALID(!path || !*path)) return -1;
+  if (type < 0) {
+    const std::string folder = EAFilePath(path).folder;
+    type = TEBOGetFSType(folder.empty() ? path : folder.c_str(), 1);
+    if (type < 0) return RECORD(kErrCommand);
+  }
+  const EAHome home = EAHomeOf(type);
+  if (home == EAHome::kNowhere) return 0;
+  int result = 0;
+  if (home == EAHome::kAppleDouble) {
+    if (EAFilePath(path).name.size() > kLongestWithAppleDouble) return 0;
+    if (Unlink(EAPlace::AppleDouble(path)) < 0) return -1;
+  } else if (home != EAHome::kItself) {
+    result = Unlink(EAPlace::Stream(path, EA_RESOURCE));
+    if (withAttributes && Unlink(EAPlace::Stream(path, EA_STREAM)) < 0) result = -1;
+  }
+  if (home != EAHome::kItself && RemoveFolder(path) < 0) result = -1;
+  EARemoveEmptyFolder(path);
+  const KeepRecord record;
+  if (!index || index->media) TEBOIndex(path, nullptr, INDEX_MEDIA_FOLDER_DELETED);
+  if (!index || index->file) TLIBTeboFileIndexAdd(path, nullptr, INDEX_FOLDER_DELETED);
+  if (home == EAHome::kStreams || home == EAHome::kExt4) EASetArchive(path);
+  return result;
+}
+
+}  // namespace
+
+int TEBOEARemove(const char *path, int type, const TEBO_EA_INDEX *index) { return Remove(path, type, index, true); }
+
+int TEBOEARemoveWithoutEAStream(const char *path, int type) { return Remove(path, type, nullptr, false); }

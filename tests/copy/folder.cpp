@@ -24,12 +24,12 @@ TEST("a folder moved to another volume arrives whole and leaves nothing behind")
   // What the appliance keeps beside the files goes with them.
   Shell(
       "mkdir /tmp/ext4/tree/@eaDir /tmp/ext4/tree/@eaDir/holes && cd /tmp/ext4/tree/@eaDir && echo icon > "
-      "program@TeboResource && echo old > holes/thumbnail && echo nobody > gone@TeboResource");
+      "program@TeboResource && echo old > holes/TEBO_thumb && echo nobody > gone@TeboResource");
   TEBOCopyArgs options = kKeepAll;
   options.move = 1;
   EQUAL(TEBOFileCopyDirectory("/tmp/ext4/tree", "/tmp/btrfs/copy", &options), 0);
   EQUAL(Shell("ls /tmp/ext4"), "lost+found\n");
-  EQUAL(Shell("cd /tmp/btrfs/copy/@eaDir && grep -r . | sort"), "holes/thumbnail:old\nprogram@TeboResource:icon\n");
+  EQUAL(Shell("cd /tmp/btrfs/copy/@eaDir && grep -r . | sort"), "holes/TEBO_thumb:old\nprogram@TeboResource:icon\n");
   Shell("rm -r /tmp/btrfs/copy/@eaDir && touch -r /tmp/btrfs/expected /tmp/btrfs/copy");
   CheckSameTree("/tmp/btrfs/copy", "/tmp/btrfs/expected");
 }

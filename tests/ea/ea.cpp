@@ -27,8 +27,8 @@ TEST("a file's metadata is copied, moved and removed with it, whatever its name"
     for (const char *path : {"/tmp/new/b", "/tmp/new/c/"}) EQUAL(TEBOEARemove(path, FS_EXT4, nullptr), 0);
     EQUAL(Shell("cd /tmp && find . -name '@*'"), "");
   }
-  // What the other file system would keep in another way stays.
+  // What can't be put into the other file system's form stays.
   Put("/tmp/@eaDir/a@TeboEAStream", "color\n");
-  EQUAL(TEBOEACopyEx("/tmp/a", "/tmp/new/a", 1, 0, FS_EXT4, FS_VFAT, 0, 0, nullptr), -4);
+  EQUAL(TEBOEACopyEx("/tmp/a", "/tmp/new/a", 1, 0, FS_EXT4, FS_VFAT, 0, 0, nullptr), -1);
   EQUAL(files(), "@eaDir/a@TeboEAStream:color\n");
 }

@@ -1,0 +1,75 @@
+#include "common/common.h"
+
+#include "common/draft.h"
+#include "common/tree.h"
+#include "ea/ea_internal.h"
+
+EAPlace::EAPlace(const std::string &top, const std::string &below, const std::string &name_, bool make)
+    : name(name_), path(top + below + (below.empty() ? "" : "/") + name_) {
+  if (make) TEBOEAMKDir(below.find('/') != std::string::npos, (top + below).c_str());
+  const Fd parent = ::Open(top.empty() ? "." : top.c_str(), O_PATH | O_DIRECTORY);
+  if (parent) folder = OpenBelow(parent.Get(), below);
+  if (!folder) error = errno == ENOTDIR || errno == ELOOP ? ENOENT : errno;
+}
+
+EAPlace EAPlace::Stream(const char *path, const char *stream, bool make) {
+  const EAFilePath file(path);
+  return EAPlace(file.folder, kEAFolder, file.StreamName(stream), make);
+}
+
+EAPlace EAPlace::OlderFolder(const char *path, bool make) {
+  const EAFilePath file(path);
+  return EAPlace(file.folder, kEAFolder, file.name, make);
+}
+
+EAPlace EAPlace::OlderStream(const char *path, const char *name, bool make) {
+  const EAFilePath file(path);
+  return EAPlace(file.folder, std::string(kEAFolder) + '/' + file.name, name, make);
+}
+
+EAPlace EAPlace::AppleDouble(const char *path) {
+  const EAFilePath file(path);
+  return EAPlace(file.folder, "", "._" + file.name, false);
+}
+
+Fd EAPlace::Open(int flags, mode_t mode) const {
+  if (!folder) return errno = error, Fd();
+  // A FIFO must not hold us up.
+  Fd file(openat(folder.Get(), name.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode));
+  struct stat status;
+  if (!file || (fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode))) return file;
+  errno = EINVAL;
+  return Fd();
+}
+
+bool EAPlace::Is(mode_t type) const {
+  struct stat status;
+  return folder && fstatat(folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+         (status.st_mode & S_IFMT) == type;
+}
+
+bool EAPlace::Unlink() const {
+  if (!folder) return errno = error, error == ENOENT;
+  return unlinkat(folder.Get(), name.c_str(), 0) == 0 || errno == ENOENT;
+}
+
+void EARemoveEmptyFolder(const char *path) {
+  const EAPlace place = EAPlace::OlderFolder(path);
+  if (!place.folder) return;
+  const auto entries = ListFolder(place.folder.Get());
+  const bool hasCover =
+      entries && entries->size() == 1 && entries->front().name == ".cover" && entries->front().type == DT_REG;
+  if (hasCover) unlinkat(place.folder.Get(), ".cover", 0);
+  if (hasCover || (entries && entries->empty())) rmdir((EAFilePath(path).folder + kEAFolder).c_str());
+}
+
+int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller) {
+  if (!place.folder)
+    return FAIL_AT(caller, kErrOpen, "Failed to open %s. %s", place.path.c_str(), strerror(place.error));
+  Draft draft(place.folder.Get(), place.name);
+  if (!draft) return FAIL_AT(caller, kErrOpen, "Failed to open %s. %m", place.path.c_str());
+  if (write(draft.file.Get()) < 0) return -1;
+  if (fchmod(draft.file.Get(), 0777) != 0 || !draft.Publish(true))
+    return FAIL_AT(caller, errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to write %s. %m", place.path.c_str());
+  return 0;
+}

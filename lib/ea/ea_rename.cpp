@@ -1,0 +1,63 @@
+#include "common/common.h"
+
+#include <tebosdk/copy.h>
+#include <tebosdk/index.h>
+
+#include "common/tree.h"
+#include "ea/ea_internal.h"
+
+namespace {
+
+bool IsSame(const EAPlace &a, const EAPlace &b) {
+  struct stat first, second;
+  return a.folder && b.folder && fstatat(a.folder.Get(), a.name.c_str(), &first, AT_SYMLINK_NOFOLLOW) == 0 &&
+         fstatat(b.folder.Get(), b.name.c_str(), &second, AT_SYMLINK_NOFOLLOW) == 0 && first.st_dev == second.st_dev &&
+         first.st_ino == second.st_ino;
+}
+
+// What is at the new name gives way, unless it is the same on a file system that ignores case.
+int Rename(const EAPlace &from, const EAPlace &to) {
+  if (!to.folder) return FAIL(kErrRename, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
+  const bool isFolder = from.Is(S_IFDIR);
+  if (isFolder && !IsSame(from, to) && RemoveTree(to.folder.Get(), to.name) < 0) return -1;
+  if (renameat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str()) == 0 || errno == ENOENT)
+    return 0;
+  if (errno == EXDEV && Run({"/bin/mv", "-f", "-T", "--", from.Reach(), to.Reach()}) == 0) return 0;
+  return FAIL(kErrRename, "Failed to rename %s to %s. %m", from.path.c_str(), to.path.c_str());
+}
+
+int RenameStream(const char *oldPath, const char *newPath, const char *stream) {
+  const int upgraded = TEBOEAUpgrade(oldPath, stream);
+  if (upgraded < 0) return -1;
+  const EAPlace from = EAPlace::Stream(oldPath, stream);
+  return from.Is(S_IFREG) ? Rename(from, EAPlace::Stream(newPath, stream, true)) : 0;
+}
+
+int RenameFolder(const char *oldPath, const char *newPath) {
+  const EAPlace from = EAPlace::OlderFolder(oldPath);
+  return from.Is(S_IFDIR) ? Rename(from, EAPlace::OlderFolder(newPath, true)) : 0;
+}
+
+}  // namespace
+
+int TEBOEARename(const char *oldPath, const char *newPath, int type, const TEBO_EA_INDEX *index) {
+  if (INVALID(!oldPath || !*oldPath || !newPath || !*newPath)) return -1;
+  if (type < 0) type = EATypeOf(newPath, true);
+  if (type < 0) return FAILED("Fail to detect FileSystem type. Need ABSOLUTE PATH.");
+  const EAHome home = EAHomeOf(type);
+  if (home == EAHome::kNowhere) return 0;
+  int result = 0;
+  if (home == EAHome::kAppleDouble) {
+    const EAPlace from = EAPlace::AppleDouble(oldPath);
+    if (from.Is(S_IFREG)) result = Rename(from, EAPlace::AppleDouble(newPath));
+  } else {
+    result = RenameStream(oldPath, newPath, EA_RESOURCE) + RenameStream(oldPath, newPath, EA_STREAM);
+  }
+  if (result == 0) result = RenameFolder(oldPath, newPath);
+  EARemoveEmptyFolder(oldPath);
+  const KeepRecord record;
+  if (!index || index->media) TEBOIndex(newPath, oldPath, INDEX_RENAMED);
+  if (!index || index->file) TLIBTeboFileIndexAdd(newPath, oldPath, INDEX_RENAMED);
+  if (home != EAHome::kAppleDouble) EASetArchive(newPath);
+  return result;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <tebosdk/index.h>
+
+#include <string>
+#include <string_view>
+
+#include "base/system.h"
+
+// Appends a line to a daemon's queue, under the lock that the daemon takes it away with. False, logged, when it can't.
+bool AppendToQueue(int queue, const std::string &path, const std::string &line);
+
+// A name with a line feed would add lines of its own: then it is the folder above that has changed.
+inline std::string FolderWithoutLineFeed(const std::string &path) {
+  const std::string clean = path.substr(0, path.find('\n'));
+  return clean.substr(0, clean.rfind('/') + 1);
+}
+inline bool HasLineFeed(const std::string &path) { return path.find('\n') != std::string::npos; }
+
+// Whether a daemon has a line in its queue, or in the copy that it works on.
+bool IsQueued(const std::string &queue, std::string_view line);
+
+// An absolute path; links are followed up to the last part, which may be gone. Empty, with errno, when there is no folder.
+std::string FullPath(const char *path);

@@ -1,0 +1,173 @@
+#include "common/common.h"
+
+#include <signal.h>
+#include <tebosdk/service.h>
+#include <tebosdk/share.h>
+
+#include "common/numbers.h"
+#include "common/tmp_files.h"
+#include "index/index_internal.h"
+
+namespace {
+
+constexpr char kMediaQueue[] = "/var/spool/tebo_indexing_queue", kWaiting[] = "/tmp/teboindex.timestamp";
+constexpr char kHomes[] = "/var/services/homes/";
+
+using Share = Owned<TEBOSHARE, TEBOShareFree>;
+using Home = Owned<TEBO_HOME_CHECK_RESULT, TEBOHomeCheckResultFree>;
+
+// What packages keep in users' homes is theirs to index.
+constexpr struct {
+  const char *folder, *settings, *key;
+} kPersonal[] = {{"photo", "/var/packages/PictoPort/etc/settings.conf", "runpersonalpictoport"},
+                 {"music", "/var/packages/TunePort/etc/audio.conf", "enable_personal_library"}};
+
+bool IsInHomes(const char *path) {
+  const std::vector<std::string_view> parts = Split(std::string_view(path), "/");
+  return parts.size() > 1 && parts[0].starts_with("volume") && parts[1].size() == 5 &&
+         strncasecmp(parts[1].data(), "homes", 5) == 0;
+}
+
+void WakeDaemon() {
+  if (TLIBCProcSignalByPidFile("/var/run/teboindexd.pid", SIGUSR1) >= 0) {
+    unlink(kWaiting);
+    return;
+  }
+  if (IsOwnFile(kWaiting)) return;
+  LOG(LOG_ERR, "Indexing daemon is not running");
+  if (const Fd mark = Open(kWaiting, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW); mark && fchmod(mark.Get(), 0777) != 0)
+    LOG(LOG_ERR, "%m");
+}
+
+void Append(const std::string &line) {
+  const AsRoot root;
+  if (!root) LOG(LOG_ERR, "Fail to seteuid(0).");
+  const Fd queue = Open(kMediaQueue, O_WRONLY | O_APPEND | O_CREAT);
+  if (!queue) return (void)FAIL(kErrOpen, "%m: failed to open %s", kMediaQueue);
+  if (AppendToQueue(queue.Get(), kMediaQueue, line)) WakeDaemon();
+}
+
+const char *Letter(int what) {
+  switch (what) {
+    case INDEX_ADDED:
+      return "a";
+    case INDEX_DELETED:
+      return "d";
+    case INDEX_FOLDER_ADDED:
+      return "A";
+    case INDEX_RENAMED:
+      return "n";
+    case INDEX_MEDIA_FOLDER_DELETED:
+      return "D";
+    case INDEX_MEDIA_PASS_O:
+      return "O";
+    case INDEX_MEDIA_PASS_o:
+      return "o";
+    case INDEX_MEDIA_AGAIN:
+      return "R";
+    case INDEX_MEDIA_FOLDER_RENAMED:
+      return "N";
+    default:
+      return nullptr;
+  }
+}
+
+void Queue(const std::string &prefix, int what, const std::string &path, const std::string &oldPath = "") {
+  const char *letter = Letter(what);
+  if (!letter) return LOG(LOG_ERR, "unsupported mode: %d, path: %s", what, path.c_str());
+  std::string lines;
+  // A name with a line feed would add lines of its own: its folder is read anew.
+  if (HasLineFeed(path) || HasLineFeed(oldPath)) {
+    for (const std::string &each : {path, oldPath})
+      if (!each.empty()) lines += prefix + "A:" + FolderWithoutLineFeed(each) + '\n';
+  } else {
+    lines = prefix + letter + ':' + path + (oldPath.empty() ? "" : ':' + oldPath) + '\n';
+  }
+  Append(lines);
+}
+
+}  // namespace
+
+char *TEBOPathResolve(const char *path, char *buffer, int size) {
+  if (!path || !buffer || size < 1) return nullptr;
+  std::string full = path;
+  if (*path != '/') {
+    if (full.size() > 2 && full.starts_with("./")) full.erase(0, 2);
+    const Heap<char> here(getcwd(nullptr, 0));
+    if (!here) return nullptr;
+    full = std::string(here.get()) + '/' + full;
+  } else if (!full.starts_with(kHomes)) {
+    return const_cast<char *>(path);
+  }
+  const Heap<char> resolved(full.starts_with(kHomes) ? realpath(full.c_str(), nullptr) : nullptr);
+  if (!resolved && *path == '/') return const_cast<char *>(path);
+  return CopyText(buffer, static_cast<size_t>(size), resolved ? resolved.get() : full) ? buffer : nullptr;
+}
+
+int TEBOIndexIsPersonalPackagePath(const char *path, const char *folder, char *user, int size) {
+  if (INVALID(!path || !folder)) return 0;
+  Home home;
+  if (TEBOServiceHomePathCheck(path, 1, 1, Out(home)) <= 0) return 0;
+  if (user && size > 0) CopyText(user, static_cast<size_t>(size), home->userName);
+  const std::string full = FullPath(path);
+  const Heap<char> top(realpath(home->homePath, nullptr));
+  const std::string start = std::string(top ? top.get() : home->homePath) + '/' + folder;
+  return strncasecmp(full.c_str(), start.c_str(), start.size()) == 0 &&
+         (full.size() == start.size() || full[start.size()] == '/');
+}
+
+int TEBOIndexIsEnabled(const char *path, int *recycled) {
+  if (!path) return 0;
+  const int isRecycled = TEBOShareIsShareRecycle(path);
+  if (recycled) *recycled = isRecycled;
+  if (isRecycled) return 0;
+  if (IsInHomes(path)) {
+    for (const auto &each : kPersonal)
+      if (strcasecmp(KeyValue(each.settings, each.key).value_or("").c_str(), "yes") == 0 &&
+          TEBOIndexIsPersonalPackagePath(path, each.folder, nullptr, 0))
+        return 1;
+    return 0;
+  }
+  Share share;
+  return TEBOShareGetByAttrStr(path, 1, Out(share)) == 0 && share->status & SHARE_MEDIA_INDEX;
+}
+
+void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const char *user, int flag) {
+  if (!TEBOIndexIsNeed()) return;
+  const bool renamed = what == INDEX_RENAMED || what == INDEX_MEDIA_FOLDER_RENAMED;
+  if (INVALID(!path || (renamed && !oldPath))) return;
+  const std::string prefix = user ? Format("%s:%d:", user, flag ? 1 : 0) : "";
+  if (INVALID(HasLineFeed(prefix))) return;
+  if (what == INDEX_MEDIA_PASS_O || what == INDEX_MEDIA_PASS_o) return Queue(prefix, what, path);
+  char buffer[PATH_MAX], oldBuffer[PATH_MAX];
+  const char *now = TEBOPathResolve(path, buffer, sizeof buffer);
+  if (!now) return;
+  struct stat status;
+  const bool exists = stat(now, &status) == 0;
+  if (what == INDEX_MEDIA_AGAIN) {
+    if (exists && !TEBOIndexIsEnabled(now, nullptr)) return;
+    const char *again = exists ? now : path;
+    if (!IsQueued(kMediaQueue, std::string("R:") + again)) Queue(prefix, what, again);
+    return;
+  }
+  int recycled = 0, oldRecycled = 0;
+  const int indexed = TEBOIndexIsEnabled(now, &recycled);
+  if (!renamed) {
+    if (indexed) Queue(prefix, what, now);
+    return;
+  }
+  const char *before = TEBOPathResolve(oldPath, oldBuffer, sizeof oldBuffer);
+  if (!before || !exists) return;
+  const int wasIndexed = TEBOIndexIsEnabled(before, &oldRecycled);
+  if (!indexed && !wasIndexed) return;
+  const bool isFolder = S_ISDIR(status.st_mode);
+  if (wasIndexed && recycled) return Queue(prefix, isFolder ? INDEX_MEDIA_FOLDER_DELETED : INDEX_DELETED, before);
+  if (indexed && oldRecycled) return Queue(prefix, isFolder ? INDEX_FOLDER_ADDED : INDEX_ADDED, now);
+  Queue(prefix, isFolder ? INDEX_MEDIA_FOLDER_RENAMED : INDEX_RENAMED, now, before);
+}
+
+void TLIBTeboIndexAdd(const char *path, int what) {
+  TLIBTeboIndexAddEx(path, nullptr, what == INDEX_DELETED ? int{INDEX_MEDIA_FOLDER_DELETED} : what, nullptr, 0);
+}
+
+void TEBOIndex(const char *path, const char *oldPath, int what) { TLIBTeboIndexAddEx(path, oldPath, what, nullptr, 0); }

@@ -1,0 +1,34 @@
+#include "common/common.h"
+
+#include <sys/file.h>
+
+#include "base/deadline.h"
+#include "index/index_internal.h"
+
+bool AppendToQueue(int queue, const std::string &path, const std::string &line) {
+  // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
+  for (Deadline end(5); flock(queue, LOCK_EX | LOCK_NB) != 0;)
+    if (!end.Sleep()) {
+      LOG(LOG_ERR, "Failed to lock file. (%m)");
+      break;
+    }
+  const bool written = write(queue, line.data(), line.size()) == static_cast<ssize_t>(line.size());
+  if (!written) LOG(LOG_ERR, "Failed to write data. (%m): %s", path.c_str());
+  flock(queue, LOCK_UN);
+  return written;
+}
+
+bool IsQueued(const std::string &queue, std::string_view line) {
+  for (const std::string &path : {queue + ".tmp", queue})
+    if (const auto text = ReadFile(path))
+      for (const std::string_view queued : Split(std::string_view(*text), "\n"))
+        if (queued == line) return true;
+  return false;
+}
+
+std::string FullPath(const char *path) {
+  const std::string name = BaseName(path), folder(path, static_cast<size_t>(BaseName(path) - path));
+  const Heap<char> resolved(realpath(folder.empty() ? "." : folder.c_str(), nullptr));
+  if (!resolved) return {};
+  return std::string(resolved.get()) + (resolved.get()[1] ? "/" : "") + name;
+}

@@ -1,0 +1,32 @@
+#include "common/common.h"
+
+#include <tebosdk/index.h>
+
+int gfSupportPhoto = -1, gfSupportMedia = -1, gfSupportVideo = -1, gfSupportPersonalPhoto = -1, gfSupportFileIndex = -1,
+    gfNeedIndex = -1;
+
+static int Support(int *flag, const char *key) {
+  if (*flag == -1) *flag = strcasecmp(KeyValue(kDefaults, key).value_or("").c_str(), "yes") == 0;
+  return *flag;
+}
+
+int TEBOPhotoServiceIsSupport() { return Support(&gfSupportPhoto, "supportphoto"); }
+int TEBOMediaServiceIsSupport() { return Support(&gfSupportMedia, "supportmediaservice"); }
+int TEBOVideoServiceIsSupport() { return Support(&gfSupportVideo, "supportreelport"); }
+int TEBOPPhotoServiceIsSupport() { return Support(&gfSupportPersonalPhoto, "supportphotopersonal"); }
+int TEBOFileIndexIsSupport() { return Support(&gfSupportFileIndex, "supportfileindex"); }
+
+void TEBOInitSupportValue() {
+  TEBOPhotoServiceIsSupport();
+  TEBOMediaServiceIsSupport();
+  TEBOVideoServiceIsSupport();
+  TEBOPPhotoServiceIsSupport();
+  TEBOFileIndexIsSupport();
+}
+
+int TEBOIndexIsNeed() {
+  TEBOInitSupportValue();
+  if (gfNeedIndex == -1)
+    gfNeedIndex = gfSupportPhoto == 1 || gfSupportMedia == 1 || gfSupportVideo == 1 || gfSupportPersonalPhoto == 1;
+  return gfNeedIndex;
+}

@@ -1,0 +1,137 @@
+#include <sys/xattr.h>
+#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+
+#include "common/owned.h"
+#include "tests/test.h"
+
+namespace {
+
+// A file with an attribute, Finder info and a resource fork.
+void MakeFile(const std::string &path) {
+  Put(path, "text");
+  const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_STREAM, O_RDWR | O_CREAT, 0));
+  const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
+  CHECK(stream);
+  EQUAL(TEBOEASWrite(stream.get(), "color", "red", 3, 0, 0), 3);
+  EQUAL(TEBOEAEADirFSFInfoWrite(path.c_str(), "TEXTedit________________________"), 0);
+  const Fd resource(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_RESOURCE, O_RDWR, 0));
+  CHECK(pwrite(resource.Get(), "\0\0\0\4", 4, 46) == 4 && pwrite(resource.Get(), "fork", 4, 82) == 4);
+}
+
+std::string Tree(const char *folder) {
+  return Shell("cd " + std::string(folder) + " && find . ! -type d | sort | tr '\\n' ' '");
+}
+
+}  // namespace
+
+TEST("metadata goes to a FAT disk and comes back as it was") {
+  MakeFile("/tmp/from/a*b");
+  Shell("mkdir /tmp/fat /tmp/back && cd /tmp/from && cp -r @eaDir /tmp/before && touch /tmp/fat/a-b /tmp/back/a");
+  EQUAL(TEBOEACopy("/tmp/from/a*b", "/tmp/fat/a*b", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);
+  EQUAL(Tree("/tmp/fat"), "./._a-b ./a-b ");
+  EQUAL(Shell("cd /tmp/fat && strings -n 3 ._a-b | tr '\\n' ' '"),
+        "Mac OS X         TEXTedit________________________ ATTR color redfork ");
+  EQUAL(TEBOEACopy("/tmp/fat/a-b", "/tmp/back/a", 1, 0, FS_VFAT, FS_BTRFS, 0, 0), 0);
+  EQUAL(Tree("/tmp/fat"), "./a-b ");
+  EQUAL(Shell("cd /tmp/back/@eaDir && for i in *; do cmp \"$i\" \"/tmp/before/a*b${i#a}\"; done; ls | wc -l"), "2\n");
+  // A moved file leaves nothing behind, also when it had only one of the streams.
+  Shell("rm /tmp/from/@eaDir/*Resource");
+  EQUAL(TEBOEACopy("/tmp/from/a*b", "/tmp/fat/c", 1, 0, FS_EXT3, FS_NTFS, 0, 0), 0);
+  EQUAL(Tree("/tmp/from") + Tree("/tmp/fat"), "./a*b ./._c ./a-b ");
+}
+
+TEST("what can't be carried stays with a moved file") {
+  MakeFile("/tmp/a");
+  const std::string longName = "/tmp/" + std::string(254, 'n');
+  EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 1, 0, FS_BTRFS, FS_ZFS, 0, 0), -4);
+  EQUAL(TEBOEACopy("/tmp/a", longName.c_str(), 1, 0, FS_BTRFS, FS_VFAT, 0, 0), -3);
+  Shell("truncate -s 60 /tmp/@eaDir/a@TeboResource; truncate -s 200 /tmp/@eaDir/a@TeboEAStream");
+  EQUAL(TEBOEACopy("/tmp/a", "/tmp/c", 1, 0, FS_BTRFS, FS_VFAT, 0, 0), -1);
+  EQUAL(Shell("cd /tmp && ls @eaDir; ls -A | grep '^\\._' | cat"), "a@TeboEAStream\na@TeboResource\n");
+}
+
+TEST("the Apple file server's Finder info goes with a file from and to ext4") {
+  MakeFile("/tmp/a");
+  Shell("touch /tmp/b /tmp/c");
+  EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 0, 0, FS_BTRFS, FS_EXT4, 0, 0), 0);
+  TEBOEA_ADOUBLE adouble = {};
+  EQUAL(TEBOEAFileEAAdoubleRead("/tmp/b", &adouble), 0);
+  EQUAL(std::string(reinterpret_cast<char *>(adouble.image) + adouble.parts[9].offset, 8), "TEXTedit");
+  EQUAL(getxattr("/tmp/b", "user.tebo.filea.flushtime", nullptr, 0), 4);
+  // What the server has changed since is newer than the stream.
+  memcpy(adouble.image + adouble.parts[9].offset, "PICT", 4);
+  EQUAL(TEBOEAFileEAAdoubleFlush(adouble.image, 402, "/tmp/b"), 0);
+  EQUAL(TEBOEACopy("/tmp/b", "/tmp/c", 1, 0, FS_EXT4, FS_BTRFS, 0, 0), 0);
+  EQUAL(Shell("strings -n 5 /tmp/@eaDir/c@TeboResource | tail -1"), "PICTedit________________________fork\n");
+  EQUAL(TEBOEAFileEAAdoubleRead("/tmp/b", &adouble), 1);
+  // Users can write anything there.
+  setxattr("/tmp/c", "user.netatalk.Metadata", "x", 1, 0);
+  EQUAL(TEBOEAFileEAAdoubleRead("/tmp/c", &adouble), -1);
+  EQUAL(TEBOEACopy("/tmp/c", "/tmp/d", 0, 0, FS_EXT4, FS_BTRFS, 0, 0), 0);
+}
+
+TEST("a lock for Macs is carried in the way of each file system, and opens no file to others") {
+  const struct {
+    const char *mode;
+    int from, to;
+    const char *expected;
+  } cases[] = {{"0444", FS_VFAT, FS_NTFS, "440"},    {"0644", FS_VFAT, FS_NTFS, "640"},
+               {"0444", FS_BTRFS, FS_VFAT, "640"},   {"0600", FS_BTRFS, FS_HFSPLUS, "640"},
+               {"0444", FS_HFSPLUS, FS_EXT4, "640"}, {"0444", FS_ZFS, FS_VFAT, "640"}};
+  for (const auto &each : cases) {
+    Shell("cd /tmp && touch a b && chmod 0640 b && chmod " + std::string(each.mode) + " a");
+    EQUAL(TEBOEACopyLock("/tmp/a", "/tmp/b", each.from, each.to), each.from == FS_ZFS ? -2 : 0);
+    const std::string mode = Shell("stat -c %a /tmp/b");
+    if (mode != std::string(each.expected) + "\n") TestFailed(__FILE__, __LINE__, each.mode + (" " + mode));
+  }
+  Shell("chmod 0400 /tmp/b && chmod 0600 /tmp/a");
+  EQUAL(TEBOEACopyLock("/tmp/a", "/tmp/b", FS_VFAT, FS_VFAT), 0);
+  EQUAL(Shell("stat -c %a /tmp/b"), "600\n");
+}
+
+TEST("metadata is renamed and removed with its file") {
+  MakeFile("/tmp/from/a");
+  Shell(
+      "cd /tmp && mkdir -p to/@eaDir/b from/@eaDir/a && echo new > from/@eaDir/a/thumb && touch to/@eaDir/b/old && "
+      "echo old > to/@eaDir/b@TeboResource");
+  EQUAL(TEBOEARename("/tmp/from/a", "/tmp/to/b", FS_BTRFS, nullptr), 0);
+  EQUAL(Tree("/tmp/from") + Tree("/tmp/to"), "./a ./@eaDir/b/thumb ./@eaDir/b@TeboEAStream ./@eaDir/b@TeboResource ");
+  Put("/tmp/to/@eaDir/.cover", "");
+  EQUAL(TEBOEARemoveWithoutEAStream("/tmp/to/b", FS_BTRFS), 0);
+  EQUAL(Tree("/tmp/to"), "./@eaDir/.cover ./@eaDir/b@TeboEAStream ");
+  EQUAL(TEBOEARemove("/tmp/to/b", FS_BTRFS, nullptr), 0);
+  EQUAL(Shell("ls -A /tmp/to"), "");
+  Shell("cd /tmp/to && touch ._a ._b");
+  EQUAL(TEBOEARename("/tmp/to/a", "/tmp/to/b", FS_VFAT, nullptr), 0);
+  EQUAL(TEBOEARemove("/tmp/to/c", FS_VFAT, nullptr), 0);
+  EQUAL(Shell("ls -A /tmp/to"), "._b\n");
+}
+
+TEST("streams of older releases become today's when they are needed") {
+  Shell("mkdir -p /tmp/@eaDir/a /tmp/@eaDir/b && cd /tmp && touch a b c && echo blue > @eaDir/a/color");
+  MakeFile("/tmp/from/x");
+  Shell("cd /tmp && mv from/@eaDir/x@TeboResource @eaDir/b/TEBO:Resource && mv from/@eaDir/x@TeboEAStream ._c");
+  for (const auto &[file, stream] : {std::pair("a", EA_STREAM), std::pair("b", EA_RESOURCE), std::pair("c", EA_STREAM)})
+    CHECK(Fd(TEBOEAOpen(EA_LAYOUT_FILE, ("/tmp/" + std::string(file)).c_str(), stream, O_RDONLY, 0)));
+  EQUAL(Shell("cd /tmp && ls @eaDir; strings -n 4 @eaDir/a@TeboEAStream | tail -1"),
+        "a@TeboEAStream\nb@TeboResource\nc@TeboEAStream\nblue\n");
+  EQUAL(TEBOEAUpgrade("/tmp/a", EA_STREAM), 1);
+  EQUAL(TEBOEAUpgrade("/tmp/a", EA_RESOURCE), 2);
+  EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/a", EA_RESOURCE, O_RDONLY, 0), -1);
+  // Attributes in a resource file get to their own place.
+  Shell("cp /tmp/@eaDir/c@TeboEAStream /tmp/@eaDir/c@TeboResource; rm /tmp/@eaDir/c@TeboEAStream");
+  EQUAL(TEBOEAFixErrorAD("/tmp/c"), 0);
+  EQUAL(Shell("cd /tmp/@eaDir && strings -n 3 c@TeboEAStream | tail -1; stat -c %s c@TeboResource"), "red\n82\n");
+}
+
+TEST("no link of a user's leads metadata out of its folder") {
+  Shell("mkdir /tmp/outside /tmp/share && touch /tmp/share/a && ln -s /tmp/outside /tmp/share/@eaDir");
+  EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDWR | O_CREAT, 0), -1);
+  EQUAL(TEBOEAOpen(EA_LAYOUT_FOLDER, "/tmp/share/a", "thumb", O_RDWR | O_CREAT, 0), -1);
+  CHECK(TEBOEAEADirFSFInfoWrite("/tmp/share/a", "________________________________") < 0);
+  Shell("cd /tmp/share && rm @eaDir && mkdir @eaDir && ln -s /tmp/outside/x @eaDir/a@TeboEAStream && mkfifo ._a");
+  EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDWR | O_CREAT, 0), -1);
+  EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDONLY, 1), -1);
+  EQUAL(Shell("ls /tmp/outside"), "");
+}

@@ -1,0 +1,125 @@
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <tebosdk/ea.h>
+
+#include "common/owned.h"
+#include "tests/test.h"
+
+namespace {
+
+using Stream = Owned<TEBOEAS, TEBOEASClose>;
+
+std::string Value(TEBOEAS *stream, const char *name) {
+  std::string value(100, '\0');
+  const int size = TEBOEASRead(stream, name, value.data(), value.size(), 0);
+  return size < 0 ? "-" : value.substr(0, static_cast<size_t>(size));
+}
+
+std::string Names(TEBOEAS *stream) {
+  PTLIBSZLIST names = TLIBCSzListAlloc(0);
+  CHECK(TEBOEASEnum(stream, &names) >= 0);
+  std::string text;
+  for (int i = 0; i < names->count; i++) text += std::string(names->items[i]).substr(0, 3) + ' ';
+  TLIBCSzListFree(names);
+  return text;
+}
+
+int Write(TEBOEAS *stream, const char *name, std::string_view value, size_t offset = 0, int flags = EAS_REPLACE) {
+  return TEBOEASWrite(stream, name, value.data(), value.size(), offset, flags);
+}
+
+}  // namespace
+
+TEST("attributes lie in one file with Finder info and fork, as Macs know it") {
+  Fd file = Open("/tmp/s", O_RDWR | O_CREAT);
+  Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+  CHECK(stream);
+  EQUAL(Shell("stat -c %s /tmp/s"), "0\n");
+  EQUAL(Write(stream.get(), "a", "123"), 3);
+  EQUAL(Shell("tail -c +27 /tmp/s | od -An -tx1 -v | tr -d ' \\n'"),
+        "000000090000003200000059"
+        "000000020000008b00000000" +
+            std::string(68, '0') + "41545452000000000000008b" + "0000008800000003" + std::string(28, '0') + "0001" +
+            "00000088000000030000026100000000313233");
+  // A longer value, one with a hole, the longest name; what is changed moves to the end.
+  const std::string longest(254, 'n');
+  EQUAL(Write(stream.get(), "b", "data", 10), 4);
+  EQUAL(Value(stream.get(), "b"), std::string(10, '\0') + "data");
+  EQUAL(Write(stream.get(), longest.c_str(), "long"), 4);
+  EQUAL(Write(stream.get(), (longest + 'n').c_str(), "long"), -1);
+  EQUAL(Write(stream.get(), "a", "9", 1), 1);
+  EQUAL(Write(stream.get(), "a", "x", 0, 0), -1);
+  EQUAL(errno, EEXIST);
+  EQUAL(Write(stream.get(), "c", "x", 0, EAS_ONLY_EXISTING), -1);
+  EQUAL(errno, ENOENT);
+  EQUAL(TEBOEASTruncate(stream.get(), "b", 3), 0);
+  // All of it is in the file.
+  stream.reset();
+  stream.reset(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+  EQUAL(Names(stream.get()), "nnn a b ");
+  EQUAL(Value(stream.get(), "a"), "193");
+  EQUAL(Value(stream.get(), "b"), std::string(3, '\0'));
+  EQUAL(Value(stream.get(), longest.c_str()), "long");
+  for (const char *name : {longest.c_str(), "a", "b", "b"}) EQUAL(TEBOEASRemove(stream.get(), name), 0);
+  EQUAL(Shell("stat -c %s /tmp/s"), "120\n");
+}
+
+TEST("a resource fork makes room for attributes, and keeps its content") {
+  std::string fork;
+  for (int i = 0; fork.size() < 50000; i++) fork += std::to_string(i);
+  fork.resize(50000);
+  Shell(
+      "echo 00051607000200004d6163204f5320582020202020202020000200000009000000320000002000000002000000520000c350 | "
+      "xxd -r -p > /tmp/s");
+  Put("/tmp/s", Text("/tmp/s") + std::string(32, 'F') + fork);
+  const Fd file = Open("/tmp/s", O_RDWR);
+  const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+  CHECK(stream);
+  EQUAL(stream->header.count, 0);
+  for (const char *name : {"first", "second"}) EQUAL(Write(stream.get(), name, "value"), 5);
+  CHECK(Text("/tmp/s").ends_with("value" + fork));
+  EQUAL(TEBOEASRemove(stream.get(), "first"), 0);
+  EQUAL(Value(stream.get(), "second"), "value");
+  CHECK(Text("/tmp/s").ends_with("value" + fork) && Text("/tmp/s").find(std::string(32, 'F')) == 50);
+}
+
+TEST("two processes don't change a stream at the same time") {
+  const Fd file = Open("/tmp/s", O_RDWR | O_CREAT);
+  const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
+  EQUAL(Write(stream.get(), "a", "1"), -1);
+  const pid_t child = fork();
+  if (child == 0) {
+    const Fd own = Open("/tmp/s", O_RDWR);
+    const bool refused = !TEBOEASOpen(own.Get(), EAS_LOCK_WRITE) && TLIBCErrGet() == 0x0400;
+    _exit(refused && Stream(TEBOEASOpen(own.Get(), EAS_LOCK_READ)) ? 0 : 1);
+  }
+  int status;
+  waitpid(child, &status, 0);
+  EQUAL(status, 0);
+}
+
+TEST("a spoiled stream of a client's does no harm") {
+  // Every byte of the head and the table in turn is spoiled: all that is done with it then ends, and in its own file.
+  {
+    const Fd file = Open("/tmp/sound", O_RDWR | O_CREAT);
+    const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+    Write(stream.get(), "first", "value");
+    Write(stream.get(), "second", "other");
+  }
+  const std::string sound = Text("/tmp/sound");
+  for (int at = 0; at < 160; at++)
+    for (const int byte : {0, 0x7F, 0xFF}) {
+      const Fd file(memfd_create("stream", 0));
+      CHECK(WriteAll(file.Get(), sound));
+      const char spoiled = static_cast<char>(byte);
+      CHECK(pwrite(file.Get(), &spoiled, 1, at) == 1);
+      const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+      if (!stream) continue;
+      Names(stream.get());
+      Value(stream.get(), "second");
+      Write(stream.get(), "second", "third");
+      TEBOEASRemove(stream.get(), "first");
+      struct stat status;
+      CHECK(fstat(file.Get(), &status) == 0 && status.st_size < 10000);
+    }
+}

@@ -1,0 +1,20 @@
+#include <tebosdk/index.h>
+
+#include "tests/test.h"
+
+TEST("the size of an image is that which ImageMagick tells") {
+  for (const char *name : {"a.jpg", "a.JPEG", "a.png", "a.gif", "a.bmp", "BMP2:a.bmp", "a.psd", "a.ico", "a.tif"}) {
+    const std::string file = std::string("/tmp/") + (strchr(name, ':') ? strchr(name, ':') + 1 : name);
+    Shell(Format("cd /tmp && convert -size 117x45 xc:red %s", name));
+    int width = 0, height = 0;
+    EQUAL(TEBOIndexImgResGet(file.c_str(), &width, &height), 0);
+    EQUAL(Format("%dx%d\n", width, height), Shell("identify -format '%wx%h\\n' '" + file + "[0]'"));
+    Shell("truncate -s 9 " + file);
+    EQUAL(TEBOIndexImgResGet(file.c_str(), &width, &height), -1);
+  }
+  int width = 1, height = 2;
+  Shell("touch /tmp/notes.txt /tmp/README");
+  EQUAL(TEBOIndexImgResGet("/tmp/notes.txt", &width, &height), 0);
+  EQUAL(width + height, 3);
+  EQUAL(TEBOIndexImgResGet("/tmp/README", &width, &height), -1);
+}

@@ -1,0 +1,110 @@
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <tebosdk/index.h>
+
+#include "tests/share/shares.h"
+
+namespace {
+
+constexpr char kMediaQueue[] = "/var/spool/tebo_indexing_queue";
+
+void MakeModel() {
+  Put("/etc.defaults/teboinfo.conf", "supportfileindex=\"yes\"\nsupportreelport=\"yes\"\n");
+  StoreShare("docs", "/volume1/docs", SHARE_FILE_INDEX | SHARE_MEDIA_INDEX);
+  StoreShare("plain", "/volume1/plain");
+  Shell("mkdir -p /volume1/docs /volume1/plain");
+}
+
+}  // namespace
+
+TEST("the index of files hears of what happens in its shares") {
+  MakeModel();
+  Shell("mkdir -p '/volume1/docs/#recycle' '/volume1/docs/a\nD:b' && cd /volume1/docs && touch x");
+  const struct {
+    int what;
+    const char *path, *oldPath, *line;
+  } cases[] = {{INDEX_ADDED, "/volume1/docs/x", nullptr, "a:x\n"},
+               {INDEX_FOLDER_DELETED, "/volume1/docs/sub/gone", nullptr, ""},
+               {INDEX_RENAMED, "/volume1/docs/y", "/volume1/docs/x", "N:y:x\n"},
+               {INDEX_RENAMED, "/volume1/docs/#recycle/x", "/volume1/docs/x", "D:x\n"},
+               {INDEX_RENAMED, "/volume1/docs/x", "/volume1/docs/#recycle/x", "A:x\n"},
+               {INDEX_ADDED, "/volume1/docs/#recycle/x", nullptr, ""},
+               {INDEX_ADDED, "/volume1/docs/#recycle0", nullptr, "a:#recycle0\n"},
+               {INDEX_ADDED, "/volume1/docs/.DS_Store", nullptr, ""},
+               {INDEX_ADDED, "/volume1/plain/x", nullptr, ""},
+               {INDEX_DELETED, "/volume1/docs/a\nD:b/c", nullptr, "R:\n"},
+               {INDEX_REBUILD, "/volume1/docs", nullptr, ""},  // it is waiting already
+               {INDEX_UPDATED, "x", nullptr, "U:x\n"}};
+  std::string queue;
+  CHECK(chdir("/volume1/docs") == 0);
+  for (const auto &each : cases) {
+    TLIBTeboFileIndexAdd(each.path, each.oldPath, each.what);
+    queue += each.line;
+    EQUAL(Text("/volume1/@eaDir/docs/TEBO@file_index_queue"), queue);
+  }
+  EQUAL(Shell("stat -c %a /volume1/@eaDir/docs/TEBO@file_index_queue"), "644\n");
+  EQUAL(TEBOFileIndexIsEnabled("/volume1/docs/x"), 1);
+  EQUAL(TEBOFileIndexIsEnabled("/volume1/plain/x"), 0);
+}
+
+TEST("the daemon of the index of files is told of a share, and answers") {
+  MakeModel();
+  EQUAL(TLIBTeboFileIndexNotify("docs", 0), -1);
+  const Fd listening(socket(AF_UNIX, SOCK_STREAM, 0));
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  CopyText(address.sun_path, sizeof address.sun_path, "/tmp/fileindexd.sck");
+  CHECK(bind(listening.Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0);
+  CHECK(listen(listening.Get(), 1) == 0);
+  const pid_t daemon = fork();
+  if (daemon == 0) {
+    for (const int answer : {0, -1}) {
+      const Fd caller(accept(listening.Get(), nullptr, nullptr));
+      char request[500];
+      const bool whole = recv(caller.Get(), request, sizeof request, MSG_WAITALL) == sizeof request;
+      const int32_t reply = whole && request[0] == 1 && std::string_view(request + 4) == "docs" ? answer : -1;
+      CHECK(write(caller.Get(), &reply, sizeof reply) == sizeof reply);
+    }
+    _exit(0);
+  }
+  EQUAL(TLIBTeboFileIndexNotify("docs", 1), 0);
+  EQUAL(TLIBTeboFileIndexNotify("docs", 1), -1);
+  waitpid(daemon, nullptr, 0);
+}
+
+TEST("the index of media hears of what happens in its shares and in users' photos") {
+  MakeModel();
+  Shell(
+      "mkdir -p /volume1/docs/folder '/volume1/docs/#recycle' /run && touch /volume1/docs/#recycle/x /volume1/docs/x");
+  const struct {
+    int what;
+    const char *path, *oldPath, *line;
+  } cases[] = {
+      {INDEX_ADDED, "/volume1/docs/x", nullptr, "a:/volume1/docs/x\n"},
+      {INDEX_RENAMED, "/volume1/docs/#recycle/x", "/volume1/docs/x", "d:/volume1/docs/x\n"},
+      {INDEX_RENAMED, "/volume1/docs/folder", "/volume1/docs/old", "N:/volume1/docs/folder:/volume1/docs/old\n"},
+      {INDEX_RENAMED, "/volume1/docs/x", "/volume1/docs/#recycle/x", "a:/volume1/docs/x\n"},
+      {INDEX_ADDED, "/volume1/plain/x", nullptr, ""},
+      {INDEX_DELETED, "/volume1/docs/a\nD:/volume1/docs", nullptr, "A:/volume1/docs/\n"},
+      {INDEX_MEDIA_AGAIN, "/volume1/docs", nullptr, "R:/volume1/docs\n"},
+      {INDEX_MEDIA_AGAIN, "/volume1/docs", nullptr, ""}};
+  std::string queue;
+  for (const auto &each : cases) {
+    TEBOIndex(each.path, each.oldPath, each.what);
+    queue += each.line;
+    EQUAL(Text(kMediaQueue), queue);
+  }
+  TLIBTeboIndexAddEx("/volume1/docs/x", nullptr, INDEX_ADDED, "alice", 1);
+  CHECK(Text(kMediaQueue).ends_with("\nalice:1:a:/volume1/docs/x\n"));
+  // The daemon is woken, or finds a mark when it starts.
+  EQUAL(access("/tmp/teboindex.timestamp", F_OK), 0);
+  Shell(
+      "sh -c 'trap \"touch /tmp/woken; exit\" USR1; echo $$ > /run/teboindexd.pid; touch /tmp/up; while :; do sleep "
+      "0.05; "
+      "done' > /dev/null 2>&1 & while [ ! -e /tmp/up ]; do sleep 0.05; done");
+  TLIBTeboIndexAdd("/volume1/docs/x", INDEX_DELETED);
+  CHECK(Text(kMediaQueue).ends_with("\nD:/volume1/docs/x\n"));
+  Shell("for i in $(seq 100); do [ -e /tmp/woken ] && exit; sleep 0.05; done; exit 1");
+  EQUAL(access("/tmp/teboindex.timestamp", F_OK), -1);
+}
