@@ -23,12 +23,13 @@ inline constexpr TEBOCopyArgs kKeepAll = {.overwrite = 1, .keepOwner = 1, .copyA
 // Skips the case under an emulator, which traces no processes.
 void NeedsTracing();
 
-// Does a piece of work over and over in a process of its own that is killed where a system call begins, each time one
-// later, until the work comes to its end. `check` is told each time whether it did.
+// Does a piece of work over and over in a process of its own that is killed where a system call begins, each time some
+// later (with EVERY_FAULT one), until the work comes to its end. `check` is told each time whether it did.
 template <class Work, class Check>
 void KillAtEachCall(const Work &work, const Check &check) {
   NeedsTracing();
-  for (int calls = 0;; calls++) {
+  const int step = getenv("EVERY_FAULT") ? 1 : 3;
+  for (int calls = 0;; calls += step) {
     const pid_t worker = fork();
     if (worker == 0) {
       ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
