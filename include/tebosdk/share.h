@@ -65,6 +65,31 @@ int TLIBShareIsExist(const char *name, int *exists);
 int TLIBShareIsAccessible(const char *name); /* 1 when it exists and is neither locked nor forbidden, else 0 */
 int TLIBShareIsEqual(const TEBOSHARE *a, const TEBOSHARE *b); /* 1 when all their settings are equal, else 0 */
 
+/* ---- Who may use a share ---- */
+
+enum { SHARE_PRIV_READ = 1, SHARE_PRIV_WRITE = 2, SHARE_PRIV_NONE = 4 };
+
+int TEBOShareUserPrivGet(const char *user,
+                         const TEBOSHARE *share); /* SHARE_PRIV_NONE also when it can't be found out */
+
+/* The same in parts, of which 0 says that no list names the user. A local user's has the result only. */
+typedef struct SHARE_PRIVILEGE {
+  int32_t byName, byGroup, result;
+} SHARE_PRIVILEGE;
+int TEBOShareUGPrivGetLocal(const char *user, const TEBOSHARE *share, SHARE_PRIVILEGE *privilege);
+/* For a user of a domain or directory and the names of his groups; one of them may be NULL. */
+int TEBOShareUGPrivGet(const char *user, const TEBOSHARE *share, PTLIBSZLIST groups, SHARE_PRIVILEGE *privilege);
+
+int BlSDKUserIsInList(const char *user,
+                      const char *list); /* 1 when a list names a local user or a group of his, else 0 */
+/* The same for groups that are the keys of a hash, in upper case. */
+int TEBOShareUGIsInList(const char *name, PTLIBSZHASH groups, const char *list);
+
+/* What a folder's access-control list allows a user or the caller: SHARE_PRIV_WRITE, SHARE_PRIV_NONE, or -1. */
+int TLIBShareUserACLPrivGet(const char *user, const char *path);
+int TLIBShareACLPrivGet(const char *path);
+int TLIBShareIsOnlyAcl(const TEBOSHARE *share, int *onlyAcl); /* whether nothing else decides about the share */
+
 /* ---- The share database. Callers hold the LOCK_SHARE class, shared to read and exclusive to change ---- */
 
 typedef struct TEBOSHARE_DB {
@@ -88,6 +113,29 @@ int TEBOShareGetByAttrStr(const char *path, int type, TEBOSHARE **share); /* the
 
 void *TEBOShareDBPack(const TEBOSHARE *share); /* cbPacked bytes, released with free(); NULL on failure */
 int TEBOShareDBUnpack(const void *packed, TEBOSHARE **share);
+
+/* ---- Samba's configuration: /usr/tebo/etc/smb.conf. Its reserved sections "global", "home" and "printers" are changed in
+ *      place; all others are the shares. Callers hold the LOCK_SHARE class exclusively ---- */
+
+/* Writes the shares anew, after any change of the database. The share "homes", which has a meaning of its own for Samba, is
+ * served as "homes$". */
+int TEBOShareDBDump(TEBOSHARE_DB *db);
+/* A new record of what a share's section says; NULL on failure. With check its lists keep only known users and groups. */
+TEBOSHARE *TLIBShareAllocFromConf(const char *name, PTLIBSZHASH section, int check);
+
+int TEBOShareRSectionGet(const char *section, PTLIBSZHASH *pairs); /* adds to the hash; how many pairs it has, or -1 */
+/* The value's length, up to a text that cuts it off unless that is NULL; 0 when absent; -1, also when it doesn't fit. */
+int TEBOShareRSectionGetValue(const char *section, const char *key, const char *cut, char *value, int size);
+int TEBOShareRSectionSet(const char *section, PTLIBSZHASH pairs);     /* 1 or -1 */
+int TEBOShareRSectionRemove(const char *const *sections, int count);  /* how many were there, or -1 */
+int ShareSectionTypeGet(const char *name);                            /* 1 for a reserved one, 0, or -1 */
+int ShareParseSectionName(const char *line, char *name, size_t size); /* "[name]" */
+
+/* Lists of names as Samba's sections have them. */
+int RemoveSameUsers(char *list); /* in place: 1, 0 for an empty list, or -1 */
+char *RemoveNobody(
+    const char *list); /* without the frame "nobody,...,nobody" and without quotes; released with free() */
+char *TLIBShareGetValidUGList(const char *list); /* those who exist, each once; NULL on failure; released with free() */
 
 /* ---- Lists. Each appends names to a list and gives their number, or -1 ---- */
 

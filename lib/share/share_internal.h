@@ -5,6 +5,7 @@
 #include <tebosdk/share.h>
 
 inline constexpr char kShareDb[] = "/usr/tebo/etc/teboshare.db";
+inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf";
 inline constexpr char kShareBin[] = "@sharebin";
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
@@ -15,6 +16,28 @@ std::optional<std::string> ShareKey(const char *name, Place caller = Here());
 
 // Whether Samba takes a section of this name, in any case and with any blanks, for the settings of all shares.
 bool IsGlobalSection(std::string name);
+
+// The names in a share's list.
+std::vector<std::string_view> NamesIn(std::string_view list);
+
+// Whether a list names a local user, or a group of his.
+enum class Listed { kNo, kYes, kUnknown };
+Listed IsUserInList(const char *user, const char *list);
+
+// ---- The shares in Samba's configuration ----
+
+// The spelling of a section that is not a share's; nullptr for others.
+const char *ReservedSection(const char *name);
+// A share's section. Samba gives "[homes]" to each user under his own name, too.
+inline std::string SectionName(const char *share) { return strcasecmp(share, "homes") == 0 ? "homes$" : share; }
+// Whether Samba finds the same folder at a path: it replaces "%U" and the like, takes several blanks for one, and goes on in
+// the next line behind a backslash.
+inline bool IsPathForSamba(std::string_view path) {
+  return path.find('%') == std::string_view::npos && path.find("  ") == std::string_view::npos &&
+         !path.ends_with(' ') && !path.ends_with('\\') && path.find_first_of("\r\n") == std::string_view::npos;
+}
+// The lists of a read-only share, whose others say what Samba is to do.
+inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "tebo:write list";
 
 // What the database holds for a share; nothing, recorded, when a share can't be like that.
 std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller = Here());

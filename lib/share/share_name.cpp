@@ -8,8 +8,9 @@ int BlTLIBIsShareName(const char *name) {
   if (!name || !*name) return 0;
   const std::string_view text = name;
   const auto allowed = [](char c) { return c & 0x80 || isalnum(static_cast<unsigned char>(c)) || strchr(" -._", c); };
-  return !strchr(" -", text.front()) && text.back() != ' ' && std::all_of(text.begin(), text.end(), allowed) &&
-         TLIBCUnicodeUTF8StrCountChar(name) <= 32;
+  return !strchr(" -", text.front()) && text.back() != ' ' &&
+         text.find("  ") == std::string_view::npos /* which Samba takes for one */ &&
+         std::all_of(text.begin(), text.end(), allowed) && TLIBCUnicodeUTF8StrCountChar(name) <= 32;
 }
 
 int TLIBShareIsShareName(const char *name) {

@@ -17,8 +17,8 @@ std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller) {
   if (!share.szName || !share.szPath || share.browseable < 0 || share.ftpLimits < 0)
     return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), std::nullopt;
   if (!BlTLIBIsShareName(share.szName)) return TLIBCErrSetEx(kErrBadShareName, caller.file, caller.line), std::nullopt;
-  // A line break would add a line of its own to the file server's configuration.
-  if (*share.szPath != '/' || !IsPlain(share.szPath))
+  // A line break would add a line of its own to Samba's configuration.
+  if (*share.szPath != '/' || !IsPlain(share.szPath) || !IsPathForSamba(share.szPath))
     return TLIBCErrSetEx(kErrBadPath, caller.file, caller.line), std::nullopt;
   const std::string_view lists[] = {OrEmpty(share.szDeny), OrEmpty(share.szReadWrite), OrEmpty(share.szReadOnly)};
   if (!std::all_of(std::begin(lists), std::end(lists), IsPlain))

@@ -1,0 +1,183 @@
+#include "tests/share/shares.h"
+
+namespace {
+
+constexpr const char *kUsers[] = {"ann", "bob", "eve", "john", "john smith"};
+
+// Starts Samba with the configuration that the shares are written to.
+void StartSamba() {
+  std::string passwd = Text("/etc/passwd"), shadow = Text("/etc/shadow"), add;
+  int uid = 1026;
+  for (const std::string user : kUsers) {
+    passwd += user + Format(":x:%d:100::/:/bin/sh\n", uid++);
+    shadow += user + ":*:19000:0:99999:7:::\n";
+    add += "printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a '" + user + "'; ";
+  }
+  Put("/etc/passwd", passwd);
+  Put("/etc/shadow", shadow);
+  Put("/etc/group", Text("/etc/group") + "My Team:x:65536:bob\n");
+  Put("/etc/tebouser.conf", "");
+  Put("/etc/group_desc", "");
+  Put("/usr/tebo/etc/private/smbpasswd", "");
+  Put("/usr/tebo/etc/smb.conf",
+      "[global]\n\tstate directory=/run/smb\n\tcache directory=/run/smb\n\tlock directory=/run/smb\n"
+      "\tpid directory=/run/smb\n\tprivate dir=/run/smb\n\tncalrpc dir=/run/smb/rpc\n\tlog file=/run/smb/log\n"
+      "\tmap to guest=Bad User\n\tpassdb backend=smbpasswd:/usr/tebo/etc/private/smbpasswd\n[old share]\n\tpath=/\n");
+  Shell("mkdir /run/smb; " + add + "smbd -D -s /usr/tebo/etc/smb.conf < /dev/null > /dev/null 2>&1");
+  Shell("for i in $(seq 100); do smbclient -N -L //127.0.0.1 && exit; sleep 0.1; done; exit 1");
+}
+
+void WriteShares() {
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), 0);
+  Shell("testparm -s /usr/tebo/etc/smb.conf > /dev/null 2>&1");
+}
+
+// What each user can really do: 1 read, 2 write, 4 nothing.
+std::string RealRights(const std::string &share) {
+  std::string tries;
+  for (const char *user : kUsers)
+    tries += Format("smbclient '//127.0.0.1/%s' -U '%s%%x' -c 'ls; put /tmp/file \"of %s\"' > '/tmp/out.%s' 2>&1 & ",
+                    share.c_str(), user, user, user);
+  return Shell("touch /tmp/file; " + tries +
+               "wait; for out in /tmp/out.*; do case $(cat \"$out\") in *'tree connect failed'*) printf 4;; "
+               "*ACCESS_DENIED*) printf 1;; *'putting file'*) printf 2;; *) cat \"$out\";; esac; done");
+}
+
+std::string Rights(const char *name) {
+  const TestShare share = ReadShare(name);
+  std::string rights;
+  for (const char *user : kUsers) rights += std::to_string(TEBOShareUserPrivGet(user, share.get()));
+  return rights;
+}
+
+}  // namespace
+
+TEST("Samba's clients may do what the library says, and a change counts at once") {
+  StartSamba();
+  const struct {
+    const char *name, *deny, *readWrite, *readOnly;
+    uint32_t status;
+    const char *rights;
+  } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "22441"},
+               {"blank", "john smith", "@users", "", 0, "22224"},
+               {"group", "@my team", "bob", "@Users", 0, "14111"},
+               {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "11444"},
+               {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "44444"},
+               {"locked", "eve", "@users", "", SHARE_ENCRYPTED | SHARE_LOCKED, "44444"},
+               {"percent", "", "%U", "", 0, "44444"},
+               {"homes", "", "ann", "", 0, "24444"}};
+  for (const auto &each : cases) {
+    const std::string path = std::string("/volume1/") + each.name;
+    Shell("mkdir -p '" + path + "/bob' && chmod -R 0777 /volume1");
+    EQUAL(StoreShare({.szName = each.name,
+                      .szPath = path.c_str(),
+                      .szDeny = each.deny,
+                      .szReadWrite = each.readWrite,
+                      .szReadOnly = each.readOnly,
+                      .browseable = 1,
+                      .status = each.status,
+                      .keyLength = 32}),
+          0);
+  }
+  StoreShare("glo bal", "/volume1");
+  StoreShare("Printers", "/volume1");
+  WriteShares();
+  for (const auto &each : cases) {
+    const std::string name = each.name;
+    EQUAL(name + " " + RealRights(name == "homes" ? "homes$" : name), name + " " + each.rights);
+    if (name != "locked") EQUAL(name + " " + Rights(each.name), name + " " + each.rights);
+  }
+  EQUAL(RealRights("bob"), "44444");  // nobody's home is a share by itself
+  EQUAL(RealRights("old share"), "44444");
+
+  EQUAL(StoreShare({.szName = "Größe 2", .szPath = "/volume1/Größe 1", .szReadWrite = "eve"}, "Größe 1"), 0);
+  WriteShares();
+  EQUAL(RealRights("Größe 1") + RealRights("GRÖßE 2"), "4444444244");
+  Shell("kill $(cat /run/smb/smbd.pid)");
+}
+
+TEST("a share's section is written and read back") {
+  Put("/usr/tebo/etc/smb.conf", "# first\n[global]\n\tworkgroup = W\n[gone]\n\tpath=/\n[printers]\n\tpath = /p");
+  Put("/etc/group", "users:x:100:\nstaff:x:65536:\n");
+  const TEBOSHARE shares[] = {
+      {.szName = "a",
+       .szComment = "\"A\" 50%",
+       .szPath = "/volume1/a",
+       .szDeny = "eve",
+       .szReadWrite = "carol",
+       .szReadOnly = "bob smith,carol,@STAFF",
+       .browseable = 1,
+       .ftpLimits = 5,
+       .status = SHARE_ACL | SHARE_RECYCLE_BIN,
+       .keyLength = 32},
+      {.szName = "hidden", .szPath = "/volume1/hidden", .status = SHARE_ENCRYPTED, .keyLength = 16},
+      {.szName = "locked",
+       .szPath = "/volume1/locked",
+       .szReadWrite = "ann",
+       .browseable = 1,
+       .status = SHARE_ENCRYPTED | SHARE_LOCKED | SHARE_AUTO_DECRYPT,
+       .keyLength = 32},
+      {.szName = "shut",
+       .szPath = "/volume1/shut",
+       .szDeny = "eve",
+       .szReadWrite = "ann",
+       .szReadOnly = "bob",
+       .status = SHARE_FORBIDDEN | SHARE_READ_ONLY | SHARE_FILE_INDEX,
+       .keyLength = 32}};
+  for (const TEBOSHARE &share : shares) EQUAL(StoreShare(share), 0);
+  WriteShares();
+  const std::string text = Text("/usr/tebo/etc/smb.conf");
+  EQUAL(text.substr(0, text.find("\tguest ok")),
+        "[global]\n\tworkgroup = W\n[printers]\n\tpath = /p\n[a]\n\tinvalid users=nobody,eve,nobody\n"
+        "\tvalid users=nobody,\"bob smith\",carol,@staff,nobody\n\tcomment=\"\"A\" 50%\"\n\tpath=/volume1/a\n");
+  EQUAL(text.find("[gone]"), std::string::npos);
+  for (const TEBOSHARE &share : shares) {
+    PTLIBSZHASH section = TLIBCSzHashAlloc(0);
+    CHECK(TLIBCFileGetSection("/usr/tebo/etc/smb.conf", share.szName, &section) > 0);
+    const TestShare stored = ReadShare(share.szName), read(TLIBShareAllocFromConf(share.szName, section, 0));
+    CHECK(read);
+    stored->szReadOnly = strcmp(stored->szName, "a") == 0 ? "bob smith,carol,@staff" : stored->szReadOnly;
+    CHECK(TLIBShareIsEqual(stored.get(), read.get()));
+    TLIBCSzHashFree(section);
+  }
+  Put("/usr/tebo/etc/smb.conf", "nothing\n");
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), -1);
+  EQUAL(Text("/usr/tebo/etc/smb.conf"), "nothing\n");
+}
+
+TEST("reserved sections are changed in place, and no others") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\tworkgroup = W ; old\n[a]\n\tpath=/a\n[home]\n\tpath=/b\n");
+  char value[8];
+  EQUAL(TEBOShareRSectionGetValue("Global", " WorkGroup ", " ;", value, sizeof value), 1);
+  EQUAL(value, "W");
+  EQUAL(TEBOShareRSectionGetValue("global", "workgroup", nullptr, value, 7), -1);
+  EQUAL(TLIBCErrGet(), 0x2900);
+  PTLIBSZHASH pairs = TLIBCSzHashAlloc(0);
+  TLIBCSzHashSetValue(&pairs, "path", "/c");
+  EQUAL(TEBOShareRSectionSet("Home", pairs), 1);
+  EQUAL(TEBOShareRSectionSet("printers", pairs), 1);
+  EQUAL(TEBOShareRSectionSet("a", pairs), -1);
+  EQUAL(TLIBCErrGet(), 0x1200);
+  TLIBCSzHashFree(pairs);
+  const char *names[] = {"a", "GLOBAL"};
+  EQUAL(TEBOShareRSectionRemove(names, 2), 1);
+  EQUAL(Text("/usr/tebo/etc/smb.conf"), "[a]\n\tpath=/a\n[home]\n\tpath = /c\n[printers]\n\tpath = /c\n");
+}
+
+TEST("lists keep whom the machine knows, each once") {
+  Put("/etc/passwd", "root:x:0:0::/:/bin/sh\nalice:x:1026:100::/:/bin/sh\nbob smith:x:1027:100::/:/bin/sh\n");
+  Put("/etc/group", "users:x:100:\nstaff:x:65536:\n");
+  for (const char *file : {"/etc/tebouser.conf", "/etc/group_desc", "/usr/tebo/etc/private/smbpasswd"}) Put(file, "");
+  const struct {
+    char *(*clean)(const char *);
+    const char *list, *result;
+  } cases[] = {{TLIBShareGetValidUGList, "nobody,Alice,alice,\"Bob Smith\",@Staff,ghost,DOM\\x,nobody",
+                "alice,bob smith,@staff"},
+               {RemoveNobody, "nobody,nobody", ""},
+               {RemoveNobody, "nobody", "nobody"},
+               {RemoveNobody, "nobody,\"a b\",nobody,nobody", "a b,nobody"}};
+  for (const auto &each : cases) {
+    const std::unique_ptr<char, decltype(&free)> result(each.clean(each.list), free);
+    EQUAL(result.get(), each.result);
+  }
+}
