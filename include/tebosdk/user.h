@@ -225,5 +225,21 @@ int TLIBUserEnumByPrivilege(PTLIBSZLIST *names, const char *app, uint32_t authTy
 int TEBOUserAppPrivilegePagingEnum(PTLIBSZLIST *names, int start, int limit, uint32_t authType, const char *app,
                                    int has, const char *search, const char *domain);
 
+/* ---- Services for the administration ---- */
+
+int TEBOUserTotalNum(uint32_t authType); /* how many users of these AUTH_ types there are, or -1 */
+int TLIBUserNumRemained(void);           /* how many more local users the model allows; -1 on failure */
+
+/* The last day of an account as a date, "2024/2/29"; "" when there is none. 0 or -1. */
+int TEBOUserExpiredDateFill(TEBOUSER *user, const char *date);
+int TEBOUserExpiredDateGet(const TEBOUSER *user, char *date, int size);
+
+/* What new passwords must have. 0 or -1. */
+int TLIBUserPasswordRuleSet(int enable, int excludeUserName, int minLengthEnable, int numeric, int mixedCase,
+                            int specialChar, int minLength);
+
+/* 1 when the user's quota on a path's volume has room for as many bytes more, also where there is none; else 0. */
+int TEBOUserQuotaIsEnough(uint32_t uid, const char *path, uint64_t size);
+
 TEBO_API_END
 #endif

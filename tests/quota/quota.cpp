@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/quota.h>
+#include <tebosdk/user.h>
 
 #include "tests/machine/disks.h"
 
@@ -55,6 +56,10 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   EQUAL(Told("ann", 7), "11010048 10752 7\n");
   Shell("su bob -c 'dd if=/dev/zero of=/volume1/bob bs=64k count=400' 2> /dev/null; sync");
   EQUAL(Told("bob", 0), Reported("bob"));
+  Put("/run/tebostorage/volumetab", "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
+  EQUAL(TEBOUserQuotaIsEnough(1500, "/volume1/more", 0), 1);  // her quota is full to the last byte
+  EQUAL(TEBOUserQuotaIsEnough(1500, "/volume1/more", 1), 0);
+  EQUAL(TEBOUserQuotaIsEnough(1501, "/volume1/more", 1), 1);
 
   // The disk as a power cut leaves it just after a change.
   EQUAL(TEBOQuotaSet("ann", kDisk, &kMore, 1), 0);
