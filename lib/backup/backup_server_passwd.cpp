@@ -1,0 +1,141 @@
+#include <tebosdk/backup.h>
+#include <tebosdk/service.h>
+
+#include "base/change.h"
+#include "common/colon_files.h"
+#include "common/common.h"
+#include "common/lines.h"
+#include "common/together.h"
+
+namespace {
+
+constexpr char kConf[] = "/etc/rsyncd.conf", kSecrets[] = "/etc/rsyncd.secrets", kJournal[] = "/etc/.rsyncd.change";
+constexpr char kUsersKey[] = "auth users", kSecretsLine[] = "secrets file = /etc/rsyncd.secrets";
+constexpr char kNobody[] = "*:deny";  // an empty list would let everybody in
+
+std::string_view RsyncName(const char *name) { return strcmp(name, "admin") == 0 ? "root" : name; }
+
+bool IsSame(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+// The list of users with a new name in the place of the old one; either may be empty.
+std::string ChangedUsers(std::string_view list, std::string_view oldName, std::string_view newName) {
+  std::string users;
+  const auto add = [&](std::string_view name) { users.append(users.empty() ? "" : ",").append(name); };
+  for (const std::string_view each : Split(list, ",")) {
+    const std::string_view name = Trim(each);
+    if (IsSame(name, newName)) newName = {};
+    if (name.empty() || name == kNobody || IsSame(name, oldName)) continue;
+    add(name);
+  }
+  if (!newName.empty()) add(newName);
+  return users.empty() ? kNobody : users;
+}
+
+bool IsKeyLine(std::string_view line, std::string_view key) {
+  const size_t equals = line.find('=');
+  return equals != std::string_view::npos && Trim(line.substr(0, equals)) == key;
+}
+
+// Changes each list of users, and puts what is missing where it counts for all modules.
+std::string ChangedConf(std::string_view text, std::string_view oldName, std::string_view newName) {
+  std::string changed;
+  size_t modules = std::string::npos;
+  bool hasUsers = false, hasSecrets = false;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    if (modules == std::string::npos && Trim(line).starts_with('[')) modules = changed.size();
+    hasSecrets = hasSecrets || Trim(line) == kSecretsLine;
+    if (IsKeyLine(line, kUsersKey)) {
+      hasUsers = true;
+      const size_t value = line.find('=') + 1;
+      changed.append(line.substr(0, value)).append(" ") += ChangedUsers(line.substr(value), oldName, newName);
+    } else {
+      changed += line;
+    }
+    changed += '\n';
+  }
+  std::string missing;
+  if (!hasUsers && !newName.empty()) missing = std::string(kUsersKey) + " = " + std::string(newName) + "\n";
+  if (!hasSecrets) missing += std::string(kSecretsLine) + "\n";
+  return changed.insert(std::min(modules, changed.size()), missing);
+}
+
+// Each account has one line: with a second one its old password would stay valid.
+std::string ChangedSecrets(std::string_view text, std::string_view oldName, std::string_view newName,
+                           const char *password) {
+  const std::string line = password ? std::string(newName) + ":" + password : "";
+  const auto isOf = [&](std::string_view other) {
+    const std::string_view name = AccountName(other);
+    return name.size() < other.size() && (name == oldName || name == newName);
+  };
+  return WithLine(text, isOf, password ? line.c_str() : nullptr);
+}
+
+bool CanBeStored(const char *name, const char *password) {
+  return *name && *password && IsFieldText(name, ":,") && IsFieldText(password, "");
+}
+
+}  // namespace
+
+int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const char *password, int mode) {
+  enum { kAdd = 1, kChange, kRemove };
+  const bool hasNew = newName && password && CanBeStored(newName, password);
+  if (!(mode == kAdd ? hasNew : mode == kChange ? hasNew && oldName : mode == kRemove && oldName))
+    return FAIL(kErrBadParameter, "bad parameters");
+  const std::string_view old = mode == kAdd ? "" : RsyncName(oldName), now = mode == kRemove ? "" : RsyncName(newName);
+
+  const AsRoot root;
+  const ChangeLock lock(kSecrets, 30);
+  if (lock.Code()) return FAIL(lock.Code(), "%s is locked, errno=%m", kSecrets);
+  if (FinishTogether(kJournal) < 0) return -1;
+  FileChange conf(kConf), secrets(kSecrets, {.create = mode != kRemove});
+  if (!conf || !secrets)
+    return FAIL(conf ? secrets.Code() : conf.Code(), "Failed to read %s, errno=%m", conf ? kSecrets : kConf);
+  if (ReplaceTogether(kJournal,
+                      {{kSecrets, ChangedSecrets(secrets.text, old, now, mode == kRemove ? nullptr : password), 0600},
+                       {kConf, ChangedConf(conf.text, old, now), 0644}}) < 0)
+    return -1;
+  // For who is connected now; it starts nothing that is off.
+  const auto restarts = KeyValue(kSettings, "use_rsyncd_conf");
+  if (restarts && strcasecmp(restarts->c_str(), "yes") == 0 && TLIBServiceRestart("rsyncd") < 0)
+    LOG(LOG_ERR, "failed to start rsyncd.");
+  return 0;
+}
+
+int TEBONetBackupGetServerPasswd(const char *name, char *buffer, int size) {
+  if (!name || !buffer || size < 0) return RECORD(kErrBadParameter);
+  const AsRoot root;
+  const std::string text = ReadFile(kSecrets).value_or("");
+  for (const std::string_view line : Split(text, "\r\n")) {
+    const std::string_view user = AccountName(line);
+    if (user != RsyncName(name) || user.size() == line.size()) continue;
+    CopyText(buffer, static_cast<size_t>(size), line.substr(user.size() + 1));
+    return 0;
+  }
+  return FAIL(kErrNoSuchUser, "can not get rsync server password! ");
+}
+
+int NetBackupSetRsyncdSecrets(const char *oldName, const char *newName, const char *password) {
+  if (!newName || !password || !CanBeStored(newName, password)) return FAIL(kErrBadParameter, "bad argument");
+  const AsRoot root;
+  const auto change = [&](std::string &text) {
+    text = ChangedSecrets(text, oldName ? oldName : newName, newName, password);
+    return true;
+  };
+  const int code = ChangeFile(kSecrets, change, {.create = true, .mode = 0600});
+  return code ? FAIL(code, "can not set %s's password, errno=%m", newName) : 0;
+}
+
+int NetBackupDelSecret(const char *name) {
+  if (!name) return RECORD(kErrBadParameter);
+  const AsRoot root;
+  const auto change = [&](std::string &text) {
+    text = ChangedSecrets(text, name, name, nullptr);
+    return true;
+  };
+  const int code = ChangeFile(kSecrets, change);
+  return code ? FAIL(code, "Failed to remove %s from %s, errno=%m", name, kSecrets) : 0;
+}

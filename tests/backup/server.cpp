@@ -1,0 +1,78 @@
+#include <tebosdk/backup.h>
+
+#include "tests/faults.h"
+
+namespace {
+
+std::string Files() { return Text("/etc/rsyncd.conf") + Text("/etc/rsyncd.secrets"); }
+
+// Whether an account gets into the module "data", and out again with a file.
+bool GetsIn(const std::string &user, const std::string &password) {
+  return Shell("printf '%s' '" + password + "' > /tmp/p; chmod 600 /tmp/p; rsync --password-file=/tmp/p rsync://" +
+               user + "@127.0.0.1/data/file /tmp/got > /dev/null 2>&1 && echo yes; true") == "yes\n";
+}
+
+}  // namespace
+
+TEST("an account of the backup server gets in with its password, and nobody else does") {
+  Put("/etc/rsyncd.conf",
+      "pid file = /run/rsyncd.pid\nlog file = /run/rsyncd.log\n[data]\n\tpath = /tmp/data\n\tuse chroot = no\n");
+  Put("/tmp/data/file", "x");
+  Shell(
+      "rsync --daemon --config=/etc/rsyncd.conf; for i in $(seq 50); do rsync rsync://127.0.0.1/ && exit; sleep 0.1; "
+      "done; exit 1");
+  EQUAL(TEBONetBackupSetServerPasswd(nullptr, "admin", "old|secret", NETBACKUP_ADD), 0);
+  EQUAL(
+      Files(),
+      "pid file = /run/rsyncd.pid\nlog file = /run/rsyncd.log\nauth users = root\nsecrets file = /etc/rsyncd.secrets\n"
+      "[data]\n\tpath = /tmp/data\n\tuse chroot = no\nroot:old|secret\n");
+  CHECK(GetsIn("root", "old|secret"));
+  EQUAL(TEBONetBackupSetServerPasswd(nullptr, "admin", "secret", NETBACKUP_ADD), 0);
+  CHECK(GetsIn("root", "secret") && !GetsIn("root", "old|secret"));
+  EQUAL(TEBONetBackupSetServerPasswd("admin", "rsync", "new", NETBACKUP_CHANGE), 0);
+  CHECK(GetsIn("rsync", "new") && !GetsIn("root", "secret"));
+  char password[8];
+  EQUAL(TEBONetBackupGetServerPasswd("rsync", password, sizeof password), 0);
+  EQUAL(password, "new");
+  EQUAL(TEBONetBackupGetServerPasswd("admin", password, sizeof password), -1);
+  for (const char *bad : {"", "x\nroot:y"})
+    EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", bad, NETBACKUP_CHANGE), -1);
+  CHECK(GetsIn("rsync", "new"));
+  EQUAL(TEBONetBackupSetServerPasswd("rsync", nullptr, nullptr, NETBACKUP_REMOVE), 0);
+  CHECK(!GetsIn("rsync", "new") && !GetsIn("", ""));
+  EQUAL(TEBONetBackupSetServerPasswd(nullptr, "root", "again", NETBACKUP_ADD), 0);
+  CHECK(GetsIn("root", "again"));
+  Shell("kill $(cat /run/rsyncd.pid)");
+}
+
+TEST("accounts of the backup server are told apart, in every list of the configuration") {
+  Put("/etc/rsyncd.conf",
+      "[a]\nauth users = bob, bobby\n[b]\n  auth users = BOB\nsecrets file = /etc/rsyncd.secrets\n");
+  Put("/etc/rsyncd.secrets", "bobby:1\nbob:2\n# note\nbob:3\n");
+  EQUAL(TEBONetBackupSetServerPasswd("bob", nullptr, nullptr, NETBACKUP_REMOVE), 0);
+  EQUAL(Files(),
+        "[a]\nauth users = bobby\n[b]\n  auth users = *:deny\nsecrets file = /etc/rsyncd.secrets\nbobby:1\n# note\n");
+  Shell("rm /etc/rsyncd.secrets");
+  EQUAL(TEBONetBackupSetServerPasswd("bobby", nullptr, nullptr, NETBACKUP_REMOVE), -1);
+  EQUAL(NetBackupSetRsyncdSecrets(nullptr, "ann", "1"), 0);
+  EQUAL(NetBackupSetRsyncdSecrets("ann", "eve", "2"), 0);
+  EQUAL(Text("/etc/rsyncd.secrets") + Shell("stat -c %a /etc/rsyncd.secrets"), "eve:2\n600\n");
+}
+
+TEST("a change of a backup account is whole, whatever interrupts") {
+  const auto start = [] {
+    Put("/etc/rsyncd.conf", "auth users = ann\nsecrets file = /etc/rsyncd.secrets\n");
+    Put("/etc/rsyncd.secrets", "ann:1\n");
+  };
+  start();
+  const std::string old = Files(), changed = "auth users = eve\nsecrets file = /etc/rsyncd.secrets\neve:2\n";
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(
+        fault, [] { return TEBONetBackupSetServerPasswd("ann", "eve", "2", NETBACKUP_CHANGE) == 0; },
+        [&](bool ended, bool worked) {
+          if (!ended) EQUAL(TEBONetBackupSetServerPasswd("x", nullptr, nullptr, NETBACKUP_REMOVE), 0);  // the next one
+          const std::string now = Files();
+          CHECK(now == changed || (now == old && !worked));
+          start();
+        });
+}
