@@ -7,6 +7,7 @@
 #include <sys/types.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosdk/copy.h>
 
 /* What a share is, as bits. */
 enum {
@@ -197,8 +198,16 @@ int TLIBShareLocTypeGet(const char *path); /* SHARE_LOC_..., or 0 */
 int TEBOShareBinPathGet(const char *path, char *folder, int size);
 int TEBOShareTmpPathGet(const char *path, char *folder, int size); /* its "@tmp", where everybody may write */
 
+/* Moves a share's folder to another place, by way of the "@tmp" of its volume: copies it there, puts the copy in its place,
+ * both, or removes a copy that waits there. The last one copies straight into place. The old folder goes when all that it
+ * holds is in the new one. Of the options, a move copies, stops at the first failure and lets files inherit lists. */
+enum { SHARE_MOVE_COPY = 1, SHARE_MOVE_PLACE = 2, SHARE_MOVE_BOTH = 3, SHARE_MOVE_CLEAN = 4, SHARE_MOVE_STRAIGHT = 8 };
+int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options);
+/* Takes a folder out of the way, into the "@tmp" of its volume, and writes its new path. */
+int TEBOShareMove2Tmp(const char *path, char *buffer, int size);
+
 /* Removes a share's folder on a volume ("/volume...") with its metadata; every other path, and a type with bit 1 set,
- * stays. 1, also when something could not be removed, which is logged and recorded; -1 for bad arguments. */
+ * stays. 1; -1 when something could not be removed. */
 int SHAREIRemoveDir(const char *path, int type);
 
 /* Makes a folder with a mode. An existing one stays as it is, or is removed first unless it is to be kept. */

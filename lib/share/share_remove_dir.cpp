@@ -13,9 +13,7 @@ int SHAREIRemoveDir(const char *path, int type) {
       !S_ISDIR(status.st_mode))
     return 1;
   const int fileSystem = TEBOGetFSType(path, 0);
-  if (RemoveTree(path) < 0)
-    FAIL(kErrWrite, "Failed to remove %s", path);
-  else
-    TEBOEARemove(path, fileSystem, nullptr);
+  if (RemoveTree(path) < 0) return FAIL(kErrWrite, "Failed to remove %s", path);
+  TEBOEARemove(path, fileSystem, nullptr);
   return 1;
 }

@@ -5,7 +5,8 @@
 
 TEST("only a share's folder on a volume is removed, with its metadata") {
   Shell(
-      "mkdir -p /volume1/a /volume1/b /volume1/@eaDir /tmp/a && touch /volume1/@eaDir/a@TeboResource "
+      "mkdir /volume1 && mount -t tmpfs new /volume1 && mkdir -p /volume1/a /volume1/b /volume1/@eaDir /tmp/a && touch "
+      "/volume1/@eaDir/a@TeboResource "
       "/volume1/@eaDir/b@TeboResource /volume1/file");
   for (const char *path : {"/volume1/a", "/volume1/file", "/volume1/missing", "/tmp/a"})
     EQUAL(SHAREIRemoveDir(path, 0), 1);
@@ -52,7 +53,7 @@ TEST("nothing is removed where anything is mounted") {
       "touch '/volume1/a/su b/mount/file' && mkdir /volume1/b && mount -t tmpfs new /volume1/b && touch "
       "/volume1/b/file");
   for (const char *path : {"/volume1/a", "/volume1/a/", "/volume1/a/su b/mount", "/volume1/b"}) {
-    EQUAL(SHAREIRemoveDir(path, 0), 1);
+    EQUAL(SHAREIRemoveDir(path, 0), -1);
     EQUAL(TLIBCErrGet(), 0x0B00);
     EQUAL(TEBOShareSetDestFolder(path, 0, 0777), -1);
     EQUAL(TLIBCErrGet(), 0x3900);

@@ -1,0 +1,98 @@
+#include <tebosdk/copy.h>
+#include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
+
+#include "common/tree.h"
+#include "share/share_internal.h"
+
+namespace {
+
+bool HasSameContent(int folder, const char *name, const struct stat &file, const struct stat &copy) {
+  if (S_ISREG(file.st_mode))  // FAT keeps times by two seconds
+    return file.st_size == copy.st_size && std::abs(file.st_mtim.tv_sec - copy.st_mtim.tv_sec) <= 2;
+  struct stat now;  // a link's length is that of its text
+  return !S_ISLNK(file.st_mode) ||
+         (fstatat(folder, name, &now, AT_SYMLINK_NOFOLLOW) == 0 && now.st_size == copy.st_size);
+}
+
+class Comparison {
+ public:
+  Comparison(const std::string &folder, const std::string &copy)
+      : from_(Open(folder.c_str(), O_RDONLY | O_DIRECTORY)),
+        to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
+        path_(folder),
+        sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
+        toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT) {}
+
+  // False: something of the folder is not in the copy, or is another there.
+  bool Run() {
+    if (!from_ || !to_) return Missing(".");
+    std::vector<std::vector<FolderEntry>> left;
+    const auto enter = [&] {
+      auto entries = ListFolder(from_.Folder());
+      if (entries) left.push_back(std::move(*entries));
+      return static_cast<bool>(entries);
+    };
+    if (!enter()) return Missing(".");
+    while (!left.empty()) {
+      if (left.back().empty()) {
+        left.pop_back();
+        if (!left.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
+        continue;
+      }
+      const FolderEntry entry = std::move(left.back().back());
+      left.back().pop_back();
+      if (IsMetadata(entry.name)) continue;
+      const std::string name = CopiedName(entry.name);
+      if (!Carry(entry, name)) return Missing(entry.name);
+      if (entry.type == DT_DIR && (!from_.Enter(entry.name) || !to_.Enter(name) || !enter()))
+        return Missing(entry.name);
+    }
+    return true;
+  }
+
+ private:
+  // What went with the files that it belongs to.
+  bool IsMetadata(const std::string &name) const {
+    return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
+  }
+
+  std::string CopiedName(const std::string &name) const {
+    char safe[PATH_MAX];
+    return toFat_ && TEBOStrReplaceFATReservedChar(name.c_str(), safe, sizeof safe) == 0 ? safe : name;
+  }
+
+  // Whether an entry is in the copy, perhaps only now.
+  bool Carry(const FolderEntry &entry, const std::string &name) {
+    struct stat file, copy;
+    if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) {
+      const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
+      if (errno != ENOENT || !leftOut) return false;
+      constexpr TEBOCopyArgs kAll = {.overwrite = -1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+      const auto reach = [](int folder, const std::string &each) {
+        return Format("/proc/self/fd/%d/%s", folder, each.c_str());
+      };
+      const std::string source = reach(from_.Folder(), entry.name), target = reach(to_.Folder(), name);
+      const int result = S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory(source.c_str(), target.c_str(), &kAll)
+                                               : TEBOFileCopy(source.c_str(), target.c_str(), &kAll);
+      if (result < 0 || fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    }
+    return (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
+           HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
+  }
+
+  bool Missing(const std::string &name) const {
+    LOG(LOG_ERR, "%s is not whole in its new place: %s, %m", path_.c_str(), name.c_str());
+    return false;
+  }
+
+  Descent from_, to_;
+  std::string path_;
+  int sourceType_;
+  bool toFat_;
+};
+
+}  // namespace
+
+bool CarryRest(const std::string &folder, const std::string &copy) { return Comparison(folder, copy).Run(); }

@@ -1,0 +1,162 @@
+#include <teboacl.h>
+#include <tebosdk/copy.h>
+#include <tebosdk/ea.h>
+#include <tebosdk/volume.h>
+
+#include "common/draft.h"
+#include "common/tree.h"
+#include "share/share_internal.h"
+
+namespace {
+
+std::string WithoutSlash(std::string path) {
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  return path;
+}
+std::string FolderAbove(const std::string &path) { return path.substr(0, path.rfind('/')); }
+
+bool IsSameFolder(const std::string &a, const std::string &b) {
+  struct stat one, other;
+  return stat(a.c_str(), &one) == 0 && stat(b.c_str(), &other) == 0 && one.st_dev == other.st_dev &&
+         one.st_ino == other.st_ino;
+}
+
+bool IsInside(std::string path, const std::string &folder) {
+  while (!(path = FolderAbove(path)).empty())
+    if (IsSameFolder(path, folder)) return true;
+  return false;
+}
+
+// Where the copy of a share waits until it is whole.
+std::optional<std::string> StagedCopy(const std::string &target) {
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(target.c_str(), &volume) < 0)
+    return FAIL(kErrBadPath, "Fail to parse volume path from [%s]", target.c_str());
+  char tmp[PATH_MAX];
+  if (TEBOShareTmpPathGet(volume.root, tmp, sizeof tmp) < 0)
+    return FAILED("Fail to get sharebin path from [%s]", volume.root);
+  return std::string(tmp) + "/" + BaseName(target);
+}
+
+int Clear(const std::string &path) {
+  if (RemoveTree(path) < 0)
+    return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", path.c_str(), TLIBCErrGet());
+  TEBOEARemove(path.c_str(), -1, nullptr);
+  return 0;
+}
+
+void Discard(const std::string &path) {
+  const KeepRecord keep;
+  Clear(path);
+}
+
+int CheckVolume(const std::string &target) {
+  VOLUME_PATH_INFO root;
+  MOUNT_VOL_INFO volume;
+  if (VolumePathParseEx(target.c_str(), &root) < 0 || TEBOMountVolInfoGet(root.root, &volume) < 0)
+    return FAIL(kErrNoVolume, "Failed to get volume info = %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());
+  return volume.writable ? 0 : FAIL(kErrReadOnly, "%s is crashed", volume.path);
+}
+
+// All of it or a failure; a cancelled copy is one, too.
+int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+  TEBOCopyArgs copy = options ? *options : TEBOCopyArgs{};
+  copy.move = 0;
+  copy.stopOnError = 1;
+  copy.enforceInherit = 1;
+  TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
+  const int result = TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
+  if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
+  const Fd folder = result == 0 ? Open(target.c_str(), O_RDONLY | O_DIRECTORY) : Fd();
+  if (folder && CarryRest(source, target) && syncfs(folder.Get()) == 0) return 0;
+  return FAIL(kErrCopy, "Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(),
+              target.c_str(), TLIBCErrGet());
+}
+
+int CopyToStaging(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+  if (CheckVolume(target) < 0) return -1;
+  const auto staged = StagedCopy(target);
+  if (!staged || Clear(*staged) < 0) return -1;
+  // Everybody may put something there: the folder must be a new one, and ours.
+  if (mkdir(staged->c_str(), 0700) != 0) return FAIL(kErrMakeFolder, "Failed to mkdir = %s, errno=%m", staged->c_str());
+  if (CopyWhole(source, *staged, options) == 0) return 0;
+  Discard(*staged);
+  return -1;
+}
+
+// Puts the staged copy in the place of whatever is there, which is set aside until all is done.
+int MoveIntoPlace(const std::string &source, const std::string &target) {
+  const auto staged = StagedCopy(target);
+  if (!staged) return -1;
+  const bool isDatabase = strcmp(BaseName(target), "mysql") == 0 && target.find("@database") != std::string::npos;
+  const std::string above = FolderAbove(target);
+  struct stat status;
+  if (isDatabase && (stat(above.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))) {
+    unlink(above.c_str());
+    if (mkdir(above.c_str(), 0700) != 0)
+      return FAIL(errno == ENOSPC ? int{kErrNoSpace} : kErrMakeFolder, "Failed to mkdir : %s , reason=%m",
+                  above.c_str());
+  }
+  if (lstat(staged->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+    return FAIL(kErrMove, "There is no copy at %s", staged->c_str());
+  char aside[PATH_MAX] = "";
+  const bool replaces = lstat(target.c_str(), &status) == 0;
+  const bool inPlace = replaces && IsSameFolder(source, target);
+  if (replaces && TEBOShareMove2Tmp(target.c_str(), aside, sizeof aside) < 0)
+    return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());
+  if (RenameToNew(AT_FDCWD, *staged, AT_FDCWD, target) != 0) {
+    FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staged->c_str(),
+         target.c_str(), errno);
+    const KeepRecord keep;
+    if (replaces && RenameToNew(AT_FDCWD, aside, AT_FDCWD, target) == 0)
+      TEBOEACopy(aside, target.c_str(), 1, 1, -1, -1, 0, 0);
+    Discard(*staged);
+    return -1;
+  }
+  if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
+  const std::string old = inPlace ? aside : source;
+  chmod(target.c_str(), isDatabase ? 0700 : 0777);
+  if (!isDatabase &&
+      (TEBOACLCopy(old.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(old.c_str(), target.c_str()) < 0))
+    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", old.c_str(), target.c_str());
+  // What has changed since the copy was made is in the old folder only.
+  if (CarryRest(old, target)) Discard(old);
+  if (replaces && !inPlace) Discard(aside);
+  return 0;
+}
+
+int CopyStraight(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+  if (IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s is there already", source.c_str());
+  if (CheckVolume(target) < 0 || CopyWhole(source, target, options) < 0) return -1;
+  char discarded[PATH_MAX];
+  if (TEBOShareMove2Tmp(source.c_str(), discarded, sizeof discarded) < 0)
+    FAILED("Move %s to @tmp failed. teboerr=0x%04x", source.c_str(), TLIBCErrGet());
+  else
+    Discard(discarded);
+  return 0;
+}
+
+}  // namespace
+
+int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options) {
+  const bool isKnown = (step >= SHARE_MOVE_COPY && step <= SHARE_MOVE_CLEAN) || step == SHARE_MOVE_STRAIGHT;
+  if (!isKnown) return -1;
+  if (!newPath || (step != SHARE_MOVE_CLEAN && (!oldPath || !std::string_view(oldPath).starts_with("/volume") ||
+                                                !std::string_view(newPath).starts_with("/volume"))))
+    return FAIL(kErrBadParameter, "Parameters error.");
+  const std::string target = WithoutSlash(newPath);
+  if (step == SHARE_MOVE_CLEAN) {
+    const auto staged = StagedCopy(target);
+    return staged ? Clear(*staged) : -1;
+  }
+  const std::string source = WithoutSlash(oldPath);
+  if (IsInside(target, source) || IsInside(source, target))
+    return FAIL(kErrBadParameter, "%s and %s lie in each other", source.c_str(), target.c_str());
+  if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options);
+  if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options) < 0)
+    return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
+                  TLIBCErrGet());
+  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target) == 0) return 0;
+  return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
+                TLIBCErrGet());
+}

@@ -1,0 +1,93 @@
+#include <tebosdk/copy.h>
+
+#include "tests/copy/copy_test.h"
+#include "tests/faults.h"
+#include "tests/share/shares.h"
+
+namespace {
+
+constexpr char kOld[] = "/volumeUSB1/usbshare/web", kNew[] = "/volumeUSB2/usbshare/web";
+
+void MountVolumes() {
+  MountNew("ext4", "/volumeUSB1/usbshare", "40M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "40M");
+}
+
+// A share with what copies leave out, and something else in its new place.
+void MakeShare() {
+  Shell(
+      "rm -rf /volumeUSB?/usbshare/web /volumeUSB?/usbshare/@*; cd /volumeUSB1/usbshare && mkdir -p web/sub/@tmp "
+      "@eaDir && "
+      "echo page > web/index && echo mac > web/._index && echo more > web/sub/page && echo t > web/sub/@tmp/t && ln -s "
+      "index web/link && echo icon > @eaDir/web@TeboResource && mkdir /volumeUSB2/usbshare/web && echo stale > "
+      "/volumeUSB2/usbshare/web/stale");
+}
+
+constexpr char kFiles[] = "./._index ./index ./link ./sub/@tmp/t ./sub/page ", kStale[] = "./stale ";
+
+std::string Files(const std::string &folder) {
+  return Shell("cd " + folder + " 2> /dev/null && find . ! -type d | sort | tr '\\n' ' '; true");
+}
+
+}  // namespace
+
+TEST("a share moves with all that it holds, in each way") {
+  MountVolumes();
+  for (const int steps : {int{SHARE_MOVE_BOTH}, int{SHARE_MOVE_STRAIGHT}, 0}) {
+    MakeShare();
+    if (steps == SHARE_MOVE_STRAIGHT) Shell(std::string("rm -r ") + kNew);
+    if (steps) {
+      EQUAL(ShareMove(kOld, (std::string(kNew) + "/").c_str(), steps, nullptr), 0);
+    } else {
+      EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+      EQUAL(Files(kNew) + Files(kOld), std::string(kStale) + kFiles);
+      EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
+    }
+    EQUAL(Files(kNew) + "|" + Files(kOld), std::string(kFiles) + "|");
+    EQUAL(Shell("cat /volumeUSB2/usbshare/@eaDir/web@TeboResource; ls /volumeUSB?/usbshare/@tmp"), "icon\n");
+  }
+}
+
+TEST("what did not arrive stays where it was") {
+  MountVolumes();
+  MakeShare();
+  static int cancelled;
+  const TEBOCopyArgs cancel = {.cancelled = [] { return ++cancelled > 2 ? 1 : 0; }};
+  for (const int step : {SHARE_MOVE_BOTH, SHARE_MOVE_STRAIGHT}) {
+    cancelled = 0;
+    EQUAL(ShareMove(kOld, kNew, step, &cancel), -1);
+    EQUAL(Files(kOld), kFiles);
+    // Into itself, or to where it is.
+    EQUAL(ShareMove(kOld, (std::string(kOld) + "/sub/web").c_str(), step, nullptr), -1);
+    EQUAL(ShareMove((std::string(kOld) + "/sub").c_str(), kOld, step, nullptr), -1);
+    EQUAL(ShareMove(kOld, kOld, step, nullptr), step == SHARE_MOVE_BOTH ? 0 : -1);
+    EQUAL(Files(kOld), kFiles);
+  }
+  MakeShare();
+  Shell(std::string("head -c 30M /dev/zero > ") + kOld + "/large; head -c 20M /dev/zero > /volumeUSB2/usbshare/full");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
+  EQUAL(TLIBCErrGet(), 0x3B00);
+  EQUAL(Files(kNew) + "|" + Shell("ls /volumeUSB2/usbshare/@tmp"), std::string(kStale) + "|");
+  // What was there already is kept when asked for, and then the old one is the only copy.
+  Shell(std::string("rm ") + kOld + "/large; echo other > " + kNew + "/index");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_STRAIGHT, nullptr), -1);
+  EQUAL(Text(std::string(kOld) + "/index"), "page\n");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), -1);
+  EQUAL(Text(std::string(kNew) + "/index"), "other\n");
+  for (const int step : {0, 5, 7, 9}) EQUAL(ShareMove(kOld, kNew, step, nullptr), -1);
+}
+
+TEST("every file of a share is in the old place or the new one, whatever interrupts its move") {
+  MountVolumes();
+  for (const Fault fault : {kKilled, kRefused}) {
+    MakeShare();
+    SpoilEachWrite(
+        fault, [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr) == 0; },
+        [&](bool ended, bool worked) {
+          const std::string old = Files(kOld), now = Files(kNew);
+          CHECK(old == kFiles || now == kFiles);
+          if (ended && worked) EQUAL(now, kFiles);
+          MakeShare();
+        });
+  }
+}
