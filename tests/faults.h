@@ -38,17 +38,17 @@ inline bool IsWritingCall(uint64_t call) {
 }
 
 // Calls check(ended, result) after each try: whether the work came to its end, and what it gave. The last try is left in
-// peace. Programs that the work starts are not spoiled.
+// peace. Programs that the work starts are not spoiled. A plain run spoils one call out of so many.
 template <class Work, class Check>
 void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &work,
-                    [[maybe_unused]] const Check &check) {
+                    [[maybe_unused]] const Check &check, [[maybe_unused]] int outOf = 5) {
 #ifndef __x86_64__
   TestSkipped("system calls are spoiled on x86-64 only");
 #else
 #ifdef __SANITIZE_ADDRESS__
   const int step = 40;  // which takes several times as long
 #else
-  const int step = getenv("EVERY_FAULT") ? 1 : 5;
+  const int step = getenv("EVERY_FAULT") ? 1 : outOf;
 #endif
   for (int spoiled = 1, more = 1; more; spoiled += step) {
     const pid_t worker = fork();

@@ -109,6 +109,13 @@ int TLIBUserCheckGuestSupport(void);
 /* ---- Changes of local users, in batches. Each item succeeds or fails by itself: *results, which the caller has made with
  *      TLIBCMResultAlloc, gets its code, 0 when it is done. Plug-ins hear of them as "user_set" and "user_delete" ---- */
 
+/* Creates the users whose old name is NULL, and changes the others, also their names. A new user's szPasswd is the password
+ * itself; the hash that a lookup gave keeps the old one, and NULL is no password: such a user can't log in over SMB. A uid
+ * or gid of UINT32_MAX is chosen, and stands in the record then. 0 when all went well, or -1. */
+int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results);
+int TEBOUserSetOne(const char *oldName, TEBOUSER *user, PTLIBCMRESULT *results);
+/* Deletes users with everything that belongs to them. 0 when at least one is gone, or -1. */
+int TEBOUserDelete(char **names, int count, PTLIBCMRESULT *results);
 /* Sets stored passwords that were made elsewhere: the hash of crypt(), and both fields of the SMB passwords, 32 characters
  * each. 0 when at least one user has his, or -1. */
 int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count);
@@ -120,7 +127,8 @@ int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, 
 /* Rewrites a list with commas into *text, a heap buffer of *size bytes that may grow (NULL at first). How many entries
  * were replaced or removed, or -1. */
 int TLIBUGListReplace(const char *list, PTLIBSZHASH replacements, char **text, int *size);
-int TEBOUserModifyGroup(PTLIBSZHASH replacements); /* the members of all groups */
+int TEBOUserModifyGroup(PTLIBSZHASH replacements);   /* the members of all groups */
+int TEBOUserModifySmbConf(PTLIBSZHASH replacements); /* the lists of all shares, and the file server's configuration */
 
 /* ---- The user database: caches below /tmp that mirror /etc/passwd, /etc/shadow, /etc/tebouser.conf and the SMB
  *      passwords. Names are given in upper case (TLIBCUnicodeUTF8StrUpper). Callers hold the LOCK_USER class, shared to

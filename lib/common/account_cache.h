@@ -43,6 +43,7 @@ class AccountFilesLock {
 // What has changed through a handle, for each of its caches' files.
 struct ACCOUNT_CHANGES {
   LineChanges lines[4];
+  bool isStale = false;  // the caches could not be brought up to date: good to read, not to change
 };
 
 template <class Handle>
@@ -95,7 +96,9 @@ struct AccountCaches {
   }
 
   // Before the first change: a process that dies before the files are written leaves caches that count as stale.
-  int MarkChanged(Handle *db) const { return TLIBCBdbConfSyncTimeSet(db->*caches[0].database, 0); }
+  int MarkChanged(Handle *db) const {
+    return db->changes->isStale ? RECORD(kErrOpen) : TLIBCBdbConfSyncTimeSet(db->*caches[0].database, 0);
+  }
 
   int Rebuild(Place caller = Here()) const {
     const AsRoot root;
@@ -137,8 +140,10 @@ struct AccountCaches {
       LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to open DB");
       return nullptr;
     }
-    if (CheckAndRebuild(&db, caller) < 0)
+    if (CheckAndRebuild(&db, caller) < 0) {
       LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
+      db->changes->isStale = true;
+    }
     return db;
   }
 

@@ -2,7 +2,8 @@
 
 int TEBOUserDbGetFreeUid(USER_DB *db, uint32_t *uid) {
   if (INVALID(!db || !uid)) return -1;
-  const auto found = FreeId(db->uid, kCurrentUid, kFirstUid, kLastUid, kErrNoFreeUid);
+  constexpr unsigned kFirstFree = 1026;  // 1024 and 1025 are admin and guest, also where these don't exist
+  const auto found = FreeId(db->uid, kCurrentUid, kFirstFree, kLastUid, kErrNoFreeUid);
   if (!found) return -1;
   *uid = *found;
   return 0;

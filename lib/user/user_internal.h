@@ -43,6 +43,12 @@ int MakeHome(const char *path, uid_t uid, gid_t gid, Place caller = Here());
 bool CanMoveHome(const char *oldName, const char *name);  // not into the folder of somebody else
 void MoveHome(const char *oldName, const char *name, Place caller = Here());
 
+// ---- What deleted users leave behind ----
+// Moves their homes into a folder of its own, where they take no name; "" when there is none.
+std::string TakeHomesAway(const std::vector<std::string> &names);
+void RemoveLeftovers(const std::string &name);         // preferences, tasks, searches
+void RemoveLimits(const std::vector<uint32_t> &uids);  // quotas on all volumes
+
 // ---- What programs beside this library keep of accounts. Failures are logged ----
 void SetVpnPrivilege(const char *oldName, const char *name);  // NULL: a new account, or one that goes
 void ReloadVpn();

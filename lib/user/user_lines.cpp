@@ -49,7 +49,7 @@ std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, 
     return FAIL_AT(caller, kErrFailure, "TLIBSmbNtEncrypt for %s failed", user.szName);
   const time_t now = time(nullptr);
   entry.sp_pwdp = hash->data();
-  entry.sp_lstchg = static_cast<long>(now / 86400 + 1);
+  entry.sp_lstchg = static_cast<long>(now / 86400);
   auto lines = Lines(user, entry, caller);
   if (lines)
     lines->smb =

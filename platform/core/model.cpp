@@ -1,3 +1,4 @@
+#include <pwd.h>
 #include <termios.h>
 
 #include "textfile.h"
@@ -54,20 +55,24 @@ int TLIBCModuleIsLoad(const char *module) {
   return 0;
 }
 
-// The status tool writes a line for each open share: process, start time, user, address, share.
+// The status tool names the process of each session before its user, whom another machine may spell differently.
 int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
   if (!names || !pids || !*pids) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  constexpr char kStatusTool[] = "/usr/bin/smbstatus";
+  constexpr char kStatusTool[] = "/usr/bin/smbstatus", kConfiguration[] = "/usr/tebo/etc/smb.conf";
   if (!TLIBCFileExist(kStatusTool)) return 0;
-  FILE *output = TLIBCPopen(kStatusTool, "-S", nullptr);
+  FILE *output = TLIBCFileExist(kConfiguration) ? TLIBCPopen(kStatusTool, "-b", "--json", "-s", kConfiguration, nullptr)
+                                                : TLIBCPopen(kStatusTool, "-b", "--json", nullptr);
   if (!output) return -1;
   const auto text = ReadAll(fileno(output));
   TLIBCPclose(output);
   if (!text) return RECORD(TLIBC_ERR_READ);
-  for (const std::string_view line : Split(*text, "\n")) {
-    const auto fields = Split(line, "\t");
-    if (fields.size() < 5 || !TLIBCSzHashGetValue(names, std::string(fields[2]).c_str())) continue;
-    const std::string pid(fields[0]);
+  std::string pid;
+  const auto fields = Split(*text, "{}:,\" ");
+  for (size_t i = 0; i + 1 < fields.size(); i++) {
+    if (fields[i] == "pid") pid = fields[i + 1];
+    const auto uid = fields[i] == "uid" ? ParseNumber<uid_t>(fields[i + 1]) : std::nullopt;
+    const passwd *user = uid ? getpwuid(*uid) : nullptr;
+    if (!user || !TLIBCSzHashGetValue(names, user->pw_name)) continue;
     if (TLIBCSzListFind(*pids, pid.c_str()) < 0 && TLIBCSzListPush(pids, pid.c_str()) < 0) return -1;
   }
   return 0;

@@ -71,10 +71,14 @@ TEST("the file-sharing connections of some users are found once each") {
   PTLIBSZLIST pids = TLIBCSzListAlloc(4);
   EQUAL(TLIBCGetAllConnPidOfSmb(names, 0, &pids), 0);  // no file server
   EQUAL(pids->count, 0);
-  Put("/usr/bin/smbstatus",
-      "#!/bin/sh\n[ \"$*\" = -S ] && printf '%s\\t%s\\t%s\\t%s\\t%s\\n' \\\n"
-      " 101 1400000000 ann 10.0.0.1 photo  101 1400000005 ann 10.0.0.1 video \\\n"
-      " 102 1400000000 anna 10.0.0.2 photo  103 1400000000 'old joe' 10.0.0.3 ann\n");
+  Put("/etc/passwd", "ann:x:1026:100::/:\nanna:x:1027:100::/:\nold joe:x:1028:100::/:\n");
+  std::string sessions;
+  for (const auto &[pid, uid, name] :
+       {std::tuple(101, 1026, "Ann"), {101, 1026, "ann"}, {102, 1027, "ann"}, {103, 1028, "x"}})
+    sessions += Format(R"("7": {"session_id": "7", "server_id": {"pid": "%d", "task_id": "0"}, "uid": %d, "gid": 100, )"
+                       R"("username": "%s", "groupname": "users"}, )",
+                       pid, uid, name);
+  Put("/usr/bin/smbstatus", "#!/bin/sh\necho '{\"version\": \"4.17\", \"sessions\": {" + sessions + "}}'\n");
   EQUAL(TLIBCGetAllConnPidOfSmb(names, 0, &pids), 0);
   EQUAL(pids->count, 2);
   EQUAL(pids->items[0], "101");

@@ -40,8 +40,58 @@ inline void PutSpy(const std::string &event) {
       "mv /run/spy$1.new /run/spy$1\n");
 }
 
-// What it was told at a stage, "--pre" or "--post", on one line. The second stage doesn't wait for plug-ins.
-inline std::string Told(const std::string &stage) {
-  return Shell("for i in $(seq 200); do [ ! -f /run/spy" + stage +
-               " ] || break; sleep 0.05; done; tr '\\n' ' ' < /run/spy" + stage + "; rm /run/spy" + stage);
+// What it was told at a stage, "--pre" or "--post": the facts that have one of these words in them. The second stage
+// doesn't wait for plug-ins.
+inline std::string Told(const std::string &stage, const std::string &words) {
+  std::string file = "/run/spy" + stage, told;
+  for (int i = 0; i < 200 && access(file.c_str(), F_OK) != 0; i++) usleep(50000);
+  const std::string text = Text(file);
+  for (const std::string_view line : Split(std::string_view(text), "\n"))
+    for (const std::string_view word : Split(std::string_view(words)))
+      if (line.find(word) != std::string_view::npos) {
+        told.append(line) += ' ';
+        break;
+      }
+  unlink(file.c_str());
+  return told;
+}
+
+// ---- Batches ----
+
+struct Change {
+  const char *oldName, *name;
+  const char *password = "secret";
+  int expire = -1;
+  uint32_t uid = UINT32_MAX;
+};
+
+// The result, then the code of each item.
+inline std::string Set(const std::vector<Change> &changes) {
+  std::vector<char *> oldNames;
+  std::vector<TEBOUSER *> users;
+  for (const Change &each : changes) {
+    TEBOUSER *user = nullptr;
+    EQUAL(TEBOUserAlloc(&user, each.name, nullptr, each.uid, UINT32_MAX, "", "/var/services/homes/x", "/bin/sh",
+                        each.expire, 0, ""),
+          0);
+    user->szPasswd = const_cast<char *>(each.password);
+    oldNames.push_back(const_cast<char *>(each.oldName));
+    users.push_back(user);
+  }
+  const int count = static_cast<int>(users.size());
+  PTLIBCMRESULT results = TLIBCMResultAlloc();
+  std::string answer = std::to_string(TEBOUserSet(oldNames.data(), users.data(), count, &results));
+  for (int i = 0; i < count; i++) answer += Format(" %04X", TLIBCMResultCoreErrorsGet(results)[i]);
+  TLIBCMResultFree(results);
+  for (TEBOUSER *user : users) TEBOUserFree(user);
+  return answer;
+}
+
+inline std::string Delete(std::vector<const char *> names) {
+  const int count = static_cast<int>(names.size());
+  PTLIBCMRESULT results = TLIBCMResultAlloc();
+  std::string answer = std::to_string(TEBOUserDelete(const_cast<char **>(names.data()), count, &results));
+  for (int i = 0; i < count; i++) answer += Format(" %04X", TLIBCMResultCoreErrorsGet(results)[i]);
+  TLIBCMResultFree(results);
+  return answer;
 }

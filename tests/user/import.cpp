@@ -41,8 +41,8 @@ TEST("passwords that were stored elsewhere are imported, and malformed ones chan
   EQUAL(Shell("grep ^ann /usr/tebo/etc/private/smbpasswd"),
         "ann:1026:" + none + ":" + nt + ":[U          ]:LCT-00000001:\n");
   EQUAL(Shell("grep -v ^ann /etc/shadow"), others);
-  EQUAL(Told("--pre").substr(0, 9), "NITEMS=4 ");
-  EQUAL(Told("--post"),
+  EQUAL(Told("--pre", "NITEMS"), "NITEMS=4 ");
+  EQUAL(Told("--post", "="),
         "NITEMS=4 PASSWORD_CHANGE_1=yes PASSWORD_CHANGE_2=no PASSWORD_CHANGE_3=yes PASSWORD_CHANGE_4=no RESULT=0 "
         "USER_NAME_1=Ann USER_NAME_2=bob USER_NAME_3=eve USER_NAME_4=eve "
         "USER_OP_RESULT_1=0x0000 USER_OP_RESULT_2=0x2A00 USER_OP_RESULT_3=0x2A00 USER_OP_RESULT_4=0x2A00 ");

@@ -1,0 +1,162 @@
+#include <set>
+
+#include <signal.h>
+#include <tebosdk/apppriv.h>
+#include <tebosdk/quota.h>
+#include <tebosdk/service.h>
+
+#include "common/account_batch.h"
+#include "common/plugin_event.h"
+#include "common/tree.h"
+#include "user/user_internal.h"
+
+namespace {
+
+struct LeavingUser {
+  const char *name;
+  User user;  // as it is stored
+};
+
+class UserDelete {
+ public:
+  UserDelete(AccountBatch &batch, char **names) : batch_(batch) {
+    for (int i = 0; i < batch.Count(); i++) items_.push_back({names[i], nullptr});
+  }
+
+  // Before plug-ins hear of it.
+  int Judge() {
+    std::set<std::string> seen;
+    for (int i = 0; i < batch_.Count(); i++)
+      if (const int code = Refusal(items_[static_cast<size_t>(i)].name, seen)) batch_.Refuse(i, code);
+    if (batch_.IsEmpty() || JudgeAdministrators(Leaving()) < 0) return -1;
+    for (LeavingUser &item : items_)
+      if (TEBOUserGet(item.name, Out(item.user)) < 0)
+        return FAILED_BY("There is no user %s", item.name ? item.name : "");
+    return 0;
+  }
+
+  int SetPluginArgs(PTLIBPLUGIN run, int result) const {
+    std::vector<const char *> names, storedNames;
+    int failed = TLIBPluginSetArgByInt(run, "NITEMS", batch_.Count()) | TLIBPluginSetArgByInt(run, "RESULT", result);
+    for (const LeavingUser &item : items_) {
+      names.push_back(item.name);
+      storedNames.push_back(item.user->szName);
+      failed |= TLIBPluginSetArg(run, Format("UID_%zu", names.size()).c_str(), std::to_string(item.user->uid).c_str());
+      failed |= TLIBPluginSetArg(run, Format("GID_%zu", names.size()).c_str(), std::to_string(item.user->gid).c_str());
+    }
+    return failed | TLIBPluginSetArgByArray(run, "USER_NAME", names.data(), batch_.Count()) |
+           TLIBPluginSetArgByArray(run, "USER_REAL_NAME", storedNames.data(), batch_.Count()) |
+           TLIBPluginSetArgByTeboErrArray(run, "USER_OP_RESULT", batch_.Codes(), batch_.Count());
+  }
+
+  int Change() {
+    const AsRoot root;
+    std::string homes;
+    int result;
+    {
+      const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
+      if (!lock) return FAIL(kErrLock, "The accounts are locked");
+      if (JudgeAdministrators(Leaving()) < 0 || RemoveAccounts() < 0) return -1;
+      result = RemoveFromLists();
+      // While nobody can make a user of the same name.
+      homes = TakeHomesAway(Leaving());
+      for (const std::string &name : Leaving()) {
+        RemoveLeftovers(name);
+        SetVpnPrivilege(name.c_str(), nullptr);
+      }
+    }
+    if (!homes.empty()) RemoveTree(homes);
+    RemoveRightsAndLimits();
+    ReloadVpn();
+    return result;
+  }
+
+ private:
+  static int Refusal(const char *name, std::set<std::string> &seen) {
+    if (!name || !*name || TEBOGetAuthType(name) != AUTH_LOCAL) return kErrBadParameter;
+    for (const char *builtIn : {"root", "admin", "nobody", "anonymous"})
+      if (strcasecmp(name, builtIn) == 0) return kErrReservedUser;
+    const auto key = AccountKey(name);
+    if (!key) return TLIBCErrGet();
+    return seen.insert(*key).second ? 0 : kErrUserTwice;
+  }
+
+  // The names of those who are neither refused nor stay for another reason: as they are stored, once that is known.
+  std::vector<std::string> Leaving() const {
+    std::vector<std::string> names;
+    for (int i = 0; i < batch_.Count(); i++) {
+      const LeavingUser &item = items_[static_cast<size_t>(i)];
+      if (batch_.Has(i)) names.emplace_back(item.user ? item.user->szName : item.name);
+    }
+    return names;
+  }
+
+  int RemoveAccounts() {
+    const UsersToChange users;
+    if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
+    StringList connections;
+    const int result = batch_.Run(
+        [&](int i) -> int {
+          const char *name = items_[static_cast<size_t>(i)].name;
+          const auto key = AccountKey(name);
+          if (key && TEBOUserDbDelete(users.db.get(), users.secrets.get(), key->c_str()) == 0) return 0;
+          return FAILED_BY("TEBOUserDbDelete(%s) failed", name);
+        },
+        [&] {
+          FindConnections(connections);
+          return TEBOUserDbDump(users.db.get(), users.secrets.get());
+        });
+    if (result < 0) return -1;
+    // Who is connected would go on writing. Now he can't come back.
+    for (const char *connection : connections)
+      if (const auto process = ParseNumber<pid_t>(connection); process && *process > 0) kill(*process, SIGTERM);
+    return 0;
+  }
+
+  // By name, so while the accounts are there.
+  void FindConnections(StringList &connections) const {
+    const KeepRecord keep;
+    if (!TLIBServiceIsEnabled("samba")) return;
+    StringHash names;
+    for (const std::string &name : Leaving()) names.Set(name, "");
+    if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
+  }
+
+  // A later user of the same name would have their access.
+  int RemoveFromLists() {
+    StringHash gone;
+    for (const std::string &name : Leaving())
+      if (const auto key = AccountKey(name)) gone.Set(*key, "");
+    const int groups = TEBOUserModifyGroup(gone.get), shares = TEBOUserModifySmbConf(gone.get);
+    if (groups == 0 && shares == 0) return 0;
+    batch_.NoteFailure();
+    return FAILED_BY("Deleted users are left in lists of groups or shares");
+  }
+
+  // These go by uid, which nobody gets again soon.
+  void RemoveRightsAndLimits() const {
+    const KeepRecord keep;
+    std::vector<uint32_t> uids;
+    for (int i = 0; i < batch_.Count(); i++)
+      if (batch_.Has(i)) uids.push_back(items_[static_cast<size_t>(i)].user->uid);
+    if (TLIBAppPrivUidDel(uids.data(), static_cast<int>(uids.size())) < 0) FAILED_BY("TLIBAppPrivUidDel failed");
+    if (TEBOSupportQUOTA()) RemoveLimits(uids);
+  }
+
+  AccountBatch &batch_;
+  std::vector<LeavingUser> items_;
+};
+
+}  // namespace
+
+int TEBOUserDelete(char **names, int count, PTLIBCMRESULT *results) {
+  if (INVALID(!names || count < 0 || !results || !*results)) return -1;
+  if (count == 0) return 0;
+  AccountBatch batch(results, count);
+  if (!batch) return -1;
+  UserDelete users(batch, names);
+  if (users.Judge() < 0) return -1;
+  return ChangeWithPlugins(
+      "user", "user_delete", [&](PTLIBPLUGIN run, int result) { return users.SetPluginArgs(run, result); },
+      [&] { return users.Change(); });
+}

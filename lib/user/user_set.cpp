@@ -1,0 +1,213 @@
+#include <set>
+
+#include <tebosdk/external.h>
+
+#include "common/account_batch.h"
+#include "common/account_folders.h"
+#include "common/plugin_event.h"
+#include "common/tree.h"
+#include "user/user_internal.h"
+
+namespace {
+
+constexpr gid_t kDefaultGroup = 100;
+
+// One account of a batch, and what plug-ins are told of it.
+struct Item {
+  const char *oldName;  // NULL for a new one
+  TEBOUSER *user;
+  std::string storedName;  // of the account that is changed
+  const char *expireState = nullptr;
+  bool passwordChanges = false;
+
+  bool IsRenamed() const { return !storedName.empty() && storedName != user->szName; }
+  const char *Password() const { return user->szPasswd ? user->szPasswd : ""; }
+};
+
+class UserSet {
+ public:
+  UserSet(AccountBatch &batch, char **oldNames, TEBOUSER **users) : batch_(batch) {
+    for (int i = 0; i < batch.Count(); i++) items_.push_back({oldNames[i], users[i], {}});
+  }
+
+  int SetPluginArgs(PTLIBPLUGIN run, int result) const {
+    int failed = TLIBPluginSetArgByInt(run, "NITEMS", batch_.Count()) | TLIBPluginSetArgByInt(run, "RESULT", result);
+    for (size_t i = 0; i < items_.size(); i++) {
+      const Item &item = items_[i];
+      const auto set = [&](const char *name, const std::string &value) {
+        failed |= TLIBPluginSetArg(run, Format("%s_%zu", name, i + 1).c_str(), value.c_str());
+      };
+      set("USER_NAME", item.user->szName);
+      set("UID", std::to_string(item.user->uid));
+      if (item.oldName) set("ORIGIN_USER_NAME", item.oldName);
+      set("USER_OP_RESULT", Format("0x%04X", batch_.Codes()[i]));
+      if (item.expireState) set("EXPIRE_STATE", item.expireState);
+      set("USER_EXPIRE", std::to_string(item.user->expire));
+      set("PASSWORD_CHANGE", item.passwordChanges ? "yes" : "no");
+    }
+    return failed;
+  }
+
+  int Change() {
+    const AsRoot root;
+    UnmountFromRenamedHomes();
+    const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
+    if (!lock) return FAIL(kErrLock, "The accounts are locked");
+    std::vector<std::string> ending;
+    for (const Item &item : items_)
+      if (item.oldName && TEBOUserIsExpired(item.user->expire)) ending.emplace_back(item.oldName);
+    if (JudgeAdministrators(ending) < 0 || Store() < 0) return -1;
+    FollowRenames();
+    for (size_t i = 0; i < items_.size(); i++) {
+      const Item &item = items_[i];
+      if (batch_.Has(i) && (!item.oldName || item.IsRenamed()))
+        SetVpnPrivilege(item.oldName ? item.storedName.c_str() : nullptr, item.user->szName);
+    }
+    if (HomesAreOn()) SettleHomes();
+    return batch_.Succeeded() ? 0 : -1;
+  }
+
+ private:
+  int Store() {
+    const UsersToChange users;
+    if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
+    return batch_.Run(
+        [&](int i) -> int {
+          Item &item = items_[static_cast<size_t>(i)];
+          const auto set = item.oldName ? &UserSet::Update : &UserSet::Insert;
+          return (this->*set)(users.db.get(), users.secrets.get(), item) == 0
+                     ? 0
+                     : FAILED_BY("Failed to set %s", item.user->szName);
+        },
+        [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
+  }
+
+  static int TakeFreeUid(USER_DB *db, uint32_t *uid) {
+    return TEBOUserDbGetFreeUid(db, uid) == 0 ? LastIdSet(db->uid, kCurrentUid, *uid) : -1;
+  }
+
+  // The caller's record, with its texts there and not NULL.
+  static TEBOUSER Wanted(const Item &item) {
+    TEBOUSER user = *item.user;
+    static char none[] = "";
+    for (char **text : {&user.szPasswd, &user.szRealName, &user.szHomeDir, &user.szShell, &user.szMisc})
+      if (!*text) *text = none;
+    return user;
+  }
+
+  int Insert(USER_DB *db, USER_SECRET_DB *secrets, Item &item) {
+    TEBOUSER &user = *item.user;
+    const auto key = AccountKey(user.szName);
+    if (!key) return RECORD(kErrBadUserName);
+    if (*key == "MAILER-DAEMON" || *key == "POSTMASTER") return RECORD(kErrReservedUser);
+    if (TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0)) return RECORD(kErrUserExists);
+    if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
+    if (user.uid == UINT32_MAX && TakeFreeUid(db, &user.uid) < 0) return -1;
+    TEBOUSER wanted = Wanted(item);
+    if (TEBOUserDbInsert(db, secrets, &wanted) < 0) return -1;
+    item.expireState = "unchanged";
+    return 0;
+  }
+
+  int Update(USER_DB *db, USER_SECRET_DB *secrets, Item &item) {
+    TEBOUSER &user = *item.user;
+    const auto key = AccountKey(item.oldName);
+    if (!key) return RECORD(kErrBadUserName);
+    if (!changed_.insert(*key).second) return FAIL(kErrBadParameter, "Duplicated key:[%s]", key->c_str());
+    User old;
+    if (TEBOUserDbGet(db, key->c_str(), Out(old), 1) < 0) return -1;
+    const int hadExpired = TEBOUserIsExpired(old->expire), expires = TEBOUserIsExpired(user.expire);
+    item.expireState = hadExpired == expires ? "unchanged" : expires ? "disabled" : "enabled";
+    item.passwordChanges = !user.szPasswd || strcmp(user.szPasswd, old->szPasswd) != 0;
+    if (HomesAreOn() && !CanMoveHome(old->szName, user.szName))
+      return FAIL(kErrTargetExists, "There is a home folder of %s", user.szName);
+
+    if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
+    if (user.uid == UINT32_MAX) {
+      user.uid = old->uid;
+      if (old->uid == 1022 && TakeFreeUid(db, &user.uid) < 0) return -1;
+    }
+    TEBOUSER wanted = Wanted(item);
+    std::string home = HomeOf(user.szName);
+    wanted.szHomeDir = home.data();
+    if (TEBOUserDbUpdate(db, secrets, key->c_str(), &wanted) < 0) return -1;
+    item.storedName = old->szName;
+    return 0;
+  }
+
+  // What users have mounted there is known by its path.
+  void UnmountFromRenamedHomes() {
+    for (const Item &item : items_)
+      if (item.oldName && strcmp(item.oldName, item.user->szName) != 0 &&
+          TEBOFSISORemoteUnmount(HomeOf(item.oldName).c_str(), kMountedByUsers, 1) < 0)
+        LOG(LOG_ERR, "Fail to unmount iso/remote mount points of %s", item.oldName);
+  }
+
+  // Into everything that knows a user by name.
+  void FollowRenames() {
+    StringHash renames;
+    for (size_t i = 0; i < items_.size(); i++) {
+      const Item &item = items_[i];
+      if (!batch_.Has(i) || !item.IsRenamed()) continue;
+      renames.Set(*AccountKey(item.storedName), item.user->szName);
+      MovePreferences(item.storedName, item.user->szName);
+    }
+    if (TLIBCSzHashPairNum(renames.get) == 0) return;
+    const int shares = TEBOUserModifySmbConf(renames.get), groups = TEBOUserModifyGroup(renames.get);
+    if (shares < 0 || groups < 0) batch_.NoteFailure();
+  }
+
+  static void MovePreferences(const std::string &from, const std::string &to) {
+    const Fd folder = Open(kPreferences, O_PATH | O_DIRECTORY);
+    struct stat old;
+    if (!folder || !IsFolderName(from) || fstatat(folder.Get(), from.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0) return;
+    // Nobody has had that name: what is there was left behind.
+    if (RemoveTree(folder.Get(), to) < 0 || renameat(folder.Get(), from.c_str(), folder.Get(), to.c_str()) != 0)
+      LOG(LOG_ERR, "Failed to move the preferences of %s to %s, errno=%m", from.c_str(), to.c_str());
+  }
+
+  // A new user gets a home folder, a renamed one takes his along.
+  void SettleHomes() {
+    for (size_t i = 0; i < items_.size(); i++) {
+      const Item &item = items_[i];
+      if (!batch_.Has(i)) continue;
+      const TEBOUSER &user = *item.user;
+      if (item.IsRenamed())
+        MoveHome(item.storedName.c_str(), user.szName);
+      else if (!item.oldName && MakeHome(HomeOf(user.szName).c_str(), user.uid, user.gid) < 0)
+        return;
+    }
+  }
+
+  AccountBatch &batch_;
+  std::vector<Item> items_;
+  std::set<std::string> changed_;  // accounts by their old names
+};
+
+}  // namespace
+
+int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results) {
+  const auto change = [&]() -> int {
+    if (INVALID(!oldNames || !users || !results || !*results || count < 0)) return -1;
+    if (count == 0) return 0;
+    AccountBatch batch(results, count);
+    if (!batch) return -1;
+    for (int i = 0; i < count; i++)
+      if (INVALID(!users[i] || !users[i]->szName || !*users[i]->szName)) return -1;
+    UserSet set(batch, oldNames, users);
+    return ChangeWithPlugins(
+        "user", "user_set", [&](PTLIBPLUGIN run, int result) { return set.SetPluginArgs(run, result); },
+        [&] { return set.Change(); });
+  };
+  const int result = change();
+  const KeepRecord keep;
+  TLIBHwevdNotify(kAccountsChanged);
+  ReloadVpn();
+  return result;
+}
+
+int TEBOUserSetOne(const char *oldName, TEBOUSER *user, PTLIBCMRESULT *results) {
+  if (INVALID(!user || !results || !*results)) return -1;
+  char *name = const_cast<char *>(oldName);
+  return TEBOUserSet(&name, &user, 1, results);
+}

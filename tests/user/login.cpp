@@ -1,0 +1,72 @@
+#include "tests/user/accounts.h"
+
+namespace {
+
+void StartFileServer() {
+  Put("/usr/tebo/etc/smb.conf",
+      "[global]\nserver role = standalone server\npassdb backend = smbpasswd:/usr/tebo/etc/private/smbpasswd\n"
+      "private dir = /tmp/samba\nlock directory = /tmp/samba\nstate directory = /tmp/samba\n"
+      "cache directory = /tmp/samba\npid directory = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\n"
+      "log file = /tmp/samba/log\nmap to guest = never\nload printers = no\n"
+      "[data]\npath = /tmp/data\nread only = no\n");
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg", "{\"auto_start\": \"yes\"}");
+  Put("/tmp/samba/rpc/here", "");
+  Put("/tmp/data/here", "");
+  Shell(
+      "chmod 755 /tmp; chmod 777 /tmp/data; rm /tmp/samba/rpc/here; "
+      "setsid smbd -D -s /usr/tebo/etc/smb.conf < /dev/null > /dev/null 2>&1; "
+      "for i in $(seq 100); do ! smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/data -U x%x -c '' 2>&1 | "
+      "grep -q LOGON_FAILURE || exit 0; sleep 0.1; done; exit 1");
+}
+
+bool CanLogIn(const std::string &service, const std::string &user, const std::string &password) {
+  const std::string command =
+      service == "smb" ? "smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/data -U '" + user + '%' + password + "' -c ls"
+                       : "echo '" + password + "' | pamtester nas '" + user + "' authenticate acct_mgmt";
+  return Shell("(" + command + ") > /tmp/said 2>&1 && echo yes || echo no") == "yes\n";
+}
+
+}  // namespace
+
+TEST("a user logs in with his password, and not when he has another, none, an ended account or no account any more") {
+  PutMachine({});
+  Put("/etc/pam.d/nas", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
+  StartFileServer();
+  const char *name = "Jörg Ö", *renamed = "george";
+  const auto logins = [](const std::string &user, const std::string &password) {
+    return std::string(CanLogIn("pam", user, password) ? "pam " : "") + (CanLogIn("smb", user, password) ? "smb" : "");
+  };
+  EQUAL(Set({{nullptr, name}}), "0 0000");
+  EQUAL(logins(name, "secret"), "pam smb");
+  EQUAL(logins(name, "wrong"), "");
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserGet(name, &user), 0);
+  const std::string hash = user->szPasswd;
+  TEBOUserFree(user);
+  const int today = static_cast<int>(time(nullptr) / 86400);
+  EQUAL(Set({{name, name, hash.c_str(), today - 2}}), "0 0000");
+  EQUAL(logins(name, "secret"), "");
+  EQUAL(Set({{name, renamed, hash.c_str()}}), "0 0000");
+  EQUAL(logins(renamed, "secret"), "pam smb");
+  EQUAL(logins(name, "secret"), "");
+  EQUAL(Set({{renamed, renamed, "new one"}}), "0 0000");
+  EQUAL(logins(renamed, "secret"), "");
+  EQUAL(logins(renamed, "new one"), "pam smb");
+  EQUAL(Set({{renamed, renamed, nullptr}}), "0 0000");
+  EQUAL(logins(renamed, "new one"), "");
+  EQUAL(CanLogIn("smb", renamed, ""), false);
+
+  // He is connected when he is deleted.
+  EQUAL(Set({{renamed, renamed, "again"}}), "0 0000");
+  Shell("sleep 60 | smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/data -U 'george%again' > /dev/null 2>&1 &");
+  const auto connections = [](const char *wanted) {
+    std::string count;
+    for (int i = 0; i < 50 && count != wanted; i++, usleep(100'000))
+      count = Shell("smbstatus -s /usr/tebo/etc/smb.conf -b --json | grep -c '\"uid\"' || true");
+    return count;
+  };
+  EQUAL(connections("1\n"), "1\n");
+  EQUAL(Delete({renamed}), "0 0000");
+  EQUAL(connections("0\n"), "0\n");
+  EQUAL(logins(renamed, "again"), "");
+}
