@@ -23,7 +23,7 @@ TEBO_API_BEGIN
 /* The operation on a LUN; on any one for -1. 1 with the record, 0 when none runs, -1. */
 int TEBOiSCSIProgressRead(int lid, ISCSI_PROGRESS *progress);
 
-/* Takes the LUNs of a crashed space off the network. 0; -1 when one of them stays. */
+/* Takes the LUNs of a crashed space off the network. They stay configured, without a target. 0; -1 when one of them stays. */
 int TEBOiSCSICrashHandler(SPACE_INFO *space);
 
 TEBO_API_END

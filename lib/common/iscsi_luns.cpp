@@ -2,16 +2,23 @@
 
 #include "common/common.h"
 
-std::optional<bool> HasLuns(std::string_view place) {
+std::optional<std::vector<IscsiLun>> ReadLuns() {
   constexpr char kLuns[] = "/usr/tebo/etc/iscsi_lun.conf";
-  if (access(kLuns, F_OK) != 0 && errno == ENOENT) return false;
+  std::vector<IscsiLun> luns;
+  if (access(kLuns, F_OK) != 0 && errno == ENOENT) return luns;
   StringList sections;
-  if (!sections || TLIBCFileEnumSection(kLuns, &sections.get) < 0) return RECORD(kErrRead);
+  if (!sections || TLIBCFileEnumSection(kLuns, &sections.get) < 0) return RECORD(kErrRead), std::nullopt;
   for (const char *section : sections) {
-    char path[PATH_MAX] = "";
-    if (TLIBCFileGetSectionValue(kLuns, section, "rootpath", path, static_cast<int>(sizeof path)) < 0)
-      return RECORD(kErrRead);
-    if (place == path) return true;
+    StringHash keys;
+    if (!keys || TLIBCFileGetSection(kLuns, section, &keys.get) < 0) return RECORD(kErrRead), std::nullopt;
+    const auto text = [&keys](const char *key) { return std::string(keys[key] ? keys[key] : ""); };
+    luns.push_back({ParseNumber(text("lid")).value_or(0), text("name"), text("rootpath")});
   }
-  return false;
+  return luns;
+}
+
+std::optional<bool> HasLuns(std::string_view place) {
+  const auto luns = ReadLuns();
+  if (!luns) return std::nullopt;
+  return std::any_of(luns->begin(), luns->end(), [place](const IscsiLun &lun) { return lun.place == place; });
 }

@@ -2,7 +2,17 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
-// Whether any LUN lies there: on a volume as "/volume1", or on a space. Nothing, recorded, when nobody can tell.
+struct IscsiLun {
+  int number;
+  std::string name, place;  // on a volume as "/volume1", or on a space
+};
+
+// Nothing, recorded, when nobody can tell.
+std::optional<std::vector<IscsiLun>> ReadLuns();
+
+// Whether any lies there.
 std::optional<bool> HasLuns(std::string_view place);
