@@ -32,6 +32,10 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB3/usbshare"), -1);
   EQUAL(TLIBCErrGet(), kErrNoRoom);
   EQUAL(Text("/var/services/pgsql/data/version"), "15\n");
+  Shell("mv /bin/cp /tmp/cp && printf '#!/bin/sh\nmkdir $4; exit 1' > /bin/cp && chmod +x /bin/cp");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);  // not all has arrived
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+  Shell("mv /tmp/cp /bin/cp; ls /volumeUSB1/usbshare/@sharebin/@database/pgsql/data/table");
 
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare/any"), 0);
   EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
