@@ -9,35 +9,42 @@
 
 namespace {
 
-bool IsExt(const char *volumePath, int *type) {
-  *type = TEBOGetFSType(volumePath, 0);
-  return *type == FS_EXT3 || *type == FS_EXT4;
-}
-
 // What the tools say with their exit status is no help: ask the kernel.
 enum State { kOff, kOn, kUnknown };
 
-State StateOf(const char *volumePath) {
-  const KeepRecord keep;
-  const auto mounts = ReadMounts();
-  const Heap<char> folder(realpath(volumePath, nullptr));
-  if (!mounts || !folder) return kUnknown;
-  const auto mount = std::find_if(mounts->rbegin(), mounts->rend(),
-                                  [&folder](const Mount &each) { return each.path == folder.get(); });
-  if (mount == mounts->rend()) return kUnknown;
-  if (TEBOQuotaFmtGet(mount->source.c_str()) >= 0) return kOn;
-  return TLIBCErrGet() == kErrQuotaOff ? kOff : kUnknown;
-}
+// A volume as quotas see it. Other file systems share the numbers of ext's type: its name alone is sure.
+struct QuotaVolume {
+  explicit QuotaVolume(const char *volumePath) : type(TEBOGetFSType(volumePath, 0)) {
+    const KeepRecord keep;
+    const auto mounts = ReadMounts();
+    const Heap<char> folder(realpath(volumePath, nullptr));
+    if (!mounts || !folder) return;
+    const auto mount = std::find_if(mounts->rbegin(), mounts->rend(),
+                                    [&folder](const Mount &each) { return each.path == folder.get(); });
+    if (mount == mounts->rend()) return;
+    isExt = mount->type.starts_with("ext");
+    device = mount->source;
+  }
+  State GetState() const {
+    const KeepRecord keep;
+    if (device.empty()) return kUnknown;
+    if (TEBOQuotaFmtGet(device.c_str()) >= 0) return kOn;
+    return TLIBCErrGet() == kErrQuotaOff ? kOff : kUnknown;
+  }
+  int type;
+  bool isExt = false;
+  std::string device;
+};
 
 }  // namespace
 
 int QuotaCheck(const char *volumePath) {
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
-  int type;
-  const bool isExt = IsExt(volumePath, &type);
-  if (type == FS_BTRFS || type == FS_ZFS) return 0;
-  if (!isExt) return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quota check.", volumePath, type);
-  if (StateOf(volumePath) == kOn) return 0;  // the kernel counts itself, and the tool refuses
+  const QuotaVolume volume(volumePath);
+  if (volume.type == FS_BTRFS || volume.type == FS_ZFS) return 0;
+  if (!volume.isExt)
+    return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quota check.", volumePath, volume.type);
+  if (volume.GetState() == kOn) return 0;  // the kernel counts itself, and the tool refuses
   for (const char *draft :
        {"/aquota.user.new", "/aquota.group.new"})  // left by an interrupted check, it stops all others
     unlink((std::string(volumePath) + draft).c_str());
@@ -51,11 +58,11 @@ int QuotaCheck(const char *volumePath) {
 
 int QuotaOn(const char *volumePath) {
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
-  int type;
-  if (!IsExt(volumePath, &type))
-    return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaon.", volumePath, type);
+  const QuotaVolume volume(volumePath);
+  if (!volume.isExt)
+    return FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaon.", volumePath, volume.type);
   Run({"/sbin/quotaon", "-F", "vfsv0", volumePath});
-  return StateOf(volumePath) == kOn ? 0 : FAIL(kErrCommand, "Failed to quotaon %s. %m", volumePath);
+  return volume.GetState() == kOn ? 0 : FAIL(kErrCommand, "Failed to quotaon %s. %m", volumePath);
 }
 
 int TEBOQuotaInit(const char *volumePath) {
@@ -67,13 +74,13 @@ int TEBOQuotaInit(const char *volumePath) {
 
 int TEBOQuotaOff(const char *volumePath) {
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
-  int type, result = 0;
-  const bool isExt = IsExt(volumePath, &type);
-  if (isExt) Run({"/sbin/quotaoff", volumePath});
-  if (isExt && StateOf(volumePath) != kOff)
+  int result = 0;
+  const QuotaVolume volume(volumePath);
+  if (volume.isExt) Run({"/sbin/quotaoff", volumePath});
+  if (volume.isExt && volume.GetState() != kOff)
     result = FAIL(kErrCommand, "Failed to quotaoff %s. %m", volumePath);
-  else if (!isExt && type != FS_BTRFS && type != FS_ZFS)
-    result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, type);
+  else if (!volume.isExt && volume.type != FS_BTRFS && volume.type != FS_ZFS)
+    result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, volume.type);
   const KeepRecord keep;
   const Heap<char> folder(realpath(volumePath, nullptr));  // as the mount table has it
   if (!folder || EndMountUsers(folder.get()) != 0) LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);

@@ -122,7 +122,8 @@ int TLIBVolumeExternalPartMount(DISK_PARTITION *partition, int fsType, int singl
   if (!naming) return RECORD(kErrBadParameter);
   const char *mountPoint = naming->path.c_str();
   const int there = TEBOIBlPathMounted(mountPoint);
-  if (there != 0) return FAILED_BY("The Path cannot be mounted: %s", mountPoint);
+  if (there < 0) return FAILED_BY("The Path cannot be mounted: %s", mountPoint);
+  if (there > 0) return FAIL(kErrExists, "The Path cannot be mounted: %s", mountPoint);
   if (MakeMountPoint(naming->path) < 0) return -1;
 
   PluginRun run;

@@ -71,7 +71,11 @@ int FormatDisk(const char *disk, int fsType, int portType) {
   if (TLIBVolumeExternalUnmount(disk, 1) < 0) return FAILED_BY("TEBOPartsVolUnMount() failed!!");
   // Nobody else gets the disk's number meanwhile.
   if (number > 0 && TEBOExternalRegisterPostFixNumber(disk, nullptr, nullptr, 0, number, portType) < 0) return -1;
-  if (PartitionDisk(PartitionPath(disk, 0), fsType) == 0 && MakeFs(PartitionPath(disk, 1), fsType) == 0) {
+  bool isMade = false;
+  // The device manager looks at a disk that was written to, and may take its new partition away for a moment.
+  for (int i = 0; i < 2 && !isMade; i++)
+    isMade = PartitionDisk(PartitionPath(disk, 0), fsType) == 0 && MakeFs(PartitionPath(disk, 1), fsType) == 0;
+  if (isMade) {
     if (TLIBVolumeExternalMount(disk, deviceNumber->c_str(), guid->c_str()) == 0 && IsMounted(disk)) return 0;
     FAILED_BY("Failed to Mount %s Device :%s After Format,", IsUsbPort(portType) ? "USB" : "eSATA", disk);
   }

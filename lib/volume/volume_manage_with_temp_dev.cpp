@@ -9,6 +9,7 @@
 #include <tebosdk/system.h>
 #include <tebosdk/volume.h>
 
+#include "common/tmp_files.h"
 #include "volume/volume_space.h"
 
 namespace {
@@ -37,13 +38,15 @@ bool NeedsSwap(const SPACE_INFO &space, int disks, int command) {
 }
 
 // While it exists, partitions of the system's own swap array serve as swap space one by one. The array always keeps two
-// members that work.
+// members that work, and gets back those that a killed process has left outside.
 class MoreSwap {
  public:
-  MoreSwap() = default;
+  MoreSwap() : hasLeftOvers_(IsOwnFile(kDontWatch)) {}
   ~MoreSwap() { TakeDown(); }
   MoreSwap(const MoreSwap &) = delete;
   MoreSwap &operator=(const MoreSwap &) = delete;
+
+  bool HasLeftOvers() const { return hasLeftOvers_; }
 
   int SetUp(const StringList &disks) {
     constexpr size_t kMost = 10;
@@ -58,8 +61,10 @@ class MoreSwap {
       const int found = RAIDDiskListSearch((*raid)->disks, partition, &member);
       if (found < 0) return FAILED("Check %s failed.", partition);
       if (found == 0) {
-        if (!IsSystemSwap(disk, partition)) continue;
-        others_.emplace_back(partition);
+        const bool isActive = TEBOIsSwapEnable(partition);
+        if (isActive ? !hasLeftOvers_ : !IsSystemSwap(disk, partition)) continue;
+        (hasLeftOvers_ ? taken_ : others_).emplace_back(partition);
+        if (isActive) continue;
       } else {
         if (kept < 2) {
           kept += member->status == RAID_DISK_IN_SYNC;
@@ -75,11 +80,15 @@ class MoreSwap {
   }
 
  private:
-  // Only a partition that is known to be the system's own is written to.
-  static bool IsSystemSwap(const char *disk, const char *partition) {
+  // Only a partition that is known to be the system's own is written to. One that a killed process has just taken out of
+  // the array holds no swap space yet.
+  bool IsSystemSwap(const char *disk, const char *partition) const {
     if (!BlTEBOCheckPartitionLayout(disk, TLIBCSupportRAID(), nullptr)) return false;
+    constexpr int kNothing = 2;
     const ToolOutput type = RunForOutput({"/sbin/blkid", "-p", "-o", "value", "-s", "TYPE", partition});
-    return type.status == 0 && Trim(type.text) == "swap" && Open(partition, O_RDWR | O_EXCL);
+    const std::string_view name = Trim(type.text);
+    const bool isTakenOut = hasLeftOvers_ && (type.status == kNothing || name == "linux_raid_member");
+    return (isTakenOut || (type.status == 0 && name == "swap")) && Open(partition, O_RDWR | O_EXCL);
   }
 
   static int MakeSwap(const char *partition) {
@@ -109,9 +118,10 @@ class MoreSwap {
     for (const std::string &partition : taken_)
       if (SwapOff(partition) && RAIDAdd(kSwapRaid, partition.c_str()) < 0)
         LOG(LOG_ERR, "Failed to add %s into %s", partition.c_str(), kSwapRaid);
-    if (!taken_.empty()) unlink(kDontWatch);
+    if (!taken_.empty() || hasLeftOvers_) unlink(kDontWatch);
   }
 
+  bool hasLeftOvers_;
   std::vector<std::string> taken_, others_;
 };
 
@@ -136,7 +146,8 @@ int TEBOVolManageWithTempDev(SPACE_INFO *space, int command, int fsType) {
   if (TEBOSpaceDiskEnum(space, &disks.get) <= 0) return FAILED_BY("Failed to alloc space disks,");
   const IgnoreEvents ignore;
   MoreSwap swap;
-  if (NeedsSwap(*space, disks.size(), command) && swap.SetUp(disks) < 0) return FAILED_BY("Failed to add swap.");
+  if ((swap.HasLeftOvers() || NeedsSwap(*space, disks.size(), command)) && swap.SetUp(disks) < 0)
+    return FAILED_BY("Failed to add swap.");
   const std::string device = DeviceOfSpace(*space);
   if (command == kExpand)
     return TEBOFSExpand(device.c_str()) == 0 ? 0 : FAILED("Failed to expand file system on %s", device.c_str());

@@ -59,5 +59,8 @@ KERNEL_TEST("a btrfs volume is made without quotas, stops taking writes when its
   EQUAL(Text("/volume3/share/file"), "second\n");
   EQUAL(AccessTold(), FS_READ_WRITE);
   EQUAL(VolumeUnmount(kVolume), 0);
+  Shell("ln -sf /bin/false /sbin/mkfs.btrfs");
+  EQUAL(TEBOVolumeCreate(&space, FS_BTRFS), -1);
+  EQUAL(TEBOIBlPathMounted(kVolume), 0);  // what was there before is no new volume
   Shell("dmsetup remove layer");
 }

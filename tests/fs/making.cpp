@@ -41,6 +41,11 @@ KERNEL_TEST("a file system is made with its progress shown, grows in use and out
     Shell(Format("mkdir -p /volume1 && mount %s /volume1 && seq 100000 > /volume1/file", disk.path));
     EQUAL(TEBOVolExpansible(disk.path), -1);
     disk.Grow("400M");
+    if (type == FS_EXT4) {
+      Shell("mv /sbin/resize2fs /tmp && ln -s /bin/false /sbin/resize2fs");
+      EQUAL(TEBOFSExpand(disk.path), -1);
+      Shell("mv /tmp/resize2fs /sbin");
+    }
     EQUAL(TEBOVolExpansible(disk.path), 0);
     EQUAL(FSOnlineResizable(disk.path), 0);
     EQUAL(TEBOFSExpand(disk.path), 0);

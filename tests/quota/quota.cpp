@@ -139,3 +139,14 @@ TEST("units, and limits that no kernel is asked for") {
   EQUAL(TEBOQuotaGet("nobody7", "/dev/null", &quota), -1);
   EQUAL(TLIBCErrGet(), 0x1D00);
 }
+
+TEST("no quota tool runs on a file system that isn't its own") {
+  for (const char *tool : {"quotacheck", "quotaon", "quotaoff"})
+    Put(Format("/sbin/%s", tool), "#!/bin/sh\necho $0 >> /tmp/ran\n");
+  Shell("mkdir /volume1 && mount -t tmpfs none /volume1");
+  EQUAL(TEBOGetFSType("/volume1", 0), FS_EXT3);  // by its number
+  EQUAL(TEBOQuotaInit("/volume1"), -1);
+  EQUAL(QuotaOn("/volume1"), -1);
+  EQUAL(TEBOQuotaOff("/volume1"), -1);
+  CHECK(access("/tmp/ran", F_OK) != 0);
+}

@@ -2,6 +2,7 @@
 #include <sys/mount.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/sata.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbbkp.h>
 #include <tebosdk/volume.h>
@@ -89,6 +90,11 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   Shell("fsck.vfat -n /dev/sdh1");  // it was left in order
 
   EQUAL(MountUsb(), 0);
+  ours = Open("/volumeUSB1/usbshare1-1/ours", O_RDONLY);
+  Shell("umount -l /volumeUSB1/usbshare1-1");  // which only hides that it is in use
+  for (const char *name : {"sdh1", "sdh"}) EQUAL(TLIBVolumeExternalVolInit(name, FS_VFAT), -1);
+  ours.Reset();
+  EQUAL(MountUsb(), 0);
   EQUAL(Text("/volumeUSB1/usbshare1-1/ours"), "kept");
   EQUAL(TLIBVolumeExternalVolInit("sdh2", FS_EXT4), 0);
   CHECK(Parts("sdh").find("usbshare1-2 ext4 /volumeUSB1/usbshare1-2 ") != std::string::npos);
@@ -102,6 +108,15 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   EQUAL(Shell("sfdisk -d /dev/sdh | sed -n 's/^.dev.sdh//p' | tr -d ' ' | cut -d, -f1,3"), "1:start=256,type=b\n");
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
   CheckFolder("/volumeSATA/satashare");
+
+  // The kernel forgets a SATA disk that is ejected, until it is plugged in again.
+  EQUAL(TEBOSATAHotPullOut("sdf"), 0);
+  CHECK(access("/sys/block/sdf", F_OK) != 0 && access("/volumeSATA/satashare", F_OK) != 0);
+  EQUAL(Text("/tmp/satatab"), "");
+  Shell("for host in /sys/class/scsi_host/*; do echo '- - -' > $host/scan; done; udevadm settle");
+  EQUAL(TLIBVolumeExternalMount("sdf", "ata6", "GUID-E"), 0);
+  CheckFolder("/volumeSATA/satashare");
+  EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
 }
 
 KERNEL_TEST("a USB disk pulled out while it is written to leaves its place to the next") {

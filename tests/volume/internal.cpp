@@ -17,6 +17,30 @@ void PutPlugin(const char *event) {
              event, kEvents));
 }
 
+constexpr char kMappings[] = "/usr/tebo/etc/iscsi_mapping.conf";
+
+// Serves a file of each volume as a disk, the first one to an initiator of its own.
+void ServeDisks() {
+  Put("/usr/tebo/etc/iscsi_lun.conf",
+      "[iSCSI_LUN_1]\n\tlid=1\n\tname=data\n\trootpath=/volume1\n"
+      "[iSCSI_LUN_2]\n\tlid=2\n\tname=other\n\trootpath=/volume12\n");
+  Put(kMappings, "[iSCSI_MAP_T1_L1]\n\ttid=1\n[iSCSI_MAP_T1_L2]\n\ttid=1\n[iSCSI_MAP_T2_L12]\n\ttid=2\n");
+  Shell(
+      "modprobe target_core_mod; mountpoint -q /sys/kernel/config || mount -t configfs none /sys/kernel/config; "
+      "cd /sys/kernel/config/target && set -e; group=$PWD/iscsi/iqn.2000-01.com.example:t/tpgt_0; "
+      "mkdir -p $group/lun/lun_1 $group/lun/lun_2 $group/acls/iqn.2000-01.com.example:pc/lun_0; number=1; "
+      "for each in /volume1/data /volume12/other; do object=$PWD/core/fileio_0/${each##*/}; mkdir -p $object; "
+      "echo fd_dev_name=$each,fd_dev_size=8388608 > $object/control; echo 1 > $object/enable; "
+      "ln -s $object $group/lun/lun_$number/it; number=2; done; "
+      "ln -s $group/lun/lun_1 $group/acls/iqn.2000-01.com.example:pc/lun_0/it");
+}
+
+void StopServing() {
+  Shell(
+      "cd /sys/kernel/config/target && rm iscsi/*/tpgt_0/lun/lun_2/it && rmdir iscsi/*/tpgt_0/lun/lun_2 "
+      "iscsi/*/tpgt_0/acls/* iscsi/*/tpgt_0 iscsi/iqn* core/fileio_0/other core/fileio_0 iscsi");
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be written once its space has crashed") {
@@ -56,11 +80,16 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   EQUAL(VolumeMount("/dev/sdb1", "/volume12"), 0);
   CheckFolder("/volume1");
   const pid_t last = StartWriter("/volume1/last");
+  ServeDisks();
   SPACE_INFO space = {};
   CopyText(space.reference, sizeof space.reference, "/volume1");
   space.referenceType = SPACE_REF_VOLUME;
   EQUAL(TEBOVolCrashedHandler(&space, 0), 0);
   EQUAL(waitpid(last, nullptr, 0), last);
+  EQUAL(Shell("cd /sys/kernel/config/target && ls core/fileio_0 iscsi/*/tpgt_0/lun | grep -v hba_ | xargs"),
+        "core/fileio_0: other iscsi/iqn.2000-01.com.example:t/tpgt_0/lun: lun_2\n");
+  EQUAL(Shell(Format("grep '^.iSCSI' %s | xargs", kMappings)), "[iSCSI_MAP_T1_L2] [iSCSI_MAP_T2_L12]\n");
+  StopServing();
   CHECK(!Open("/volume1/new", O_WRONLY | O_CREAT) && errno == EROFS);
   EQUAL(TEBOVolumeIsWritable("/volume1"), 0);
   CheckFolder("/volume1");

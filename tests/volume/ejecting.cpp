@@ -61,3 +61,32 @@ TEST("a database that may not move waits for its disk, and goes on at once when 
   EQUAL(runKey, SERVICE_PAUSED);
   EQUAL(Shell("ls /volumeUSB2/usbshare/@sharebin"), "@spool\n");
 }
+
+TEST("a disk that another one was mounted over takes nothing with it") {
+  MountNew("ext4", kFirst);
+  const std::string lower(Trim(Shell(Format("findmnt -no SOURCE %s", kFirst))));
+  MountNew("ext4", "/tmp/other");
+  Shell(Format("mount --move /tmp/other %s && echo kept > %s/file", kFirst, kFirst));
+  EXT_PART_VOL_INFO part = {};
+  part.number = -1;
+  CopyText(part.path, sizeof part.path, kFirst);
+  EQUAL(TLIBVolumeExternalPartUnmount(lower.c_str() + strlen("/dev/"), &part, 1, 1, 0, 0), -1);
+  EQUAL(TLIBCErrGet(), kErrCommand);
+  EQUAL(Text(std::string(kFirst) + "/file"), "kept\n");
+}
+
+TEST("a disk is told from one whose name goes on") {
+  Shell("mkdir -p /volumeUSB1/usbshare /volumeUSB2/usbshare2-1 /volumeUSB3/usbshare");
+  Put("/tmp/usbguidtab", "sdq=\"A\"\n");
+  Put("/usr/tebo/etc/usbno_guid.map", "2=\"A\"\n");
+  for (const char *mount : {"/dev/sdqa1 /volumeUSB1/usbshare", "/dev/sdq1 /volumeUSB2/usbshare2-1",
+                            "/dev/mapper/sdq1 /volumeUSB3/usbshare"})
+    Shell(Format("mount -t tmpfs %s", mount));
+  EXT_DISK_VOL_INFO info;
+  EQUAL(TEBODiskDevPartsGetVolInfo("sdq", &info, 1), 0);
+  EQUAL(Format("%d %s %s", info.count, info.parts[0].path, info.parts[0].name),
+        "1 /volumeUSB2/usbshare2-1 USB Disk 2 Partition 1");
+  USB_DISK_VOL_INFO first;
+  EQUAL(TEBODiskUSBDevGetVolInfo("sdq", &first), 0);
+  EQUAL(first.path, "/volumeUSB2/usbshare2-1");
+}
