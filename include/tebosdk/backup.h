@@ -3,6 +3,7 @@
 #define TEBOSDK_BACKUP_H
 
 #include <tebosdk/api.h>
+#include <tebosdk/share.h>
 
 TEBO_API_BEGIN
 
@@ -27,6 +28,16 @@ int TEBONetBkpCryptPass(const char *password, char *buffer, int size); /* the ha
 /* These two only change the file of the passwords. */
 int NetBackupSetRsyncdSecrets(const char *oldName, const char *newName, const char *password);
 int NetBackupDelSecret(const char *name);
+
+/* ---- Shares that are kept in step with another machine, by tools that only some models have ---- */
+
+/* Tells them that a share is gone or has changed. 0, also without them; or -1. */
+int TEBOBackupS2SWatchedshareDelete(const TEBOSHARE *share);
+int TEBOBackupS2SWatchedshareUpdate(const TEBOSHARE *old, const TEBOSHARE *now);
+int TEBOS2SIsSyncedShare(const char *name); /* 1 or 0 */
+/* Switches it on or off for this machine; the other one's names may be NULL. 0; 1 when the backup server's own configuration
+ * is in use: then it stays as it is; or -1. */
+int TEBOUISetS2S(int enable, const char *clientId, const char *serverName);
 
 TEBO_API_END
 #endif

@@ -213,6 +213,24 @@ int SHAREIRemoveDir(const char *path, int type);
 /* Makes a folder with a mode. An existing one stays as it is, or is removed first unless it is to be kept. */
 int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode);
 
+/* ---- Shares on disks that come and go: /usr/tebo/etc/share_right.map keeps what Samba's configuration says of them ---- */
+
+/* Keeps a share that Samba's configuration has. share, which may be NULL, is its present state, with another name when it was
+ * renamed; guid, which may be NULL, names the section. 0, also when a share can't leave; or -1. */
+int ShareMapSet(const char *name, const TEBOSHARE *share, const char *guid);
+/* A new record, in place of what *share held: 1; 2 and 0x1300 when there is such a share again; 0 when none is known; -1 */
+int ShareMapGet(const char *name, TEBOSHARE **share);
+int ShareMapRemove(const char *name);         /* 1; 0 when it wasn't there; or -1 */
+int ShareCanMap(const char *name, int *bits); /* 1 or 0; bits, which may be NULL, are those of ShareNameCheck() */
+
+/* ---- The index of a share's files ---- */
+
+int TEBOShareFileIndexSet(int mode, const char *name); /* 1 starts it anew, anything else removes it */
+int TEBOShareFileIndexIsEnabled(const char *name);     /* 1, 0 or -1 */
+/* Where its database and its queue are. The path's length, or -1. */
+int TEBOShareFileIndexDBPathGet(const char *name, char *path, int size);
+int TEBOShareFileIndexQueuePathGet(const char *name, char *path, int size);
+
 /* ---- Single settings of a record in memory: store it with TEBOShareDBSet. Texts are not copied ---- */
 
 const char *TLIBShareNameGet(const TEBOSHARE *share);

@@ -2,20 +2,23 @@
 
 #include "common/common.h"
 
-std::optional<MappedShare> FindMappedShare(const std::string &key) {
-  constexpr char kMap[] = "/usr/tebo/etc/share_right.map";
-  if (access(kMap, F_OK) != 0) return std::nullopt;
-  const KeepRecord keep;
-  std::string section = key;
-  for (int steps = 0; steps < 8; steps++) {  // one section may only name another
-    StringHash keys;
-    if (!keys || TLIBCFileGetSection(kMap, section.c_str(), &keys.get) <= 0) return std::nullopt;
-    if (const char *other = keys["guid"]) {
-      section = other;
-      continue;
-    }
-    const char *name = keys["display name"], *path = keys["path"];
-    return name && *name ? std::optional(MappedShare{name, path ? path : ""}) : std::nullopt;
+int ReadMappedShare(std::string key, StringHash &pairs) {
+  if (access(kShareMap, F_OK) != 0) return errno == ENOENT ? 0 : -1;
+  for (int steps = 0; steps < 8; steps++) {
+    TLIBCHashRemoveAll(pairs.get);
+    const int count = TLIBCFileGetSection(kShareMap, key.c_str(), &pairs.get);
+    if (count <= 0) return count;
+    const char *other = pairs["guid"];
+    if (!other) return count;
+    key = other;
   }
-  return std::nullopt;
+  return 0;
+}
+
+std::optional<MappedShare> FindMappedShare(const std::string &key) {
+  const KeepRecord keep;
+  StringHash pairs;
+  if (!pairs || ReadMappedShare(key, pairs) <= 0) return std::nullopt;
+  const char *name = pairs["display name"], *path = pairs["path"];
+  return name && *name ? std::optional(MappedShare{name, path ? path : ""}) : std::nullopt;
 }

@@ -1,12 +1,19 @@
-// Shared folders of disks that come and go: what they were called when their disk was last here.
+// Shared folders of disks that come and go: what they were when their disk was last here.
 #pragma once
 
 #include <optional>
 #include <string>
 
+#include "common/containers.h"
+
+inline constexpr char kShareMap[] = "/usr/tebo/etc/share_right.map";
+
 struct MappedShare {
   std::string name, path;
 };
 
-// The share of a key such as "<disk's identifier>|1"; nothing when none is known.
+// Reads what a key such as "<disk's identifier>|1" or a share's name leads to: one section may only name another. How many
+// pairs there are, or -1.
+int ReadMappedShare(std::string key, StringHash &pairs);
+// The share of a key; nothing when none is known.
 std::optional<MappedShare> FindMappedShare(const std::string &key);
