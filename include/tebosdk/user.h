@@ -120,6 +120,10 @@ int TEBOUserDelete(char **names, int count, PTLIBCMRESULT *results);
  * each. 0 when at least one user has his, or -1. */
 int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count);
 
+/* A new list of the shares that a user may use, or may write to. "home" stands for his own folder, which is made when it is
+ * missing; the share with the homes of all is left out unless it is asked for. NULL on failure. */
+PTLIBSZLIST TEBOUserGetValidShare(const char *name, int sort, int writableOnly, int withHomes);
+
 /* ---- Where accounts stand by their names. The replacements are accounts in upper case (groups with an "@" before them)
  *      with their new names, or "" for those that are gone. Callers hold the classes LOCK_USER, LOCK_GROUP and LOCK_SHARE
  *      exclusive. 0 or -1 ---- */

@@ -66,6 +66,7 @@ class UserDelete {
       }
     }
     if (!homes.empty()) RemoveTree(homes);
+    for (const std::string &name : Leaving()) SetBackupAccount(name.c_str(), nullptr, nullptr);
     RemoveRightsAndLimits();
     ReloadVpn();
     return result;

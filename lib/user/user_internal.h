@@ -50,6 +50,8 @@ void RemoveLeftovers(const std::string &name);         // preferences, tasks, se
 void RemoveLimits(const std::vector<uint32_t> &uids);  // quotas on all volumes
 
 // ---- What programs beside this library keep of accounts. Failures are logged ----
+// The accounts of the backup server that some users have by their names. No password: it stays as it was.
+void SetBackupAccount(const char *oldName, const char *name, const char *password);
 void SetVpnPrivilege(const char *oldName, const char *name);  // NULL: a new account, or one that goes
 void ReloadVpn();
 inline constexpr int kAccountsChanged = 0x2F;  // for the daemon of system events

@@ -9,7 +9,9 @@ int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
   if (!db) return RECORD(kErrOpen);
   Share share;
   std::vector<Share> changed;  // stored after the walk, which would meet them again
+  bool any = false;
   while (TEBOShareDBCursorGet(db.get(), Out(share)) == 0) {
+    any = true;
     int replaced = 0;
     const auto now = [&](const char *list) { return ReplaceAccounts(list, replacements, &replaced); };
     const std::string deny = now(share->szDeny), readWrite = now(share->szReadWrite), readOnly = now(share->szReadOnly);
@@ -25,5 +27,5 @@ int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
   for (const Share &each : changed)
     if (TEBOShareDBSet(db.get(), each->szName, each.get()) < 0)
       return FAILED_BY("TEBOShareDBSet %s failed", each->szName);
-  return 0;
+  return !any || TEBOShareDBDump(db.get()) == 0 ? 0 : FAILED_BY("TEBOShareDBDump failed");
 }

@@ -21,7 +21,12 @@ struct Item {
   bool passwordChanges = false;
 
   bool IsRenamed() const { return !storedName.empty() && storedName != user->szName; }
-  const char *Password() const { return user->szPasswd ? user->szPasswd : ""; }
+  const char *StoredName() const { return oldName ? storedName.c_str() : nullptr; }
+  // NULL when he keeps the one that he has.
+  const char *NewPassword() const {
+    if (oldName && !passwordChanges) return nullptr;
+    return user->szPasswd ? user->szPasswd : "";
+  }
 };
 
 class UserSet {
@@ -51,6 +56,16 @@ class UserSet {
   int Change() {
     const AsRoot root;
     UnmountFromRenamedHomes();
+    if (ChangeAccounts() < 0) return -1;
+    for (size_t i = 0; i < items_.size(); i++) {  // which may have to wait for the backup server
+      const Item &item = items_[i];
+      if (batch_.Has(i)) SetBackupAccount(item.StoredName(), item.user->szName, item.NewPassword());
+    }
+    return batch_.Succeeded() ? 0 : -1;
+  }
+
+ private:
+  int ChangeAccounts() {
     const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
     if (!lock) return FAIL(kErrLock, "The accounts are locked");
     std::vector<std::string> ending;
@@ -60,14 +75,12 @@ class UserSet {
     FollowRenames();
     for (size_t i = 0; i < items_.size(); i++) {
       const Item &item = items_[i];
-      if (batch_.Has(i) && (!item.oldName || item.IsRenamed()))
-        SetVpnPrivilege(item.oldName ? item.storedName.c_str() : nullptr, item.user->szName);
+      if (batch_.Has(i) && (!item.oldName || item.IsRenamed())) SetVpnPrivilege(item.StoredName(), item.user->szName);
     }
     if (HomesAreOn()) SettleHomes();
-    return batch_.Succeeded() ? 0 : -1;
+    return 0;
   }
 
- private:
   int Store() {
     const UsersToChange users;
     if (!users) return FAIL(kErrOpen, "The accounts can't be opened");

@@ -1,6 +1,7 @@
 // The account files of a machine for tests.
 #pragma once
 
+#include <tebosdk/share.h>
 #include <tebosdk/user.h>
 
 #include "tests/test.h"
@@ -94,4 +95,23 @@ inline std::string Delete(std::vector<const char *> names) {
   for (int i = 0; i < count; i++) answer += Format(" %04X", TLIBCMResultCoreErrorsGet(results)[i]);
   TLIBCMResultFree(results);
   return answer;
+}
+
+// The homes of users, with a share, and one that ann and bob may use.
+inline void PutHomes() {
+  TEBOSHARE_DB *db = TEBOShareDBOpen();
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  TEBOSHARE homes{}, photos{};
+  homes.szName = "homes";
+  homes.szPath = "/volume1/homes";
+  photos.szName = "photos";
+  photos.szPath = "/volume1/photos";
+  photos.szReadWrite = "ann,@staff,Bob";
+  photos.szDeny = "bob";
+  EQUAL(TEBOShareDBSet(db, nullptr, &homes), 0);
+  EQUAL(TEBOShareDBSet(db, nullptr, &photos), 0);
+  TEBOShareDBClose(db);
+  Shell(
+      "mkdir -p /volume1/homes /var/services; rm -rf /var/services/homes; ln -s /volume1/homes /var/services/homes; "
+      "echo 'userHomeEnable=\"yes\"' > /etc/teboinfo.conf");
 }

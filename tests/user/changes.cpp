@@ -1,28 +1,8 @@
-#include <tebosdk/share.h>
-
 #include "base/replace.h"
 #include "tests/faults.h"
 #include "tests/user/accounts.h"
 
 namespace {
-
-// The homes of users, with a share, and one that ann and bob may use.
-void PutHomes() {
-  TEBOSHARE_DB *db = TEBOShareDBOpen();
-  TEBOSHARE homes{}, photos{};
-  homes.szName = "homes";
-  homes.szPath = "/volume1/homes";
-  photos.szName = "photos";
-  photos.szPath = "/volume1/photos";
-  photos.szReadWrite = "ann,@staff,Bob";
-  photos.szDeny = "bob";
-  EQUAL(TEBOShareDBSet(db, nullptr, &homes), 0);
-  EQUAL(TEBOShareDBSet(db, nullptr, &photos), 0);
-  TEBOShareDBClose(db);
-  Shell(
-      "mkdir -p /volume1/homes /var/services; rm -rf /var/services/homes; ln -s /volume1/homes /var/services/homes; "
-      "echo 'userHomeEnable=\"yes\"' > /etc/teboinfo.conf");
-}
 
 std::string PhotosLists() {
   TEBOSHARE *share = nullptr;
@@ -94,6 +74,7 @@ TEST("a batch creates, changes and renames users, and what is refused leaves the
         "/volume1/homes/new new 755\n/volume1/homes/taken root "
         "755\n/usr/tebo/etc/preference/Anna:\nmail\n\n/volume1/homes/Anna:\nletter\n");
   EQUAL(PhotosLists(), "Anna,@staff,Bob bob");
+  EQUAL(Shell("grep -o -i -w -e ann -e anna /usr/tebo/etc/smb.conf | sort -u"), "Anna\n");
   EQUAL(Shell("pwck -r | grep -v -e 'directory' -e 'no changes' || true"), "");
   EQUAL(Told("--pre", "UID_1 NITEMS RESULT_1"), "NITEMS=9 UID_1=4294967295 USER_OP_RESULT_1=0x2A00 ");
   EQUAL(Told("--post", "_1= ORIGIN RESULT="),
@@ -115,6 +96,7 @@ TEST("a deleted user leaves nothing behind, and who is refused stays as he was")
           "grep -rl bob /etc/passwd /etc/shadow /etc/group /etc/tebouser.conf /usr/tebo/etc/private/smbpasswd || true"),
       "");
   EQUAL(PhotosLists(), "ann,@staff ");
+  EQUAL(Shell("grep -c -i bob /usr/tebo/etc/smb.conf || true"), "0\n");
   EQUAL(Shell("ls /volume1/homes /volume1/@tmp"), "/volume1/@tmp:\nwebfm\n\n/volume1/homes:\neve\n");
   EQUAL(Shell("ls /usr/tebo/etc/preference /tmp/PXMTaskMgr /volume1/@tmp/webfm/FBSearch | grep bob || true"), "");
   EQUAL(Told("--post", "_2= RESULT="),

@@ -1,0 +1,50 @@
+#include <tebosdk/share.h>
+
+#include "user/user_internal.h"
+
+namespace {
+
+using SharesToRead = LockedToRead<LOCK_SHARE, TEBOShareDBOpen, TEBOShareDBClose>;
+
+bool FolderExists(const char *path) {
+  struct stat status;
+  return stat(path, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool MayUse(const char *name, const TEBOSHARE &share, bool writableOnly) {
+  if (share.status & SHARE_LOCKED || TLIBIsGlusterShare(&share)) return false;
+  const int privilege = TEBOShareUserPrivGet(name, &share);
+  return privilege != SHARE_PRIV_NONE && !(writableOnly && privilege == SHARE_PRIV_READ) && FolderExists(share.szPath);
+}
+
+// 1 when the user has a home folder, which is made when it is missing; 0 when he gets none; -1.
+int HasHome(const TEBOUSER &user) {
+  char enabled[8];
+  if (TLIBCFileGetKeyValue(kSettings, "userHomeEnable", enabled, sizeof enabled, 0) < 0)
+    return FAILED_BY("Failed to get EnableHome info.");
+  const bool isPerson = user.uid == 0 || (user.uid >= kFirstUid && user.uid != 1025);
+  if (strcasecmp(enabled, "yes") != 0 || !isPerson) return 0;
+  const AsRoot root;
+  return FolderExists(user.szHomeDir) || MakeHome(user.szHomeDir, user.uid, user.gid) == 0 ? 1 : -1;
+}
+
+}  // namespace
+
+PTLIBSZLIST TEBOUserGetValidShare(const char *name, int sort, int writableOnly, int withHomes) {
+  if (INVALID(!name)) return nullptr;
+  User user;
+  if (TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("Failed to get user (%s)", name);
+  StringList names;
+  const SharesToRead shares;
+  if (!names || !shares) return nullptr;
+  Owned<TEBOSHARE, TEBOShareFree> share;
+  while (TEBOShareDBCursorGet(shares.Get(), Out(share)) == 0)
+    if ((withHomes || strcasecmp(share->szName, "homes") != 0) && MayUse(name, *share, writableOnly) &&
+        !names.Push(share->szName))
+      return nullptr;
+  if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("TEBOShareDBCursorGet() error");
+  const int home = HasHome(*user);
+  if (home < 0 || (home && !names.Push("home"))) return nullptr;
+  if (sort) TLIBCSzListSortItems(names.get, 0x10);
+  return std::exchange(names.get, nullptr);
+}

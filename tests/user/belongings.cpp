@@ -1,0 +1,61 @@
+#include "tests/user/accounts.h"
+
+namespace {
+
+std::string Shares(const char *user, bool writableOnly = false) {
+  PTLIBSZLIST shares = TEBOUserGetValidShare(user, 1, writableOnly, 0);
+  CHECK(shares);
+  std::string names;
+  for (int i = 0; i < shares->count; i++) names.append(i ? " " : "").append(shares->items[i]);
+  TLIBCSzListFree(shares);
+  return names;
+}
+
+std::string BackupAccounts() { return Shell("cut -d: -f1 /etc/rsyncd.secrets"); }
+
+}  // namespace
+
+TEST("a user has the shares that he may use and that are there, and a home of his own") {
+  PutMachine({"ann", "bob"});
+  PutHomes();
+  TEBOSHARE_DB *db = TEBOShareDBOpen();
+  for (const char *name : {"docs", "gone"}) {
+    const std::string path = std::string("/volume1/") + name;
+    TEBOSHARE share{};
+    share.szName = name;
+    share.szPath = path.c_str();
+    share.szReadOnly = "ann,bob";
+    EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
+  }
+  TEBOShareDBClose(db);
+  Shell("mkdir /volume1/photos /volume1/docs");
+  EQUAL(Shares("ann"), "docs home photos");
+  EQUAL(Shares("ann", true), "home photos");
+  EQUAL(Shares("bob"), "docs home");  // who is denied photos by name
+  EQUAL(Shell("stat -c '%U %a' /volume1/homes/ann"), "ann 755\n");
+  Put("/etc/teboinfo.conf", "userHomeEnable=\"no\"\n");
+  EQUAL(Shares("bob"), "docs");
+  EQUAL(TEBOUserGetValidShare("nobody-here", 0, 0, 0), nullptr);
+  EQUAL(TLIBCErrGet(), 0x1D00);
+}
+
+TEST("the backup server's accounts follow the users of their names") {
+  PutMachine({"ann"});
+  Put("/etc.defaults/teboinfo.conf", "netbkp=\"yes\"\n");
+  Put("/etc/rsyncd.conf", "");
+  EQUAL(Set({{nullptr, "rsync"}, {nullptr, "bob"}}), "0 0000 0000");
+  EQUAL(BackupAccounts(), "rsync\n");
+  const std::string secrets = Text("/etc/rsyncd.secrets");
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserGet("rsync", &user), 0);
+  EQUAL(Set({{"rsync", "rsync", user->szPasswd}}), "0 0000");
+  EQUAL(Text("/etc/rsyncd.secrets"), secrets);
+  TEBOUserFree(user);
+  EQUAL(Set({{"rsync", "rsync", "another"}}), "0 0000");
+  CHECK(Text("/etc/rsyncd.secrets") != secrets);
+  EQUAL(Set({{"rsync", "ralph", "another"}}), "0 0000");
+  EQUAL(BackupAccounts(), "");
+  EQUAL(Set({{"ralph", "rsync", "another"}}), "0 0000");
+  EQUAL(Delete({"rsync"}), "0 0000");
+  EQUAL(BackupAccounts(), "");
+}
