@@ -5,6 +5,7 @@
 #include <stdint.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosdk/servicecfg.h>
 
 /* Where the data of a service lies. Programs reach it by a link in /var/services. */
 typedef struct TEBO_SERVICE_SETTING {
@@ -39,34 +40,108 @@ typedef struct TEBO_HOME_CHECK_RESULT {
 
 TEBO_API_BEGIN
 
-int TLIBServiceIsEnabled(const char *service); /* 1 when it is to run or paused, else 0 */
+/* ---- What services do. 1 or 0; where a configuration can't be read, what most services do ---- */
 
-/* Whether a service is to run. One that is paused starts again when the reasons for that are gone. */
-enum { SERVICE_ON = 1, SERVICE_OFF = 2, SERVICE_PAUSED = 3 };
-int TLIBServicecfgRunKeyGet(const char *service, int *runKey); /* 0 or -1 */
-int TLIBServicecfgRunKeySet(const char *service, int runKey);
+enum {
+  SERVICE_STATUS_RUNNING = 1,
+  SERVICE_STATUS_DISABLED = 2,
+  SERVICE_STATUS_STOPPED = 4, /* it is to run, but doesn't, or lacks a volume or share */
+  SERVICE_STATUS_PAUSED = 8
+};
+int TLIBServiceStatusGet(const char *service, int *status); /* 0 or -1 */
+int TLIBServiceCheckStatus(const char *service);            /* whether it runs; or -1 */
+int TLIBServiceIsEnabled(const char *service);              /* also for one that is paused */
+int TLIBServiceIsRunning(const char *service);
+int TLIBServiceIsIPSensitive(const char *service); /* it has to hear of a new address; and so on */
+int TLIBServiceIsMTUSensitive(const char *service);
+int TLIBServiceIsHostnameSensitive(const char *service);
+int TLIBServiceIsFileProtocol(const char *service);
+int TLIBServiceIsSetStopOnBootup(const char *service);
+int TLIBServiceSkipBootupCheck(const char *service);
+int TLIBServiceIsUserControllable(const char *service);
+int TLIBServiceSupportOneClickEnable(const char *service);
+int TLIBServiceIsApp(const char *service);
+int TLIBServiceIsSupport(const char *service);
 
-/* Starts a service after those it requires, or stops it, and remembers that for the next start of the system. 0 or -1; -2
- * when it stays paused, for it or one that it requires has a reason to. */
+/* Kinds of services, as bits. */
+enum {
+  SERVICE_TYPE_IP_SENSITIVE = 1,
+  SERVICE_TYPE_MTU_SENSITIVE = 2,
+  SERVICE_TYPE_HOSTNAME_SENSITIVE = 4,
+  SERVICE_TYPE_FILE_PROTOCOL = 8,
+  SERVICE_TYPE_APPLICATION = 0x10
+};
+int TLIBServiceListByType(int types, PTLIBSZLIST *services); /* the length of the list then, or -1 */
+/* Add what the list lacks: how many services are like that, or -1. */
+int TLIBServiceIPSensitiveList(PTLIBSZLIST *services);
+int TLIBServiceMTUSensitiveList(PTLIBSZLIST *services);
+int TLIBServiceHostnameSensitiveList(PTLIBSZLIST *services);
+
+/* ---- Starting and stopping. 0; -1; -2 when what it needs, or what needs it, is in the way ---- */
+
+/* Starts a service after those it requires, and remembers that for the next start of the system. Where one of those is off
+ * or a volume, a share or a reason to pause is in the way, it stays paused (-2). With force it switches on what it requires
+ * and off what may not run beside it. */
 int TLIBServiceStart(const char *service, int force);
+/* Stops one; with force all that require it, too. */
 int TLIBServiceStop(const char *service, int force);
-int TLIBServiceRestart(const char *service); /* nothing for a service that is not enabled */
+int TLIBServiceRestart(const char *service); /* nothing for a service that is off or paused; the next one, too */
+int TLIBServiceReload(const char *service);
+int TLIBServiceTypeRestart(int types); /* all of these SERVICE_TYPE_ bits; a job that two of them share once */
+int TLIBServiceTypeReload(int types);
+int TLIBServiceEventEmit(const char *service, int action); /* 0 start, 1 stop, 2 restart, 3 reload, 4 pause */
+
+/* ---- Pauses. 0 or -1 ---- */
 
 /* Pauses a service with all that need it, or starts them again. A service with several reasons to pause goes on when the
- * last one is taken back. 0 or -1. */
+ * last one is taken back; all are gone with the next start of the system. */
 int TLIBServicePause(const char *service);
 int TLIBServiceResume(const char *service);
 int TLIBServicePauseByReason(const char *service, const char *reason);
 int TLIBServiceResumeByReason(const char *service, const char *reason);
-int TLIBServiceTypePauseByReason(int types, const char *reason); /* all of these SERVICE_TYPE_ bits */
+int TLIBServiceTypePauseByReason(int types, const char *reason);
 int TLIBServiceTypeResumeByReason(int types, const char *reason);
+/* All services but those that a scenario (or NULL) leaves alone; without stopJobs they are only marked. */
+int TLIBServicePauseAllByReason(const char *reason, const char *scenario, int stopJobs);
+int TLIBServiceResumeAllByReason(const char *reason);
+
+/* ---- Volumes and shares that services need (TLIB_SERVICECFG_VOLUME or _SHARE). 0 or -1 ---- */
+
+int TLIBServiceResourceRemove(const char *resource, int category); /* it goes for good: they are switched off */
+int TLIBServiceResourceForbid(const char *resource, int category); /* for now: they pause */
+int TLIBServiceResourcePermit(const char *resource, int category); /* it is back */
+int TLIBServiceResourceRename(const char *oldName, const char *newName, int category); /* a share */
+int TLIBServiceShareRegister(const char *service, const char *share);                  /* it needs this share, too */
+int TLIBServiceShareUnregister(const char *service, const char *share);
+int TLIBServiceResourceCheck(int category, const char *resource); /* whether it is there: 1 or 0 */
+
+/* ---- Which services need which. 0 or -1; a loop (0xE900) leaves the way round in the list ---- */
+
+int TLIBServiceTraversal(const char *service, PTLIBSZLIST *required);          /* each before what needs it */
+int TLIBServiceReverseTraversal(const char *service, PTLIBSZLIST *dependants); /* each before what it needs */
+/* Whether all resources of a service, and of what it requires, are there: 1, 0 or -1. The list may be NULL. */
+int TLIBServiceResourceTraversal(const char *service, int categories, PTLIBSZLIST *notReady);
+int TLIBServiceResourceReverseTraversal(const char *resource, int category, PTLIBSZLIST *services);
+int TLIBServiceStateSelect(PTLIBSZLIST services, int mask, PTLIBSZLIST *chosen); /* NULL: the others leave the first */
+int TLIBServicecfgConflictServGet(const char *service, PTLIBSZLIST *conflicts);
+int ServicecfgConflictServGet(PTLIBSZLIST services, PTLIBSZLIST *conflicts);
+int TLIBServiceValidate(const char *service);
+int TLIBServiceSortStartList(PTLIBSZLIST *services); /* each after those that it requests */
+
+/* ---- Their jobs ---- */
+
+int TLIBServiceInitJobRefCount(const char *job, int category); /* how many services use it that are on; or -1 */
+int TLIBServiceBrandNewStartStopJobQuery(PTLIBSZLIST jobs, PTLIBSZLIST *brandNew); /* their number, or -1 */
+int ServiceRunHookByAction(const char *hook, int action);                          /* 0 or -1, as the next two */
+int ServiceSetOverride(const char *service, int off); /* whether its jobs start with the system */
+int ServicecfgTypeAction(int types, int action);
+
+/* ---- Homes and data ---- */
 
 /* 1 when the home folders of these AUTH_ kinds of users lie on a remote share, whose name is written unless share is NULL;
  * else 0. Those of local users never do. */
 int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
 int TEBOServiceRemoteHomeCheckAll(char *share, int size); /* the same for domain and directory users */
-
-enum { SERVICE_TYPE_FILE_PROTOCOL = 8, SERVICE_TYPE_APPLICATION = 0x10 };
 
 /* 1 when users of an AUTH_ kind have homes, and, unless uid is NULL, that local user has one; else 0. */
 int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid);
@@ -76,9 +151,6 @@ int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid);
 int TEBOServiceHomePathCheck(const char *path, int checkShare, int checkUser, TEBO_HOME_CHECK_RESULT **result);
 int TEBOHomeCheckResultAlloc(TEBO_HOME_CHECK_RESULT **result, PTLIBSZHASH values); /* "user name" and "home path" */
 void TEBOHomeCheckResultFree(TEBO_HOME_CHECK_RESULT *result);
-
-/* Asks all services of a type that run to read their configuration again; others than these types have none yet. 0 or -1. */
-int TLIBServiceTypeReload(int types);
 
 /* Stops (1) the packages and services by which users reach the system, until they are started again (2). 0 or -1. */
 int TEBOServiceOnOffALL(int action);

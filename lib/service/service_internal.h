@@ -6,28 +6,36 @@
 #include <vector>
 
 #include "common/failure.h"
+#include "common/service_config.h"
 
-// What a service's configuration says.
-struct ServiceConfig {
-  std::string name;
-  int runKey = 0;  // SERVICE_ON, ..., 0 for a service without a valid configuration
-  int types = 0;   // SERVICE_TYPE_ bits
-  std::vector<std::string> jobs, required;
-  std::vector<std::string> reasons;  // why it is paused
+using Names = std::vector<std::string>;
+
+inline bool HasName(const Names &names, const std::string &name) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+// Adds what a caller's list lacks. 0 or -1.
+int GiveNames(const Names &names, PTLIBSZLIST *list);
+Names TakeNames(PTLIBSZLIST list);
+
+// What a service needs, directly or through others, each before what needs it; and what needs it, each before what it
+// needs. The service is none of them. Nothing, recorded, on a failure; with kErrServiceLoop *loop tells the way round.
+std::optional<Names> RequirementsOf(const std::string &service, Names *loop = nullptr, Place caller = Here());
+std::optional<Names> DependantsOf(const std::string &service, Names *loop = nullptr, Place caller = Here());
+
+// Those that have one of these SERVICE_STATUS_ bits; nothing on a failure.
+std::optional<Names> WithStatus(const Names &services, int mask);
+
+// Whether the resources of services are there: 1, 0 or -1.
+int AreResourcesReady(const Names &services, int categories, Names *notReady = nullptr);
+
+enum {
+  ACTION_SERVICE_START = 0,
+  ACTION_SERVICE_STOP,
+  ACTION_SERVICE_RESTART,
+  ACTION_SERVICE_RELOAD,
+  ACTION_SERVICE_PAUSE
 };
-
-ServiceConfig ReadServiceConfig(const std::string &service);
-std::vector<ServiceConfig> ListServices(int types = -1);  // that have one of the types
-
-// Adds a reason for a pause, or removes it. How many there are then; nothing, recorded, on a failure.
-std::optional<size_t> ChangePauseReasons(const std::string &service, const char *reason, bool add,
-                                         Place caller = Here());
-
-// All services that need this one, directly or through others: each comes before what it needs itself.
-std::vector<std::string> DependantsOf(const std::string &service);
-
-// Gives the service's jobs the goal "start" or "stop", and remembers nothing. 0 or -1.
-int SetServiceGoal(const ServiceConfig &config, const char *goal);
-
-// Stops the jobs that no service needs which is on.
-int StopServiceJobs(const ServiceConfig &config);
+int ServiceInitJobAction(const char *service, int action);
+// Stops the jobs of a service that is off or paused, as far as they run and no service uses them that is on. 0 or -1.
+int StopUnusedJobs(const ServiceConfig &config);
+int ServicecfgLogServAction(const char *service, bool isStart, bool ok);

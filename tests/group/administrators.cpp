@@ -135,7 +135,8 @@ TEST("the domain's groups of administrators are written so that Samba knows them
       "#!/bin/sh\ncase \"$*\" in\n'-D LAB') echo 'SID : S-1-5-21-7' ;;\n"
       "'-s S-1-5-21-7-512') echo 'LAB\\Domänen-Admins 2' ;;\n'-s S-1-5-21-7-519') echo 'LAB\\Big Admins 2' ;;\n*) exit "
       "1 ;;\nesac\n");
-  Put("/usr/tebo/etc/teboservice.d/winbindd.cfg", "{\"auto_start\": \"yes\"}");
+  Put("/usr/tebo/etc/teboservice.d/winbindd.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"winbindd\"]}}");
   Put("/run/samba/winbindd.pid", "1\n");
   EQUAL(write("ads"), "@LAB\\Domänen-Admins \"@LAB\\Big Admins\"\n");
   EQUAL(TEBOGroupIsAdminGroup("LAB\\big admins"), 1);

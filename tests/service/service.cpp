@@ -1,33 +1,84 @@
 #include "tests/service/services.h"
 
-TEST("a service starts after those it requires and stops alone") {
+TEST("a service starts after those it requires, and stops with those that require it, when that is wanted") {
   PutInit();
   PutService("web", "\"net\", \"db\"");
   PutService("db", "\"net\"");
-  PutService("net", "");
-  EQUAL(TLIBServiceIsEnabled("web"), 0);
+  PutService("net");
   EQUAL(TLIBServiceRestart("web"), 0);
   EQUAL(Done(), "");
-  EQUAL(TLIBServiceStart("web", 0), 0);
+  // What was switched off stays off unless force is used; until then the service waits.
+  EQUAL(TLIBServiceStart("web", 0), -2);
+  EQUAL(TLIBCErrGet(), kErrDependency);
+  int status;
+  EQUAL(TLIBServiceStatusGet("web", &status), 0);
+  EQUAL(status, SERVICE_STATUS_PAUSED);
+  EQUAL(TLIBServiceStart("web", 1), 0);
   EQUAL(Done(), "+net +db +web ");
-  EQUAL(TLIBServiceIsEnabled("db"), 1);
-  EQUAL(TLIBServiceStart("web", 0), 0);  // all of them run
+  EQUAL(TLIBServiceIsRunning("db"), 1);
+  EQUAL(TLIBServiceStart("web", 0), 0);
   EQUAL(TLIBServiceRestart("web"), 0);
-  EQUAL(TLIBServiceStop("web", 0), 0);
-  EQUAL(TLIBServiceStop("web", 0), 0);
-  EQUAL(Done(), "-web +web -web ");
+  EQUAL(Done(), "-web +web ");
+  EQUAL(TLIBServiceStop("net", 0), -2);
+  EQUAL(Done(), "");
+  EQUAL(TLIBServiceStop("net", 1), 0);
+  EQUAL(TLIBServiceStop("net", 0), 0);
+  EQUAL(Done(), "-web -db -net ");
   EQUAL(TLIBServiceIsEnabled("web"), 0);
-  EQUAL(TLIBServiceStart("nothing", 0), -1);
+  EQUAL(access("/etc/init/net.override", F_OK), 0);
+  for (const char *none : {"nothing", "system", "../teboservice.d/net"}) EQUAL(TLIBServiceStart(none, 0), -1);
 }
 
-TEST("a damaged decision of the user is not overwritten, and a name leads nowhere else") {
+TEST("services that may not run together, and what they need, are looked at before a start") {
   PutInit();
-  PutService("web", "");
+  PutService("nis", "", nullptr, ", \"conflict_teboservice\": [\"ldap\"]");
+  PutService("ldap");
+  PutService("backup", "", nullptr, ", \"required_resource\": {\"volume\": [\"volume7\"]}");
+  EQUAL(TLIBServiceStart("ldap", 0), 0);
+  EQUAL(TLIBServiceStart("nis", 0), -1);
+  EQUAL(TLIBCErrGet(), kErrConflict);
+  EQUAL(TLIBServiceStart("nis", 1), 0);
+  EQUAL(Done(), "+ldap -ldap +nis ");
+  EQUAL(TLIBServiceStart("backup", 1), -2);
+  EQUAL(TLIBCErrGet(), kErrNotReady);
+  // Another share doesn't make it forget its volume.
+  EQUAL(TLIBServiceShareRegister("backup", "Photo"), 0);
+  EQUAL(TLIBServicecfgInfoFind("backup", "volume7", TLIB_SERVICECFG_VOLUME), 1);
+  EQUAL(TLIBServiceShareRegister("backup", "photo"), 0);
+  EQUAL(TLIBServiceResourceRename("Photo", "Pictures", TLIB_SERVICECFG_SHARE), 0);
+  EQUAL(TLIBServicecfgInfoFind("backup", "Pictures", TLIB_SERVICECFG_SHARE), 1);
+  EQUAL(TLIBServicecfgInfoFind("backup", "Photo", TLIB_SERVICECFG_SHARE), 0);
+}
+
+TEST("a configuration that is none is put aside, and a malformed decision of the user is made anew") {
+  PutInit();
+  PutService("web");
+  Put("/usr/tebo/etc/teboservice.d/old.cfg", "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": []}}");
   Put("/usr/tebo/etc/teboservice.override/web.cfg", "{\"auto_start\"");
-  EQUAL(TLIBServiceStart("web", 0), -1);
-  EQUAL(Text("/usr/tebo/etc/teboservice.override/web.cfg"), "{\"auto_start\"");
-  Put("/usr/tebo/etc/other.cfg", "{}");
-  EQUAL(TLIBServiceStart("../other", 0), -1);
+  EQUAL(TLIBServiceStart("web", 0), 0);
+  PTLIBSZLIST services = TLIBCSzListAlloc(0);
+  EQUAL(TLIBServiceEnum(&services), 0);
+  EQUAL(services->count, 1);
+  TLIBCSzListFree(services);
+  EQUAL(access("/usr/tebo/etc/teboservice.d/error/old.cfg", F_OK), 0);
+  Shell("cd /usr/tebo/etc/teboservice.override && rm web.cfg && mkdir web.cfg");
+  EQUAL(TLIBServiceStop("web", 0), -1);  // what can't be read is no empty one
+}
+
+TEST("a stop that failed is made up for by the next one, and a pause ends with the next start of the system") {
+  PutInit();
+  PutService("web");
+  EQUAL(TLIBServiceStart("web", 0), 0);
+  Shell("sed -i 's/  stop,/  no-stop,/; s/^esac/*) exit 1; esac/' /sbin/initctl");
+  EQUAL(TLIBServiceStop("web", 0), -1);
+  Shell("sed -i 's/  no-stop,/  stop,/' /sbin/initctl");
+  EQUAL(TLIBServiceStop("web", 0), 0);
+  EQUAL(Done(), "+web -web ");
+  EQUAL(TLIBServiceStart("web", 0), 0);
+  EQUAL(TLIBServicePause("web"), 0);
+  EQUAL(access("/etc/init/web.override", F_OK), 0);
+  Shell("rm -r /run/teboservice");
+  EQUAL(access("/etc/init/web.override", F_OK), -1);
 }
 
 TEST("services that require each other are not started") {
@@ -44,7 +95,7 @@ TEST("a paused service goes on when its last reason is gone, with those that nee
   PutService("db", "");
   PutService("web", "\"db\"");
   PutService("mail", "\"db\"");
-  for (const char *service : {"web", "mail"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  for (const char *service : {"db", "web", "mail"}) EQUAL(TLIBServiceStart(service, 0), 0);
   EQUAL(TLIBServiceStop("mail", 0), 0);
   Done();
   EQUAL(TLIBServicePauseByReason("db", "no-volume"), 0);
@@ -67,7 +118,7 @@ TEST("a paused service goes on when its last reason is gone, with those that nee
   Shell("rm -r /run/teboservice");
   int runKey;
   EQUAL(TLIBServicecfgRunKeyGet("web", &runKey), 0);
-  EQUAL(runKey, SERVICE_ON);
+  EQUAL(runKey, TLIB_SERVICE_RUNKEY_ENABLE);
 }
 
 TEST("a job that two services share runs as long as one of them is on") {
@@ -92,4 +143,27 @@ TEST("packages and applications are stopped together, and only what ran comes ba
   EQUAL(Done(), "stop-packages -samba ");
   EQUAL(TEBOServiceOnOffALL(2), 0);
   EQUAL(Done(), "+samba start-packages ");
+}
+
+TEST("a real daemon runs, and one that ends at once is no success") {
+  Shell("mkdir -p /etc/init /tmp/samba && install platform/tools/initctl /sbin/initctl");
+  Put("/tmp/samba/smb.conf",
+      "[global]\nstate directory = /tmp/samba\ncache directory = /tmp/samba\nlock directory = /tmp/samba\n"
+      "pid directory = /tmp/samba\nprivate dir = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\nlog file = "
+      "/tmp/samba/log\n");
+  Put("/etc/init/smbd.conf", "exec smbd -F --no-process-group -s /tmp/samba/smb.conf\n");
+  Put("/etc/init/broken.conf", "exec sh -c 'sleep 0.2; exit 1'\n");
+  for (const char *service : {"smbd", "broken"}) PutService(service);
+  EQUAL(TLIBServiceStart("smbd", 0), 0);
+  EQUAL(TLIBServiceIsRunning("smbd"), 1);
+  const std::string first = Shell("cat /tmp/samba/smbd.pid");
+  EQUAL(TLIBServiceReload("smbd"), 0);
+  EQUAL(TLIBServiceRestart("smbd"), 0);
+  Shell("for i in $(seq 100); do [ \"$(cat /tmp/samba/smbd.pid)\" != " + std::string(Trim(first)) +
+        " ] && exit; sleep 0.1; done; exit 1");
+  EQUAL(TLIBServicePause("smbd"), 0);
+  EQUAL(TLIBServiceIsRunning("smbd"), 0);
+  Shell("! pgrep -x smbd");
+  EQUAL(TLIBServiceStart("broken", 0), -1);
+  EQUAL(TLIBServiceStart("none", 0), -1);
 }

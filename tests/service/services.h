@@ -16,13 +16,16 @@ inline void PutInit() {
       "  start,*) [ ! -e $job ] && touch $job && echo \"+$2\" >> /tmp/done ;;\n"
       "  stop,*) rm $job && echo \"-$2\" >> /tmp/done ;;\n"
       "esac\n");
-  Shell("mkdir /tmp/running");
+  Shell("mkdir -p /tmp/running /etc/init");
 }
 
-inline void PutService(const char *name, const char *required, const char *job = nullptr) {
+// `more` begins with a comma: what else the configuration says.
+inline void PutService(const char *name, const std::string &required = "", const char *job = nullptr,
+                       const char *more = "") {
+  const std::string needs = required.empty() ? "" : "\"required_teboservice\": [" + required + "], ";
   Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", name),
-      Format("{\"auto_start\": \"no\", \"required_teboservice\": [%s], \"init_job_map\": {\"upstart\": [\"%s\"]}}",
-             required, job ? job : name));
+      Format("{\"auto_start\": \"no\", %s\"init_job_map\": {\"upstart\": [\"%s\"]}%s}", needs.c_str(), job ? job : name,
+             more));
 }
 
 // What was started and stopped since the last call.

@@ -1,6 +1,7 @@
 #include <tebosdk/time.h>
 
 #include "tests/machine/bios_device.h"
+#include "tests/service/services.h"
 
 namespace {
 
@@ -16,11 +17,8 @@ void PutZones() {
 
 // An init daemon that tells what it was asked to start and to stop, and the time services.
 void PutTimeServices() {
-  Put("/sbin/initctl", "#!/bin/sh\n[ $1 = status ] || echo \"$@\" >> /tmp/jobs\n");
-  for (const char *service : {"ntpd-client", "ntpd-server"}) {
-    Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", service),
-        Format("{\"auto_start\": \"no\", \"init_job_map\": {\"upstart\": [\"%s\"]}}", service));
-  }
+  PutInit();
+  for (const char *service : {"ntpd-client", "ntpd-server"}) PutService(service);
 }
 
 }  // namespace
@@ -182,7 +180,7 @@ TEST("the time services are started and stopped as wanted") {
   EQUAL(read.server, "time.example.org");
   ntp.clientEnabled = 0;
   EQUAL(TEBONtpSet(&ntp), 1);
-  EQUAL(Text("/tmp/jobs"), "start ntpd-client\nstop ntpd-client\nstart ntpd-client\nstop ntpd-client\n");
+  EQUAL(Done(), "+ntpd-client -ntpd-client +ntpd-client -ntpd-client ");
 }
 
 TEST("a time service that does not start and a setting that can't be stored are failures") {

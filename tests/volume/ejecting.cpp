@@ -58,7 +58,7 @@ TEST("a database that may not move waits for its disk, and goes on at once when 
   EQUAL(Done(), "stop-depend -pgsql ");
   int runKey;
   EQUAL(TLIBServicecfgRunKeyGet("pgsql", &runKey), 0);
-  EQUAL(runKey, SERVICE_PAUSED);
+  EQUAL(runKey, TLIB_SERVICE_RUNKEY_PAUSE);
   EQUAL(Shell("ls /volumeUSB2/usbshare/@sharebin"), "@spool\n");
 }
 

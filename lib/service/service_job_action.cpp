@@ -1,0 +1,190 @@
+// One action for one service: by the hook that its configuration names, or by its jobs.
+#include "common/common.h"
+
+#include <tebosdk/servicectl.h>
+
+#include "common/service_jobs.h"
+#include "service/service_internal.h"
+
+namespace {
+
+constexpr const char *kWords[] = {"start", "stop", "restart", "reload", "stop"};
+constexpr const char *kHooks[] = {"start_hook", "stop_hook", "restart_hook", "reload_hook", "stop_hook"};
+
+// Jobs for which another order is to be given; the framework's settings name them.
+Names SpecialJobs(const char *setting) {
+  const StringList jobs;
+  PTLIBSZLIST list = jobs.get;
+  const KeepRecord record;
+  return TLIBServiceGlobalSettingGet(setting, nullptr, &list) < 0 ? Names() : TakeNames(list);
+}
+
+// Whether a service uses a job that is on, or may be: one that can't be read counts.
+int Users(const std::string &job) {
+  const auto services = ReadServiceConfigs();
+  if (!services) return -1;
+  const KeepRecord record;
+  return static_cast<int>(std::count_if(services->begin(), services->end(), [&](const ServiceConfig &each) {
+    const int runKey = each.RunKey();
+    return (runKey == TLIB_SERVICE_RUNKEY_ENABLE || runKey == 0) && HasName(each.List(TLIB_SERVICECFG_UPSTART), job);
+  }));
+}
+
+int StartJobs(const Names &jobs, bool stopOnError) {
+  int result = 0;
+  const Names brandNew = SpecialJobs("brand-new-start-stop-job");
+  for (const bool isNew : {false, true})
+    for (const std::string &job : jobs) {
+      if (HasName(brandNew, job) != isNew) continue;
+      if ((isNew ? TLIBServicectlRestart : TLIBServicectlStart)(job.c_str(), SERVICE_JOB_UPSTART) == 0) continue;
+      result = FAILED_BY("Failed to %s job [%s]", isNew ? "restart" : "start", job.c_str());
+      if (stopOnError) return -1;
+    }
+  return result;
+}
+
+// A job that a service uses which is on goes on, or begins anew where the settings say so. After a pause the job starts
+// with the system again.
+int StopJobs(const Names &jobs, bool isPause) {
+  const Names brandNew = SpecialJobs("brand-new-start-stop-job");
+  for (const std::string &job : jobs) {
+    const char *name = job.c_str();
+    const int users = Users(job);
+    if (users < 0) return -1;
+    if (users > 0 && !HasName(brandNew, job)) continue;
+    const int result = users > 0 ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART)
+                       : isPause ? (TLIBServicectlJobStop(name) < 0 ? -1 : DisableJobUntilRestart(name))
+                                 : TLIBServicectlStop(name, SERVICE_JOB_UPSTART);
+    if (result < 0) return FAILED_BY("Failed to %s job [%s]", users > 0 ? "restart" : "stop", name);
+  }
+  return 0;
+}
+
+int RestartJobs(const Names &jobs, bool stopOnError) {
+  int result = 0;
+  for (const std::string &job : jobs)
+    if (TLIBServicectlStop(job.c_str(), SERVICE_JOB_UPSTART) < 0) {
+      result = FAILED_BY("Failed to stop job [%s]", job.c_str());
+      if (stopOnError) return -1;
+    }
+  return StartJobs(jobs, false) < 0 ? -1 : result;
+}
+
+int ReloadJobs(const Names &jobs, bool stopOnError) {
+  int result = 0;
+  const Names restarted = SpecialJobs("hup-replace-by-restart-job");
+  Names left;
+  for (const std::string &job : jobs) {
+    if (HasName(restarted, job)) {
+      left.push_back(job);
+    } else if (TLIBServicectlReload(job.c_str(), SERVICE_JOB_UPSTART) < 0) {
+      result = FAILED_BY("Failed to reload job [%s]", job.c_str());
+      if (stopOnError) return -1;
+    }
+  }
+  return RestartJobs(left, false) < 0 ? -1 : result;
+}
+
+// Keeps the jobs of a service from starting with the system, unless another service needs them; or no longer.
+int SetOverrides(const ServiceConfig &config, bool isOff, bool isPause) {
+  int result = 0;
+  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART)) {
+    const int users = isOff ? Users(job) : 0;
+    if (users > 0) continue;
+    const auto change = !isOff ? TLIBServicectlJobEnable : isPause ? DisableJobUntilRestart : TLIBServicectlJobDisable;
+    if (users < 0 || change(job.c_str()) < 0)
+      result = FAILED_BY("Failed to %s override file for job [%s]", isOff ? "set" : "remove", job.c_str());
+  }
+  return result;
+}
+
+int RunHook(const std::string &hook, int action) {
+  const char *word = kWords[action];
+  return Run({hook, word}) == 0 ? 0 : FAIL(kErrCommand, "Failed to exec [%s] [%s]", hook.c_str(), word);
+}
+
+}  // namespace
+
+int ServiceRunHookByAction(const char *hook, int action) {
+  if (INVALID(!hook || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
+  return RunHook(hook, action);
+}
+
+int ServiceSetOverride(const char *service, int off) {
+  if (INVALID(!service)) return -1;
+  const auto config = ReadServiceConfig(service);
+  return config ? SetOverrides(*config, off == 1, config->RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) : -1;
+}
+
+int ServiceInitJobAction(const char *service, int action) {
+  if (INVALID(!service || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
+  const auto config = ReadServiceConfig(service);
+  if (!config) return FAILED_BY("Failed to get action hook for service [%s]", service);
+  const bool isPause = action == ACTION_SERVICE_PAUSE;
+  if (const std::string hook = config->Text(kHooks[action]); !hook.empty()) {
+    if ((action == ACTION_SERVICE_STOP || isPause) && SetOverrides(*config, true, isPause) < 0) return -1;
+    if (RunHook(hook, action) < 0) return -1;
+    return action == ACTION_SERVICE_START ? SetOverrides(*config, false, false) : 0;
+  }
+  const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
+  const int result = action == ACTION_SERVICE_START     ? StartJobs(jobs, true)
+                     : action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, true)
+                     : action == ACTION_SERVICE_RELOAD  ? ReloadJobs(jobs, true)
+                                                        : StopJobs(jobs, isPause);
+  return result < 0 ? FAILED_BY("teboservice: failed to %s the jobs of [%s]", kWords[action], service) : 0;
+}
+
+int StopUnusedJobs(const ServiceConfig &config) {
+  Names running;
+  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
+    if (TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART)) running.push_back(job);
+  return config.Text("stop_hook").empty() ? StopJobs(running, config.RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) : 0;
+}
+
+int TLIBServiceInitJobRefCount(const char *job, int category) {
+  if (INVALID(!job || category != TLIB_SERVICECFG_UPSTART)) return -1;
+  return Users(job);
+}
+
+int TLIBServiceBrandNewStartStopJobQuery(PTLIBSZLIST jobs, PTLIBSZLIST *brandNew) {
+  if (INVALID(!jobs) || INVALID(!brandNew) || INVALID(!*brandNew)) return -1;
+  if (jobs->count == 0) return 0;
+  const StringList setting;
+  PTLIBSZLIST list = setting.get;
+  if (TLIBServiceGlobalSettingGet("brand-new-start-stop-job", nullptr, &list) < 0) return -1;
+  int found = 0;
+  for (const std::string &job : TakeNames(list)) {
+    if (TLIBCSzListFind(jobs, job.c_str()) < 0) continue;
+    if (TLIBCSzListPush(brandNew, job.c_str()) < 0) return -1;
+    found++;
+  }
+  return found;
+}
+
+int ServicecfgTypeAction(int types, int action) {
+  if (INVALID(types == 0 || (action != ACTION_SERVICE_RESTART && action != ACTION_SERVICE_RELOAD))) return -1;
+  const StringList services;
+  PTLIBSZLIST list = services.get;
+  if (TLIBServiceListByType(types, &list) < 0) return -1;
+  int result = 0;
+  Names jobs;  // one may serve two services
+  for (const std::string &name : TakeNames(list)) {
+    const auto config = ReadServiceConfig(name);
+    if (!config) {
+      result = -1;
+      continue;
+    }
+    if (config->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE) continue;
+    LOG(LOG_INFO, "teboservice: service [%s] %s", name.c_str(), kWords[action]);
+    const std::string hook = config->Text(kHooks[action]);
+    if (!hook.empty() && RunHook(hook, action) < 0) result = -1;
+    for (const std::string &job : hook.empty() ? config->List(TLIB_SERVICECFG_UPSTART) : Names())
+      if (!HasName(jobs, job)) jobs.push_back(job);
+  }
+  if ((action == ACTION_SERVICE_RESTART ? RestartJobs : ReloadJobs)(jobs, false) < 0)
+    return FAILED_BY("Failed to %s service.", kWords[action]);
+  return result;
+}
+
+int TLIBServiceTypeRestart(int types) { return ServicecfgTypeAction(types, ACTION_SERVICE_RESTART); }
+int TLIBServiceTypeReload(int types) { return ServicecfgTypeAction(types, ACTION_SERVICE_RELOAD); }

@@ -1,0 +1,112 @@
+#include "common/common.h"
+
+#include <tebosdk/servicectl.h>
+
+#include "service/service_internal.h"
+
+namespace {
+
+bool IsYes(const ServiceConfig &config, const char *key) { return config.Text(key) == "yes"; }
+
+bool HasFlag(const char *service, const char *key, Place caller = Here()) {
+  if (!service) return LogInvalid("((void *)0) != szService", caller.file, caller.line), false;
+  const auto config = ReadServiceConfig(service, caller);
+  return config && IsYes(*config, key);
+}
+
+// One that holds unless the configuration says "no".
+bool HasFlagUnless(const char *service, const char *key, Place caller = Here()) {
+  if (!service) return LogInvalid("((void *)0) != szService", caller.file, caller.line), false;
+  const auto config = ReadServiceConfig(service, caller);
+  return !config || config->Text(key) != "no";
+}
+
+int TypesOf(const ServiceConfig &config) {
+  return (IsYes(config, "ip_sensitive") ? SERVICE_TYPE_IP_SENSITIVE : 0) |
+         (IsYes(config, "mtu_sensitive") ? SERVICE_TYPE_MTU_SENSITIVE : 0) |
+         (IsYes(config, "hostname_sensitive") ? SERVICE_TYPE_HOSTNAME_SENSITIVE : 0) |
+         (IsYes(config, "is_file_protocol") ? SERVICE_TYPE_FILE_PROTOCOL : 0) |
+         (config.Text("is_application") == "no" ? 0 : SERVICE_TYPE_APPLICATION);
+}
+
+// How many services have the type; those that the list lacks are added to it.
+int ListSensitive(PTLIBSZLIST *services, int type) {
+  const auto all = ReadServiceConfigs();
+  if (!all) return -1;
+  Names names;
+  for (const ServiceConfig &each : *all)
+    if (TypesOf(each) & type) names.push_back(each.name);
+  return GiveNames(names, services) < 0 ? -1 : static_cast<int>(names.size());
+}
+
+}  // namespace
+
+int TLIBServiceCheckStatus(const char *service) {
+  if (INVALID(!service)) return -1;
+  const auto config = ReadServiceConfig(service);
+  if (!config) return -1;
+  const std::string hook = config->Text("status_hook");
+  if (!hook.empty() && Run({hook, "status"}) != 0) return 0;
+  for (const std::string &job : config->List(TLIB_SERVICECFG_UPSTART))
+    if (hook.empty() ? !TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART)
+                     : !TLIBServicectlIsJobEnabled(job.c_str()))
+      return 0;
+  return AreResourcesReady({service}, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE) == 1;
+}
+
+int TLIBServiceStatusGet(const char *service, int *status) {
+  int runKey;
+  if (INVALID(!service || !status) || TLIBServicecfgRunKeyGet(service, &runKey) < 0) return -1;
+  if (runKey != TLIB_SERVICE_RUNKEY_ENABLE)
+    return *status = runKey == TLIB_SERVICE_RUNKEY_DISABLE ? SERVICE_STATUS_DISABLED : SERVICE_STATUS_PAUSED, 0;
+  const int running = TLIBServiceCheckStatus(service);
+  if (running < 0) return -1;
+  *status = running ? SERVICE_STATUS_RUNNING : SERVICE_STATUS_STOPPED;
+  return 0;
+}
+
+int TLIBServiceIsEnabled(const char *service) {
+  int runKey;
+  return !INVALID(!service) && TLIBServicecfgRunKeyGet(service, &runKey) == 0 && runKey != TLIB_SERVICE_RUNKEY_DISABLE;
+}
+
+int TLIBServiceIsRunning(const char *service) {
+  int status;
+  return !INVALID(!service) && TLIBServiceStatusGet(service, &status) == 0 && status == SERVICE_STATUS_RUNNING;
+}
+
+int TLIBServiceIsIPSensitive(const char *service) { return HasFlag(service, "ip_sensitive"); }
+int TLIBServiceIsMTUSensitive(const char *service) { return HasFlag(service, "mtu_sensitive"); }
+int TLIBServiceIsHostnameSensitive(const char *service) { return HasFlag(service, "hostname_sensitive"); }
+int TLIBServiceIsFileProtocol(const char *service) { return HasFlag(service, "is_file_protocol"); }
+int TLIBServiceIsSetStopOnBootup(const char *service) { return HasFlag(service, "set_stop_on_bootup"); }
+int TLIBServiceSkipBootupCheck(const char *service) { return HasFlag(service, "skip_bootup_check"); }
+int TLIBServiceIsUserControllable(const char *service) { return HasFlagUnless(service, "user_controllable"); }
+int TLIBServiceSupportOneClickEnable(const char *service) { return HasFlagUnless(service, "support_one_click_enable"); }
+int TLIBServiceIsApp(const char *service) { return HasFlagUnless(service, "is_application"); }
+
+int TLIBServiceIsSupport(const char *service) {
+  if (INVALID(!service)) return 0;
+  const auto config = ReadServiceConfig(service);
+  const std::string key = config ? config->Text("support_key") : "";
+  return key.empty() || TLIBCSupportGet(key.c_str());
+}
+
+int TLIBServiceIPSensitiveList(PTLIBSZLIST *services) {
+  return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_IP_SENSITIVE);
+}
+int TLIBServiceMTUSensitiveList(PTLIBSZLIST *services) {
+  return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_MTU_SENSITIVE);
+}
+int TLIBServiceHostnameSensitiveList(PTLIBSZLIST *services) {
+  return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_HOSTNAME_SENSITIVE);
+}
+
+int TLIBServiceListByType(int types, PTLIBSZLIST *services) {
+  if (INVALID(!services) || INVALID(!*services)) return -1;
+  const auto all = ReadServiceConfigs();
+  if (!all) return -1;
+  for (const ServiceConfig &each : *all)
+    if (TypesOf(each) & types && TLIBCSzListPush(services, each.name.c_str()) < 0) return -1;
+  return (*services)->count;
+}

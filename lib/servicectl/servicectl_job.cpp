@@ -1,0 +1,178 @@
+#include "common/common.h"
+
+#include <signal.h>
+#include <tebosdk/servicectl.h>
+
+namespace {
+
+constexpr char kInit[] = "/sbin/initctl";
+constexpr int kPatience = 600, kReloadPatience = 10;  // seconds
+
+constexpr std::string_view kStates[] = {"waiting", "starting", "pre-start", "spawned", "post-start",
+                                        "running", "pre-stop", "stopping",  "killed",  "post-stop"};
+
+bool IsJobName(const char *job) { return job && *job && !strpbrk(job, "/\n"); }
+
+std::string OverridePath(const char *job) { return Format("/etc/init/%s.override", job); }
+
+// Whether a tool did what it was asked, or had nothing to do.
+bool Order(const char *verb, const char *job, std::initializer_list<std::string_view> alsoGood, Place caller = Here()) {
+  const ToolOutput answer = RunForOutputAndErrors({kInit, verb, job}, caller);
+  return answer.status == 0 || std::any_of(alsoGood.begin(), alsoGood.end(),
+                                           [&](std::string_view text) { return answer.text.starts_with(text); });
+}
+
+// Waits until a job that has its goal already is there: 1; 0 when it has the other goal; -1.
+int WaitFor(const char *job, int wantedGoal, int wantedState, int *state, int seconds) {
+  for (int waited = 0;; waited++) {
+    int goal;
+    if (TLIBServicectlStatus(job, &goal, state) < 0) return errno = 0, -1;
+    if (goal != wantedGoal) return 0;
+    if (*state == wantedState) return 1;
+    if (waited == seconds) return errno = ETIMEDOUT, -1;
+    sleep(1);
+  }
+}
+
+// A daemon ends when it is to read a configuration with a fault: each has a test of its own.
+bool MayReload(std::string_view job) {
+  const struct {
+    std::string_view job;
+    Arguments test;
+  } tests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
+               {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
+               {"sshd", {"/usr/sbin/sshd", "-t"}},
+               {"cupsd", {"/usr/sbin/cupsd", "-t"}},
+               {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
+  for (const auto &each : tests)
+    if (job.starts_with(each.job) && access(each.test[0].c_str(), X_OK) == 0) return Run(each.test) == 0;
+  return true;
+}
+
+// These end when they are asked to read their configuration again.
+bool MustRestart(std::string_view job) { return job == "miniupnpd" || job == "nslcd"; }
+
+// Two are asked by a signal of their own.
+constexpr struct {
+  std::string_view job;
+  const char *pidFile;
+  int signal;
+} kSignals[] = {{"httpd-user", "/run/httpd/httpd-user.pid", SIGUSR1}, {"php-fpm", "/run/php-fpm/php-fpm.pid", SIGUSR2}};
+
+int RunScript(const char *job, const char *action) {
+  return Run({Format("/usr/tebo/etc/rc.sysv/%s.sh", job), action}) == 0 ? 0 : RECORD(kErrScript);
+}
+
+int ReloadUpstart(const char *job) {
+  if (MustRestart(job)) return TLIBServicectlRestart(job, SERVICE_JOB_UPSTART);
+  if (!MayReload(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
+  for (const auto &each : kSignals)
+    if (each.job == job) return TLIBCProcSignalByPidFile(each.pidFile, each.signal) < 0 ? -1 : 0;
+  return TLIBServicectlJobReload(job);
+}
+
+}  // namespace
+
+int TLIBServicectlStatus(const char *job, int *goal, int *state) {
+  if (INVALID(!IsJobName(job) || !goal || !state)) return -1;
+  const ToolOutput answer = RunForOutput({kInit, "status", job});
+  if (answer.status < 0) return RECORD(kErrOpen);
+  const std::string_view line = std::string_view(answer.text).substr(0, answer.text.find('\n'));
+  for (const std::string_view word : Split(line)) {  // "sshd start/running, process 36"
+    const bool isStart = word.starts_with("start/");
+    if (!isStart && !word.starts_with("stop/")) continue;
+    const std::string_view text = word.substr(word.find('/') + 1);
+    for (size_t i = 0; i < std::size(kStates); i++)
+      if (text.starts_with(kStates[i])) {
+        *goal = isStart ? SERVICE_GOAL_START : SERVICE_GOAL_STOP;
+        *state = static_cast<int>(i);
+        return 0;
+      }
+    break;
+  }
+  return RECORD(kErrMalformed);
+}
+
+int TLIBServicectlJobStart(const char *job) {
+  int state;
+  const int there = WaitFor(job, SERVICE_GOAL_START, SERVICE_STATE_RUNNING, &state, kPatience);
+  if (there < 0 && errno == ETIMEDOUT) LOG(LOG_ERR, "waiting job [%s] state change to running timeout", job);
+  if (there != 0) return there < 0 ? -1 : 0;
+  return Order("start", job, {"initctl: Job is already running:"}) ? 0 : -1;
+}
+
+int TLIBServicectlJobStop(const char *job) {
+  int state;
+  const int there = WaitFor(job, SERVICE_GOAL_STOP, SERVICE_STATE_WAITING, &state, kPatience);
+  if (there < 0 && errno == ETIMEDOUT) LOG(LOG_ERR, "waiting job [%s] state change to waitting timeout", job);
+  if (there != 0) return there < 0 ? -1 : 0;
+  return Order("stop", job, {"initctl: Unknown instance:", "initctl: Job has already been stopped:"}) ? 0 : -1;
+}
+
+int TLIBServicectlJobReload(const char *job) {
+  int state;
+  const int there = WaitFor(job, SERVICE_GOAL_START, SERVICE_STATE_RUNNING, &state, kReloadPatience);
+  if (there < 0 && errno != ETIMEDOUT) return -1;
+  if (there < 0) return FAIL(kErrJobNotRunning, "skip reload job %s due to incorrect state %d", job, state);
+  if (there == 0) return RECORD(kErrJobNotRunning);
+  return Order("reload", job, {"initctl: Job is not running"}) ? 0 : -1;
+}
+
+int TLIBServicectlIsJobEnabled(const char *job) {
+  if (INVALID(!IsJobName(job))) return 0;
+  return access(OverridePath(job).c_str(), F_OK) != 0;
+}
+
+int TLIBServicectlJobDisable(const char *job) {
+  if (INVALID(!IsJobName(job))) return -1;
+  const std::string path = OverridePath(job);
+  struct stat status;
+  if (lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) return 0;
+  unlink(path.c_str());  // that of a pause
+  const int code = ReplaceFile(path, "manual\n", 0644);
+  return code ? RECORD(code) : 0;
+}
+
+int TLIBServicectlJobEnable(const char *job) {
+  if (INVALID(!IsJobName(job))) return -1;
+  return unlink(OverridePath(job).c_str()) == 0 || errno == ENOENT ? 0 : RECORD(kErrUnlink);
+}
+
+int TLIBServicectlIsJobRunning(const char *job, int type) {
+  if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return 0;
+  if (type == SERVICE_JOB_SYSV) return RunScript(job, "status") == 0;
+  int goal, state;
+  return TLIBServicectlStatus(job, &goal, &state) == 0 && goal == SERVICE_GOAL_START && state == SERVICE_STATE_RUNNING;
+}
+
+int TLIBServicectlStart(const char *job, int type) {
+  if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
+  if (type == SERVICE_JOB_SYSV) return RunScript(job, "start");
+  return TLIBServicectlJobStart(job) < 0 ? -1 : TLIBServicectlJobEnable(job);
+}
+
+int TLIBServicectlStop(const char *job, int type) {
+  if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
+  if (type == SERVICE_JOB_SYSV) return RunScript(job, "stop");
+  return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlJobDisable(job);
+}
+
+int TLIBServicectlRestart(const char *job, int type) {
+  if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
+  if (type == SERVICE_JOB_SYSV) return RunScript(job, "restart");
+  return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlStart(job, type);
+}
+
+int TLIBServicectlReload(const char *job, int type) {
+  if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
+  return type == SERVICE_JOB_SYSV ? RunScript(job, "reload") : ReloadUpstart(job);
+}
+
+int TLIBServicectlReloadConfig() { return Run({kInit, "reload-configuration"}); }
+
+int TLIBServicectlExecWrapper(const char *path, const char *action) {
+  if (INVALID(!path)) return -1;
+  Arguments command = {kInit, "start", "exec-wrapper", std::string("SERVICE=") + path};
+  if (action && *action) command.push_back(std::string("ACTION=") + action);
+  return Run(command) == 0 ? 0 : RECORD(kErrScript);
+}
