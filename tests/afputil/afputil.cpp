@@ -1,0 +1,65 @@
+#include <tebosdk/afputil.h>
+
+#include "tests/service/services.h"
+
+TEST("the server for Macs is told its networks and its zone, and nothing else of it changes") {
+  PutInit();
+  PutService("atalk");
+  EQUAL(TLIBServiceStart("atalk", 0), 0);
+  Done();
+  const std::string host(Trim(Shell("hostname | cut -d. -f1")));
+  Put("/usr/tebo/etc/afpd.conf", "# ours\nNAS1:AFPServer@Office -tcp -noddp -uamlist uams_dhx2.so -nouservol\n");
+  char zone[36];
+  EQUAL(TEBOAppleGetZoneValue(zone, sizeof zone), 0);
+  EQUAL(zone, "Office");
+  EQUAL(TEBOAppleQueryNetwork(), APPLE_NETWORK_TCP);
+  EQUAL(ErrTEBOAppleISetProtocol(APPLE_NETWORK_DDP, APPLE_NETWORK_DDP, 0), 0);
+  EQUAL(TEBOAppleQueryNetwork(), APPLE_NETWORK_TCP | APPLE_NETWORK_DDP);
+  EQUAL(TEBOAppleNetwork(0), 0);
+  EQUAL(Done(), "-atalk ");
+  EQUAL(TEBOAppleSetZoneValue("Lab -tcp"), -1);
+  EQUAL(TEBOAppleSetZoneValue("Lab"), 0);
+  EQUAL(Text("/usr/tebo/etc/afpd.conf"),
+        "# ours\n" + host + ":AFPServer@Lab -notcp -noddp -uamlist uams_dhx2.so -nouservol\n");
+  EQUAL(TEBOAppleClearZoneValue(), 0);
+  CHECK(Text("/usr/tebo/etc/afpd.conf").starts_with("# ours\n" + host + " -notcp"));
+}
+
+TEST("the zones of the machine's interfaces are listed once each, and compared with the network's") {
+  Shell(
+      "mount -t sysfs sysfs /sys && ip link add lan1 type veth peer name lan2 && ip link set lan1 up && "
+      "ip link set lan2 up");
+  Put("/usr/tebo/etc/afpd.conf", "NAS1:AFPServer@Lab -tcp -ddp -uamlist x -nouservol\n");
+  Put("/usr/tebo/etc/atalkd.conf", "lan1 -phase 2 -zone \"Office\" -zone Lab\nlan2 -zone Lab -zone\neth7 -zone Far\n");
+  Put("/usr/tebo/bin/getzones", "#!/bin/sh\nprintf 'Lab\\nOffice\\n'\n");
+  TEBO_APPLE_ZONE *zones = nullptr;
+  EQUAL(TEBOAppleZoneGet(nullptr, &zones), 0);
+  std::string text;
+  for (const TEBO_APPLE_ZONE *zone = zones; zone; zone = zone->next) text += Format("%s=%u ", zone->name, zone->flags);
+  TEBOAppleZoneFree(zones);
+  EQUAL(text, "Office=4 Lab=1 ");
+  EQUAL(TLIBAppleICheck(), 1);
+  Put("/usr/tebo/bin/getzones", "#!/bin/sh\necho Office\n");
+  Put("/usr/tebo/etc/rc.atalk", "touch /tmp/anew\n");
+  EQUAL(TLIBAppleICheck(), 0);
+  EQUAL(access("/tmp/anew", F_OK), 0);
+}
+
+TEST("the share for Macs' backups changes only when it is the one that was meant") {
+  PutInit();
+  PutService("avahi");
+  EQUAL(TLIBServiceStart("avahi", 0), 0);
+  Done();
+  Put("/etc/teboinfo.conf", "");
+  char share[64];
+  EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 0);
+  EQUAL(TEBOUISetAFP(1, "Backup"), 0);
+  EQUAL(TEBOUISetAFP(1, "Backup"), 0);
+  EQUAL(TEBOAFPTimeMachineSet("Other", "New"), 0);
+  EQUAL(TEBOAFPTimeMachineDel("Other"), 0);
+  EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 1);
+  EQUAL(share, "Backup");
+  EQUAL(TEBOAFPTimeMachineDel("BACKUP"), 0);
+  EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 0);
+  EQUAL(Done(), "-avahi +avahi -avahi +avahi ");
+}
