@@ -239,8 +239,15 @@ int TEBOUserAppPrivilegePagingEnum(PTLIBSZLIST *names, int start, int limit, uin
 
 /* ---- Services for the administration ---- */
 
-int TEBOUserTotalNum(uint32_t authType); /* how many users of these AUTH_ types there are, or -1 */
-int TLIBUserNumRemained(void);           /* how many more local users the model allows; -1 on failure */
+int TEBOUserTotalNum(uint32_t authType);      /* how many users of these AUTH_ types there are, or -1 */
+int TLIBUserNumRemained(void);                /* how many more local users the model allows; -1 on failure */
+int TEBOUserIsReservedLocalUid(uint32_t uid); /* 1 for the uids of system accounts, else 0 */
+
+/* Fills a list anew with the names of all administrators of these AUTH_ types. How many they are, or -1. */
+int TLIBUserAdminListGet(uint32_t authType, PTLIBSZLIST *admins);
+int UserAdminListAppend(uint32_t kind, PTLIBSZLIST *admins); /* adds those of one type. 0 or -1 */
+/* Gives local administrators the shell /bin/sh, and others who have it /sbin/nologin. 0 or -1. */
+int TLIBUserRefreshShells(void);
 
 /* The last day of an account as a date, "2024/2/29"; "" when there is none. 0 or -1. */
 int TEBOUserExpiredDateFill(TEBOUSER *user, const char *date);
