@@ -69,11 +69,13 @@ int main() {
           return TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 50, 50, Count, &seen) == count && seen == 50;
         },
         [](int) { return system("getent passwd | sort | sed -n 51,100p > /dev/null") == 0; });
-    Compare(7, "create a user", "useradd,smbpasswd", Create, [](int round) {
-      return system(Format("useradd -M theirs%d 2> /dev/null && printf 'Secret.1\\nSecret.1\\n' | "
-                           "smbpasswd -c /usr/tebo/etc/smb.conf -s -a theirs%d > /dev/null",
-                           round, round)
-                        .c_str()) == 0;
-    });
+    Compare(
+        7, "create a user", "useradd,smbpasswd", [=](int round) { return Create(count + round); },
+        [=](int round) {
+          return system(Format("useradd -M -N theirs%d 2> /dev/null && printf 'Secret.1\\nSecret.1\\n' | "
+                               "smbpasswd -c /usr/tebo/etc/smb.conf -s -a theirs%d > /dev/null",
+                               round, round)
+                            .c_str()) == 0;
+        });
   }
 }

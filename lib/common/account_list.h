@@ -32,6 +32,7 @@ class LockedToRead {
 //   Record, and Database: a LockedToRead
 //   kDomainType      its number in the lists of a domain
 //   Next, Free       the functions of the database and of the record
+//   Complete         reads what Next leaves out of a record, for those that are handed on
 //   AllocNobody      the record that carries the names of domain accounts
 //   IsHidden         whether a record that the database gives is never listed
 template <class Kind>
@@ -63,7 +64,7 @@ class AccountWalk {
     Owner record;
     while (Kind::Next(database.Get(), Out(record), option_.authType, 0) == 0) {
       if (Kind::IsHidden(*record) || (option_.szPattern && !TEBOUGNameMatch(&option_, record->szName))) continue;
-      if (!HandOn(record.get())) return false;
+      if ((IsOnPage() && Kind::Complete(database.Get(), Out(record)) < 0) || !HandOn(record.get())) return false;
     }
     return TLIBCErrGet() == kErrNoMoreRecords || (TLIBCErrSetEx(kErrCursor, caller_.file, caller_.line), false);
   }
@@ -89,9 +90,15 @@ class AccountWalk {
     });
   }
 
+  bool IsOnPage() const {
+    const int index = count_ - option_.offset;
+    return index >= 0 && (option_.limit == -1 || index < option_.limit);
+  }
+
   bool HandOn(Record *record) {
+    const bool wanted = IsOnPage();
     const int index = count_++ - option_.offset;
-    if (index < 0 || (option_.limit != -1 && index >= option_.limit)) return true;
+    if (!wanted) return true;
     const std::string name = record->szName;  // the record is the callback's meanwhile
     const int result = callback_(record, index, argument_);
     if (result < 0)

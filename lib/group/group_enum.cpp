@@ -7,6 +7,7 @@ struct Groups {
   using Database = GroupsToRead;
   static constexpr int kDomainType = 1;
   static constexpr auto Next = TEBOGroupDbGetByCursor;
+  static int Complete(GROUP_DB *, TEBOGROUP **) { return 0; }
   static constexpr auto Free = TEBOGroupFree;
   static int AllocNobody(TEBOGROUP **group) {
     const char *const none = nullptr;

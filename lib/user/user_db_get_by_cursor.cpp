@@ -4,16 +4,9 @@ namespace {
 
 bool IsSystemAccount(unsigned uid) { return uid < kFirstUid || (uid == 1025 && !TLIBUserCheckGuestSupport()); }
 
-// Somebody who can't log in is listed all the same: as one whose account has ended.
-int WithoutShadow(const passwd &entry, TEBOUSER **user) {
-  return TEBOUserAlloc(user, entry.pw_name, nullptr, entry.pw_uid, entry.pw_gid, entry.pw_gecos, entry.pw_dir,
-                       entry.pw_shell, 0, 0, nullptr);
-}
-
 }  // namespace
 
-int TEBOUserDbGetByCursor(USER_DB *db, TEBOUSER **user, uint32_t authType, int all) {
-  if (INVALID(!db || !user)) return -1;
+int NextUserLine(USER_DB *db, TEBOUSER **user, uint32_t authType, int all) {
   Heap<char> key, value;
   int keyLength = 0, valueLength = 0;
   for (;;) {
@@ -22,12 +15,26 @@ int TEBOUserDbGetByCursor(USER_DB *db, TEBOUSER **user, uint32_t authType, int a
     key.reset(static_cast<char *>(nextKey));
     value.reset(static_cast<char *>(nextValue));
     if (result != 0) return TLIBCErrGet() == kErrNoMoreRecords ? -1 : RECORD(kErrNoSuchUser);
-    if (!(static_cast<uint32_t>(TEBOGetAuthType(key.get())) & authType)) continue;
+    const auto type = static_cast<uint32_t>(TEBOGetAuthType(key.get()));
+    if (!(type & authType)) continue;
     const Heap<passwd> entry(TEBOUserUnpackPasswd(value.get()));
     if (!entry) return FAILED_BY("TEBOUserUnpackPasswd for %s failed", key.get());
-    const bool local = TEBOGetAuthType(key.get()) == AUTH_LOCAL;
-    if (!all && local && IsSystemAccount(entry->pw_uid)) continue;
-    if (!local || CacheGet(db->shadow, key.get())) return TEBOUserDbGet(db, key.get(), user, 0);
-    return TLIBCErrGet() == kErrKeyAbsent ? WithoutShadow(*entry, user) : -1;
+    if (all || type != AUTH_LOCAL || !IsSystemAccount(entry->pw_uid))
+      return TEBOUserAlloc(user, entry->pw_name, nullptr, entry->pw_uid, entry->pw_gid, entry->pw_gecos, entry->pw_dir,
+                           entry->pw_shell, -1, 0, nullptr);
   }
+}
+
+int CompleteUser(USER_DB *db, TEBOUSER **user) {
+  if ((*user)->authType != AUTH_LOCAL) return 0;
+  const auto key = AccountKey((*user)->szName);
+  if (!key) return -1;
+  if (CacheGet(db->shadow, *key)) return TEBOUserDbGet(db, key->c_str(), user, 0);
+  // Somebody who can't log in is listed all the same: as one whose account has ended.
+  return TLIBCErrGet() == kErrKeyAbsent ? (*user)->expire = 0, 0 : -1;
+}
+
+int TEBOUserDbGetByCursor(USER_DB *db, TEBOUSER **user, uint32_t authType, int all) {
+  if (INVALID(!db || !user)) return -1;
+  return NextUserLine(db, user, authType, all) == 0 ? CompleteUser(db, user) : -1;
 }

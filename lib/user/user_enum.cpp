@@ -6,7 +6,8 @@ struct Users {
   using Record = TEBOUSER;
   using Database = UsersToRead;
   static constexpr int kDomainType = 0;
-  static constexpr auto Next = TEBOUserDbGetByCursor;
+  static constexpr auto Next = NextUserLine;
+  static constexpr auto Complete = CompleteUser;
   static constexpr auto Free = TEBOUserFree;
   static int AllocNobody(TEBOUSER **user) {
     return TEBOUserAlloc(user, "nobody", nullptr, UINT32_MAX, UINT32_MAX, nullptr, nullptr, nullptr, -1, 0, nullptr);

@@ -8,7 +8,7 @@ constexpr const char *kSql[kStatements] = {
     "SELECT value FROM records WHERE key = ?1",
     "INSERT INTO records VALUES (?1, ?2) ON CONFLICT (key) DO UPDATE SET value = excluded.value",
     "DELETE FROM records WHERE key = ?1",
-    "SELECT key, value FROM records WHERE key > ?1 ORDER BY key LIMIT 1",
+    "SELECT key, value FROM records WHERE key > ?1 ORDER BY key LIMIT 64",
     "SELECT key, value FROM records ORDER BY key DESC LIMIT 1",
     "REPLACE INTO sources VALUES (?1, ?2)",
     "SELECT path, modified FROM sources",
@@ -32,6 +32,7 @@ struct TLIBBDB {
   std::unique_ptr<sqlite3_stmt, Finalize> statements[kStatements];  // each prepared when it is first needed
   int cursor = TLIBC_BDB_FIRST;
   std::string position;  // the key that the cursor read last: records may come and go between its reads
+  std::vector<std::pair<std::string, std::string>> ahead;  // the next records, the last one first, until one changes
 };
 
 namespace {
@@ -63,22 +64,24 @@ class Query {
 
   const char *Text(int column) { return reinterpret_cast<const char *>(sqlite3_column_text(statement_, column)); }
   int64_t Number(int column) { return sqlite3_column_int64(statement_, column); }
-  // Copies a column into a heap buffer, with a NUL behind it for those who take it for a text.
-  int Give(int column, void **buffer, int *length) {
-    const void *bytes = sqlite3_column_blob(statement_, column);
-    const int size = sqlite3_column_bytes(statement_, column);
-    auto *grown = static_cast<char *>(realloc(*buffer, static_cast<size_t>(size) + 1));
-    if (!grown) return RECORD(TLIBC_ERR_NO_MEMORY);
-    if (size > 0) memcpy(grown, bytes, static_cast<size_t>(size));
-    grown[size] = '\0';
-    *buffer = grown;
-    *length = size;
-    return 0;
+  std::string_view Bytes(int column) {
+    const auto *bytes = static_cast<const char *>(sqlite3_column_blob(statement_, column));
+    return {bytes ? bytes : "", static_cast<size_t>(sqlite3_column_bytes(statement_, column))};
   }
 
  private:
   sqlite3_stmt *statement_;
 };
+
+// Copies bytes into a heap buffer, with a NUL behind them for those who take them for a text.
+int Give(std::string_view bytes, void **buffer, int *length) {
+  auto *grown = static_cast<char *>(realloc(*buffer, bytes.size() + 1));
+  if (!grown) return RECORD(TLIBC_ERR_NO_MEMORY);
+  grown[bytes.copy(grown, bytes.size())] = '\0';
+  *buffer = grown;
+  *length = static_cast<int>(bytes.size());
+  return 0;
+}
 
 bool IsKey(const void *key, int length) { return key && length > 0; }
 
@@ -127,13 +130,14 @@ int TLIBCBdbGet(PTLIBCBDB db, const void *key, int keyLength, void **value, int 
   const int step = query.Step();
   if (step != SQLITE_ROW) return RECORD(step == SQLITE_DONE ? TLIBC_ERR_KEY_ABSENT : TLIBC_ERR_READ);
   void *fresh = nullptr;
-  if (query.Give(0, &fresh, valueLength) < 0) return -1;
+  if (Give(query.Bytes(0), &fresh, valueLength) < 0) return -1;
   *value = fresh;
   return 0;
 }
 
 int TLIBCBdbSet(PTLIBCBDB db, const void *key, int keyLength, const void *value, int valueLength) {
   if (!db || !IsKey(key, keyLength) || !value || valueLength < 0) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  db->ahead.clear();
   Query query(db, kSet);
   query.Bind(1, key, keyLength);
   query.Bind(2, value, valueLength);
@@ -142,6 +146,7 @@ int TLIBCBdbSet(PTLIBCBDB db, const void *key, int keyLength, const void *value,
 
 int TLIBCBdbDelete(PTLIBCBDB db, const void *key, int keyLength) {
   if (!db || !IsKey(key, keyLength)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  db->ahead.clear();
   Query query(db, kDelete);
   query.Bind(1, key, keyLength);
   if (query.Step() != SQLITE_DONE) return RECORD(TLIBC_ERR_WRITE);
@@ -156,13 +161,21 @@ int TLIBCBdbCursorSetType(PTLIBCBDB db, int type) {
 
 int TLIBCBdbCursorGet(PTLIBCBDB db, int, void **key, int *keyLength, void **value, int *valueLength) {
   if (!db || !key || !keyLength || !value || !valueLength) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  if (db->cursor != TLIBC_BDB_NEXT) db->ahead.clear();
   if (db->cursor == TLIBC_BDB_FIRST) db->position.clear();
-  Query query(db, db->cursor == TLIBC_BDB_LAST ? kLast : kNext);
-  if (db->cursor != TLIBC_BDB_LAST) query.Bind(1, db->position.data(), static_cast<int>(db->position.size()));
-  const int step = query.Step();
-  if (step != SQLITE_ROW) return RECORD(step == SQLITE_DONE ? TLIBC_ERR_DATABASE_END : TLIBC_ERR_READ);
-  if (query.Give(0, key, keyLength) < 0 || query.Give(1, value, valueLength) < 0) return -1;
-  db->position.assign(static_cast<char *>(*key), static_cast<size_t>(*keyLength));
+  if (db->ahead.empty()) {
+    Query query(db, db->cursor == TLIBC_BDB_LAST ? kLast : kNext);
+    if (db->cursor != TLIBC_BDB_LAST) query.Bind(1, db->position.data(), static_cast<int>(db->position.size()));
+    int step;
+    while ((step = query.Step()) == SQLITE_ROW) db->ahead.emplace_back(query.Bytes(0), query.Bytes(1));
+    if (step != SQLITE_DONE) return db->ahead.clear(), RECORD(TLIBC_ERR_READ);
+    if (db->ahead.empty()) return RECORD(TLIBC_ERR_DATABASE_END);
+    std::reverse(db->ahead.begin(), db->ahead.end());
+  }
+  const auto &[nextKey, nextValue] = db->ahead.back();
+  if (Give(nextKey, key, keyLength) < 0 || Give(nextValue, value, valueLength) < 0) return -1;
+  db->position = nextKey;
+  db->ahead.pop_back();
   db->cursor = TLIBC_BDB_NEXT;
   return 0;
 }
