@@ -6,15 +6,6 @@
 
 namespace {
 
-// What crypt() gives: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before it.
-bool IsCryptHash(std::string_view text) {
-  if (text.starts_with('!')) text.remove_prefix(1);
-  const auto allowed = [](char c) { return isalnum(static_cast<unsigned char>(c)) || strchr("./$=,-_", c); };
-  if (!std::all_of(text.begin(), text.end(), allowed)) return false;
-  if (!text.starts_with('$')) return text.size() == 13 && text.find('$') == std::string_view::npos;
-  return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
-}
-
 // 32 hexadecimal digits, or as many "X" for none.
 bool IsSmbHash(std::string_view text) {
   return text.size() == 32 && (std::all_of(text.begin(), text.end(), [](unsigned char c) { return isxdigit(c); }) ||

@@ -73,6 +73,9 @@ bool IsReservedUid(unsigned uid);
 // The SHA-512 hash of a password with a salt of its own; nothing, recorded, on failure.
 std::optional<std::string> HashPassword(const char *password, Place caller = Here());
 
+// What crypt() gives: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before it.
+bool IsCryptHash(std::string_view text);
+
 // A line of /etc/shadow; negative numbers leave their fields empty.
 std::string ShadowLine(const char *name, const spwd &entry);
 

@@ -19,3 +19,11 @@ int TEBOUserIsPasswordSha512Encrypted(const char *password) {
   if (INVALID(!password)) return 0;
   return IsHash(password, "$6$", 86);
 }
+
+bool IsCryptHash(std::string_view text) {
+  if (text.starts_with('!')) text.remove_prefix(1);
+  const auto allowed = [](char c) { return isalnum(static_cast<unsigned char>(c)) || strchr("./$=,-_", c); };
+  if (!std::all_of(text.begin(), text.end(), allowed)) return false;
+  if (!text.starts_with('$')) return text.size() == 13 && text.find('$') == std::string_view::npos;
+  return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
+}

@@ -10,7 +10,8 @@ void PutChangedAdministrators() {
       "root:x:0:0::/root:/bin/sh\nadmin:x:1024:100::/:/bin/sh\nAnn:x:1026:100::/:/bin/zsh\nbob:x:1027:100::/:/bin/sh\n"
       "carl:x:1028:100::/:/bin/zsh\n");
   Put("/etc/shadow",
-      "root:*:1::::::\nadmin:$6$admin:1:0:99999:7:::\nAnn:$y$ann:1:0:99999:7:::\nbob:$6$bob:1:0:99999:7:::\n"
+      "root:*:1::::::\nadmin:$6$admin:1:0:99999:7:::\nAnn:$y$j9T$VwhHpcrlTy0acb907V3k6.$G44xU4cbip001d."
+      "2ucyMIUdgTEYaNz6rUC7MSoTjmP8:1:0:99999:7:::\nbob:$6$bob:1:0:99999:7:::\n"
       "carl:$6$carl:1:0:99999:7:::\n");
   Put("/etc/tebouser.conf", "");
   Put("/etc/group", "root:x:0:\nusers:x:100:\nadministrators:x:101:admin,ann\n");
