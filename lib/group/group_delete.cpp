@@ -35,13 +35,16 @@ int DeleteRules(uint32_t gid) {
 
 // Rights that were left would be those of the next group with the name or the gid.
 int DeleteRights(const AccountBatch &batch, const std::vector<Group> &groups) {
+  StringHash names;
   int result = 0;
   for (int i = 0; i < batch.Count(); i++) {
     if (!batch.Has(i)) continue;
     const TEBOGROUP &group = *groups[static_cast<size_t>(i)];
+    const auto key = AccountKey(std::string("@") + group.szName);
+    if (!key || !names.Set(*key, "")) result = -1;
     if (DeleteRules(group.gid) < 0) result = FAILED_BY("Failed to delete the privileges of %s", group.szName);
   }
-  return result;
+  return TEBOUserModifySmbConf(names.get) == 0 ? result : FAILED_BY("TEBOUserModifySmbConf failed");
 }
 
 int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {

@@ -5,6 +5,15 @@ namespace {
 
 constexpr char kMail[] = "smmsp";
 
+// Where the group stood by its name it stands by the new one.
+int RenameInShares(const char *oldName, const char *name) {
+  const auto key = AccountKey(std::string("@") + oldName);
+  StringHash names;
+  if (!key || !names.Set(*key, std::string("@") + name) || TEBOUserModifySmbConf(names.get) < 0)
+    return FAILED_BY("Rename group in smb.conf failed.");
+  return 0;
+}
+
 int Change(const char *oldName, TEBOGROUP *group) {
   if (!TLIBGroupNameIsValid(group->szName)) return RECORD(kErrBadGroupName);
   const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
@@ -36,7 +45,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;
-  return 0;
+  return old && strcmp(old->szName, group->szName) != 0 ? RenameInShares(old->szName, group->szName) : 0;
 }
 
 template <class Work>
@@ -54,7 +63,11 @@ int ChangeAndTell(const char *oldName, const char *name, const Work &work, Place
 
 int TEBOGroupSet(const char *oldName, TEBOGROUP *group) {
   if (INVALID(!group || !group->szName)) return -1;
-  return ChangeAndTell(oldName, group->szName, [&] { return Change(oldName, group); });
+  return ChangeAndTell(oldName, group->szName, [&] {
+    if (Change(oldName, group) < 0) return -1;
+    if (group->gid != kAdministratorsGid || TLIBUserRefreshShells() == 0) return 0;
+    return static_cast<int>(FAILED_BY("Refresh admin group shells failed."));
+  });
 }
 
 int TEBOSmmspGroupSet(const char *oldMember, const char *newMember, int operation) {

@@ -5,6 +5,7 @@
 
 #include "base/replace.h"
 #include "tests/faults.h"
+#include "tests/share/shares.h"
 
 namespace {
 
@@ -18,6 +19,10 @@ void PutTeams() {
       "Salesforce:x:65540:bob\n");
   Put("/etc/gshadow", "root:*::\nsmmsp:*::smmsp\nSales:$6$x:Ann:Ann\nCrew:$6$old::bob\n");
   Put("/etc/group_desc", "Sales:all: of them\n");
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  Put("/usr/tebo/etc/private/smbpasswd",
+      Format("Ann:1026:%032d:%032d:[U          ]:LCT-00000001:\nbob:1027:%032d:%032d:[U          ]:LCT-00000001:\n", 1,
+             1, 2, 2));
   Shell("chmod 0640 /etc/gshadow; chgrp 42 /etc/gshadow");
 }
 
@@ -150,6 +155,32 @@ TEST("each group of a batch is deleted or refused by itself, and takes all that 
   for (const char *fact :
        {"--pre GID_1=4294967295 ", " GID_2=65539 ", " GROUP_NAME_2=sales ", " GROUP_REAL_NAME_2=Sales ", codes})
     if (heard.find(fact) == std::string::npos) EQUAL(heard, fact);
+}
+
+TEST("what a group may do with shares follows its name and goes with it, also where others have it in theirs") {
+  PutTeams();
+  TEBOSHARE share = {.szName = "data",
+                     .szPath = "/volume1/data",
+                     .szDeny = "bob@sales,@SALES",
+                     .szReadWrite = "@Sales,Ann",
+                     .szReadOnly = "@Salesforce,sales"};
+  EQUAL(StoreShare(share), 0);
+  const auto lists = [] {
+    const TestShare now = ReadShare("data");
+    return std::string(now->szDeny) + ' ' + now->szReadWrite + ' ' + now->szReadOnly;
+  };
+  EQUAL(SetGroup("Sales", "Staff", {"Ann"}), 0);
+  EQUAL(lists(), "bob@sales,@Staff @Staff,Ann @Salesforce,sales");
+  EQUAL(Shell("grep -c -e 'write list=.*,@Staff,' -e 'invalid users=.*,@Staff,' /usr/tebo/etc/smb.conf"), "2\n");
+  const char *names[] = {"staff"};
+  EQUAL(TEBOGroupDelete(names, 1), 0);
+  EQUAL(lists(), "bob@sales Ann @Salesforce,sales");
+}
+
+TEST("who becomes an administrator can log in with a shell, and who is none no longer can't") {
+  PutTeams();
+  EQUAL(SetGroup("administrators", "administrators", {"bob"}), 0);
+  EQUAL(Shell("getent passwd Ann bob | cut -d: -f1,7"), "Ann:/sbin/nologin\nbob:/bin/sh\n");
 }
 
 TEST("whatever interrupts a change of groups, all files have all of it or nothing") {
