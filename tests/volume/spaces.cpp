@@ -13,7 +13,8 @@ namespace {
 SPACE_INFO *MakeSmallSpace() {
   PrepareDisks();
   MakeSystemArrays();
-  Shell("ln -sf /bin/true /bin/dd");  // it would read all of each partition that is to serve as swap space
+  // Reading all of a partition that is to serve as swap space takes long, and so does a swap file on the system's volume.
+  Shell("ln -sf /bin/true /bin/dd; mkdir /swap");
   const Words disks("/dev/sdb /dev/sdc /dev/sdd");
   SPACE_CREATE_INPUT request = {SPACE_REF_VOLUME, SPACE_DEV_RAID, RAID_1, 0};
   CopyText(request.reference, sizeof request.reference, "/volume1");
@@ -21,10 +22,12 @@ SPACE_INFO *MakeSmallSpace() {
   char path[128];
   if (TEBOSpaceCreate(&request, path, sizeof path) < 0)
     TestFailed(__FILE__, __LINE__, Format("0x%X at %s:%d", TLIBCErrGet(), TLIBCErrorGetFile(), TLIBCErrorGetLine()));
+  // Blank disks are alike: comparing all of them takes minutes here.
   Shell(
-      Format("mdadm -q --grow /dev/md1 --raid-devices=4; mdadm --wait /dev/md1 %s; mdadm -q --grow %s --size=300M; "
+      Format("cd /sys/block/%s/md; echo frozen > sync_action; echo none > resync_start; echo idle > sync_action; "
+             "mdadm -q --grow %s --size=300M; mdadm -q --grow /dev/md1 --raid-devices=4; mdadm --wait /dev/md1; "
              "mdadm --detail /dev/md1 | grep -q 'Active Devices : 4'",
-             path, path));
+             path + strlen("/dev/"), path));
   SPACE_INFO *space = nullptr;
   EQUAL(TEBOSpaceInfoGet(path, &space), 1);
   return space;
