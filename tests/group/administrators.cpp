@@ -14,14 +14,13 @@ void PutAdministrators(int gid = 101) {
     passwd += Format("%s:x:%d:100::/:/bin/sh\n", name, uid++);
     shadow += Format("%s:*:1:::::%s:\n", name, strcmp(name, "late") == 0 ? "20" : "");
   }
-  Put("/etc/passwd", passwd);
+  Put("/etc/passwd", passwd + "ghost:x:1999:100::/:/bin/sh\n");  // who has no shadow line
   Put("/etc/shadow", shadow);
   Put("/etc/tebouser.conf", "");
-  Put("/etc/group",
-      Format(
-          "users:x:100:\nadministrators:x:%d:Ann,late,TebomarkKRL\nstaff:x:65540:bob\nLAB\\big team:x:30000:LAB\\tim\n"
-          "administrators@corp:x:30001:lea@corp\n",
-          gid));
+  Put("/etc/group", Format("users:x:100:\nadministrators:x:%d:ghost,Ann,late,TebomarkKRL\nstaff:x:65540:bob\nLAB\\big "
+                           "team:x:30000:LAB\\tim\n"
+                           "administrators@corp:x:30001:lea@corp\n",
+                           gid));
   Put("/etc/group_desc", "");
   Put("/usr/tebo/etc/smb.conf", "[global]\n\tadmin users=@LAB\\gone,@\"LAB\\big team\",\"LAB\\john smith\",LAB\\x\n");
   Put("/usr/tebo/etc/nslcd.conf", "login_suffix corp\n");

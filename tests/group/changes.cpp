@@ -84,6 +84,7 @@ TEST("a new group gets the next free gid, and a renamed one stays what it was bu
         "Crew:x:65541:Ann,bob\nusers Salesforce Crew\n#$_@GID__INDEX@_$65541$\n");
   EQUAL(Heard(),
         "--pre GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 --post GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 ");
+  EQUAL(Shell("grep -c ^Crew: /etc/gshadow || true"), "0\n");  // an older one had a password
   EQUAL(SetGroup("SALES", "Staff", {"bob"}), 0);
   EQUAL(Shell("getent group Staff; grep Staff /etc/gshadow; stat -c '%a %g' /etc/gshadow"),
         "Staff:x:65539:bob\nStaff:$6$x:Ann:bob\n640 42\n");
@@ -175,6 +176,10 @@ TEST("what a group may do with shares follows its name and goes with it, also wh
   const char *names[] = {"staff"};
   EQUAL(TEBOGroupDelete(names, 1), 0);
   EQUAL(lists(), "bob@sales Ann @Salesforce,sales");
+
+  Shell("cd /usr/tebo/etc; rm teboshare.db; mkdir teboshare.db");
+  names[0] = "Salesforce";
+  EQUAL(TEBOGroupDelete(names, 1), -1);  // a later group of the name would have its rights
 }
 
 TEST("who becomes an administrator can log in with a shell, and who is none no longer can't") {
