@@ -1,4 +1,5 @@
-#include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "base/change.h"
 #include "share/share_internal.h"
@@ -25,7 +26,7 @@ class GroupNames {
     }
   }
 
-  std::map<std::string, std::string> names_;
+  std::unordered_map<std::string, std::string> names_;
   bool read_ = false;
 };
 
@@ -44,11 +45,14 @@ std::string SambaList(std::string_view list, GroupNames &groups, bool admits = t
   return names + "nobody";
 }
 
+// The names of two lists, each once.
 std::string Joined(const char *first, const char *second) {
-  std::string list = first;
-  list.append(*first && *second ? "," : "").append(second);
-  RemoveSameUsers(list.data());
-  return list.c_str();
+  std::string list;
+  std::unordered_set<std::string_view> seen;
+  for (const char *each : {first, second})
+    for (const std::string_view name : NamesIn(each))
+      if (seen.insert(name).second) list.append(list.empty() ? "" : ",").append(name);
+  return list;
 }
 
 void AppendSection(std::string &text, const TEBOSHARE &share, GroupNames &groups) {
@@ -120,10 +124,14 @@ std::optional<std::string> ReservedSections(std::string_view text) {
 
 int TEBOShareDBDump(TEBOSHARE_DB *db) {
   if (!db) return RECORD(kErrBadParameter);
-  FileChange file(kSambaConf);
-  if (!file) return FAIL(file.Code(), "Failed to read %s, errno=%m", kSambaConf);
-  auto text = ReservedSections(file.text);
+  const AsRoot root;
+  const ChangeLock lock(kSambaConf, 30);
+  if (lock.Code()) return FAIL(lock.Code(), "%s is locked, errno=%m", kSambaConf);
+  const auto old = ReadFile(kSambaConf);
+  if (!old) return FAIL(kErrOpen, "Failed to read %s, errno=%m", kSambaConf);
+  auto text = ReservedSections(*old);
   if (!text) return FAIL(kErrSectionAbsent, "%s has no sections", kSambaConf);
+  text->reserve(old->size() + 4096);
   TLIBCBdbCursorSetType(db->shares, TLIBC_BDB_FIRST);
   GroupNames groups;
   Share share;
@@ -134,7 +142,6 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
       AppendSection(*text, *share, groups);
   }
   if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("Failed to read the shares");
-  file.text = std::move(*text);
-  if (const int code = file.Save()) return FAIL(code, "Failed to write %s, errno=%m", kSambaConf);
+  if (const int code = ReplaceFile(kSambaConf, *text)) return FAIL(code, "Failed to write %s, errno=%m", kSambaConf);
   return 0;
 }

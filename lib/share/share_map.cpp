@@ -49,6 +49,7 @@ int ShareCanMap(const char *name, int *bits) {
 
 int ShareMapSet(const char *oldName, const TEBOSHARE *share, const char *guid) {
   if (!oldName || !*oldName) return RECORD(kErrBadParameter);
+  const AsRoot root;
   const std::string name = share ? share->szName : oldName;
   StringHash pairs, old, pointer;
   if (!pairs || !old || !pointer) return FAILED("Failed to allocate hash, errno=0x%04X", TLIBCErrGet());
@@ -96,4 +97,7 @@ int ShareMapGet(const char *name, TEBOSHARE **share) {
   return exists ? RECORD(kErrShareExists), 2 : 1;
 }
 
-int ShareMapRemove(const char *name) { return TLIBCFileRemoveSection(kShareMap, name); }
+int ShareMapRemove(const char *name) {
+  const AsRoot root;
+  return TLIBCFileRemoveSection(kShareMap, name);
+}

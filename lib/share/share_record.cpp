@@ -62,9 +62,12 @@ int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller) {
   char *const texts = reinterpret_cast<char *>(*share + 1);
   packed.copy(texts, length);
   const auto place = [&](size_t field) { return texts + (fields[field].data() - packed.data()); };
-  // Earlier versions let line breaks in.
-  for (const size_t field : {2, 4, 5, 6})
-    std::replace_if(place(field), place(field) + fields[field].size(), IsControl, ' ');
+  // Earlier versions let line breaks in, and some callers quote names as Samba's configuration does.
+  const auto clean = [&](size_t field, auto isOut) {
+    std::replace_if(place(field), place(field) + fields[field].size(), isOut, ' ');
+  };
+  clean(2, IsControl);
+  for (const size_t list : {4, 5, 6}) clean(list, [](char letter) { return letter == '"' || IsControl(letter); });
   **share = {.szName = place(0),
              .szComment = place(2),
              .szPath = place(3),

@@ -47,6 +47,7 @@ int TEBOShareRSectionSet(const char *section, PTLIBSZHASH pairs) {
   if (!section || !pairs) return RECORD(kErrBadParameter);
   const char *reserved = ReservedSection(section);
   if (!reserved) return RECORD(kErrBadShareName);
+  const AsRoot root;
   constexpr char kFormat[] = "\t%s = %s\n";
   int result = TLIBCFileSetSection(kSambaConf, reserved, nullptr, pairs, kFormat);
   if (result < 0) return FAILED_BY("Failed to set section on %s:[%s]", kSambaConf, section);
@@ -56,6 +57,7 @@ int TEBOShareRSectionSet(const char *section, PTLIBSZHASH pairs) {
 
 int TEBOShareRSectionRemove(const char *const *sections, int count) {
   if (!sections || count < 1) return RECORD(kErrBadParameter);
+  const AsRoot root;
   int removed = 0;
   for (int i = 0; i < count; i++) {
     const char *reserved = sections[i] ? ReservedSection(sections[i]) : nullptr;

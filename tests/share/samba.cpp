@@ -59,7 +59,7 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
     uint32_t status;
     const char *rights;
   } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "22441"},
-               {"blank", "john smith", "@users", "", 0, "22224"},
+               {"blank", "\"john smith\"", "@users", "", 0, "22224"},
                {"group", "@my team", "bob", "@Users", 0, "14111"},
                {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "11444"},
                {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "44444"},
