@@ -18,25 +18,36 @@ constexpr int kRemovable = SPACE_REF_VOLUME | SPACE_REF_ISCSI | SPACE_REF_UNUSED
 bool IsFlexible(const SPACE_CREATE_INPUT &input) { return input.deviceType == SPACE_DEV_VXR; }
 bool IsGrouped(const SPACE_CREATE_INPUT &input) { return input.deviceType == SPACE_DEV_RAID_GROUP; }
 
+bool HasEnoughDisks(const SPACE_CREATE_INPUT &input, PTLIBSZLIST disks) {
+  return HasEnoughDisks(input.level, disks) && disks && disks->count > input.spares;
+}
+
 bool HasEnoughDisks(const SPACE_CREATE_INPUT &input) {
   const int count = input.disks ? input.disks->count : 0;
   switch (input.deviceType) {
     case SPACE_DEV_VXR:
       return count > 0 && (input.protection == 1 || input.protection == 2);
     case SPACE_DEV_RAID:
-      return HasEnoughDisks(input.level, input.disks) && count - input.spares > 0;
+      return HasEnoughDisks(input, input.disks);
     case SPACE_DEV_DISK:
       return count == 1;
     case SPACE_DEV_RAID_GROUP:
       for (const SPACE_MULTI_DISKGROUP_IN &group : Each(input.groups))
-        if (!HasEnoughDisks(input.level, group.disks)) return false;
+        if (!HasEnoughDisks(input, group.disks)) return false;
       return input.groups != nullptr;
     default:
       return LOG(LOG_ERR, "bad device type: %d", input.deviceType), false;
   }
 }
 
-// Whether anything but the system's arrays uses the disk or one of its partitions.
+bool AreLines(const SPACE_CREATE_INPUT &input) {
+  LVM_PATH vg;
+  return IsLine(input.reference) && IsLine(input.description) && IsLine(input.vgPath) && IsLine(input.poolPath) &&
+         IsLine(input.lvName) && (!input.reuseId || !strpbrk(input.reuseId, "\r\n")) &&
+         (!*input.vgPath || LVMPathParse(input.vgPath, &vg) == 0);
+}
+
+// Whether anything but the system uses the disk or one of its partitions.
 std::optional<bool> IsInUse(const std::string &disk, const std::vector<Mount> &mounts) {
   const char *name = BaseName(disk);
   for (const std::string &pattern :
@@ -48,8 +59,10 @@ std::optional<bool> IsInUse(const std::string &disk, const std::vector<Mount> &m
   }
   return std::any_of(mounts.begin(), mounts.end(), [&disk](const Mount &mount) {
     char whole[128];
-    return mount.source.starts_with("/dev/sd") &&
-           DiskPartitionNumRemove(mount.source.c_str(), whole, sizeof whole) == 0 && disk == whole;
+    if (!mount.source.starts_with("/dev/sd")) return false;
+    const int partition = TEBODiskPartitionNumGet(mount.source.c_str(), whole, sizeof whole);
+    const bool isSystem = !TLIBCSupportRAID() && (partition == 1 || partition == 2);  // else it is on arrays
+    return disk == whole && !isSystem;
   });
 }
 
@@ -57,6 +70,8 @@ int RefuseDisksInUse(const StringList &disks) {
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
   for (const char *disk : disks) {
+    if (!TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()))
+      return FAIL(kErrBadParameter, "%s is no disk", disk);
     const auto isInUse = IsInUse(disk, *mounts);
     if (!isInUse) return -1;
     if (*isInUse) return FAIL(kErrDiskInSpace, "%s is in use", disk);
@@ -189,12 +204,12 @@ int Creation::Announce() {
   if (TEBOSpaceTmpFolderCreate() < 0) return -1;
   if (TLIBCFileLockTimeByFile("/tmp/space/creation.lock", 1, &lock_, 600) != 1)
     return FAIL(kErrLock, "Another space is being created");
-  if (RemoveUnfinishedSpaces() < 0 || RefuseDisksInUse(disks_) < 0) return -1;
-  return announcement_.Make(disks_.get);
+  RemoveUnfinishedSpaces();
+  return RefuseDisksInUse(disks_) < 0 ? -1 : announcement_.Make(disks_.get);
 }
 
 void Creation::Withdraw() {
-  announcement_.End();
+  announcement_.Fail();
   Unregister();
   if (lock_ >= 0) TLIBCFileUnlockByFile(std::exchange(lock_, -1));
 }
@@ -448,6 +463,7 @@ int Creation::StackLayers() {
 
 int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size) {
   if (!input || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!AreLines(*input)) return FAIL(kErrBadParameter, "Bad parameters");
   if (!*input->poolPath && !HasEnoughDisks(*input)) return FAIL(kErrBadParameter, "disk count is invalid.");
   Creation creation(*input);
   if (creation.Run() < 0) return -1;

@@ -47,7 +47,13 @@ inline constexpr char kBlockMagic[] = "TEBOMARK_SUPER_BLOCK";
 inline constexpr int kNewestBlock = 5;
 inline constexpr int kNoCacheMode = 3;  // in a super block: the space is no SSD cache
 
-// Whether the texts can stand in a file of lines; else it fails.
+// Whether a text has an end, and can stand in a file of lines.
+template <size_t size>
+bool IsLine(const char (&text)[size]) {
+  const size_t length = strnlen(text, size);
+  return length < size && strcspn(text, "\r\n") == length;
+}
+// The same of names; else it fails.
 bool IsMetaText(const SPACE_META &meta);
 // Writes the file of names alone.
 int WriteSpaceMeta(const char *path, const SPACE_META &meta);
@@ -83,13 +89,15 @@ std::string MappingDocument(const SPACE_INFO *spaces, bool withDisks);
 class Announcement {
  public:
   int Make(PTLIBSZLIST disks);
-  int End();
+  int End();    // it is a space
+  void Fail();  // what is left of it is taken apart, now or by the next creation
 
  private:
   std::string path_;
   Fd file_;
 };
-int RemoveUnfinishedSpaces();
+void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use
+int ForgetMarks(PTLIBSZLIST disks);  // of disks that join a space
 bool IsUnfinished(const RAID_INFO &raid);
 
 // Whether a level can be built of so many disks.

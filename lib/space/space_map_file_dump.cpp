@@ -120,6 +120,10 @@ void Rebuild::AddMeta(const char *path, const char *description, const char *reu
   Fill(meta->path, path);
   Fill(meta->description, description);
   Fill(meta->reuseId, reuseId);
+  // Whoever wrote the disks may have put line breaks there, which would begin other records.
+  for (char *text : {meta->description, meta->reuseId})
+    for (; *text; text++)
+      if (*text == '\n' || *text == '\r') *text = ' ';
   TEBOSpaceMetaPush(Out(metas), meta);
 }
 

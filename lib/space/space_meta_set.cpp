@@ -39,12 +39,7 @@ int StoreInBlock(const SPACE_INFO &space, const SPACE_META &meta) {
 }  // namespace
 
 bool IsMetaText(const SPACE_META &meta) {
-  // Each text is a line of a file.
-  const auto isLine = [](const char *text, size_t size) {
-    const size_t length = strnlen(text, size);
-    return length < size && strcspn(text, "\r\n") == length;
-  };
-  if (isLine(meta.description, sizeof meta.description) && isLine(meta.reuseId, sizeof meta.reuseId)) return true;
+  if (IsLine(meta.description) && IsLine(meta.reuseId)) return true;
   return FAIL(kErrBadParameter, "Bad parameters"), false;
 }
 
