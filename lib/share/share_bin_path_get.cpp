@@ -11,7 +11,9 @@ int TEBOShareBinPathGet(const char *path, char *folder, int size) {
   std::string bin = volume.root;
   if (TLIBCIsJackBrick() && (volume.type == VOLUME_USB || volume.type == VOLUME_SATA)) {
     bin.append("/") += kShareBin;
-    if (mkdir(bin.c_str(), 0777) != 0 && errno != EEXIST)
+    const bool made = mkdir(bin.c_str(), 0777) == 0;
+    // The disk may come from anywhere, with a link that leads out of it.
+    if (!made && (errno != EEXIST || lstat(bin.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)))
       return FAIL(kErrWrite, "Failed to mkdir, path=%s", bin.c_str());
   }
   return CopyText(folder, static_cast<size_t>(size), bin) ? 0 : RECORD(kErrBufferTooSmall);

@@ -41,6 +41,8 @@ TEST("a machine that lives on external disks has its shares in a folder of their
   EQUAL(TEBOShareTmpPathGet("/volumeUSB1/usbshare1/x", path, sizeof path), 0);
   EQUAL(path, "/volumeUSB1/usbshare1/@sharebin/@tmp");
   EQUAL(Shell("stat -c %a " + std::string(path)), "1777\n");
+  Shell("cd /volumeUSB1/usbshare1 && rm -r @sharebin && ln -s /etc @sharebin");
+  EQUAL(TEBOShareTmpPathGet("/volumeUSB1/usbshare1/x", path, sizeof path), -1);
   EQUAL(TEBOShareTmpPathGet("/volume7/x", path, sizeof path), -1);
   EQUAL(TLIBCErrGet(), 0x8300);
 }

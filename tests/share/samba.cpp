@@ -1,3 +1,4 @@
+#include "tests/faults.h"
 #include "tests/share/shares.h"
 
 namespace {
@@ -180,4 +181,25 @@ TEST("lists keep whom the machine knows, each once") {
     const std::unique_ptr<char, decltype(&free)> result(each.clean(each.list), free);
     EQUAL(result.get(), each.result);
   }
+}
+
+TEST("Samba finds the shares as they were or as they are, whatever interrupts a change") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\tworkgroup=W\n");
+  const auto change = [](const char *users) {
+    const TEBOSHARE share = {.szName = "a", .szPath = "/volume1/a", .szReadWrite = users};
+    return ChangeShares([&](TEBOSHARE_DB *db) { return TEBOShareDBSet(db, "a", &share) | TEBOShareDBDump(db); });
+  };
+  EQUAL(change("bob"), 0);
+  const std::string now = Text("/usr/tebo/etc/smb.conf");
+  EQUAL(change("ann"), 0);
+  const std::string old = Text("/usr/tebo/etc/smb.conf");
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(
+        fault, [&] { return change("bob") == 0; },
+        [&](bool ended, bool worked) {
+          const std::string text = Text("/usr/tebo/etc/smb.conf");
+          CHECK(text == now || (text == old && !worked));
+          if (ended && worked) EQUAL(std::string(ReadShare("a")->szReadWrite), "bob");
+          EQUAL(change("ann"), 0);
+        });
 }
