@@ -52,9 +52,7 @@ int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, c
     smb = Format("%s:%u:%s:%s:%s:%s:", fields->name, fields->uid, stored->lm, stored->nt, fields->flags,
                  fields->lastChange);
   }
-  // A stored password keeps the one that there is, also when somebody has set another since the caller read it.
-  const bool read = strchr(user->szPasswd, '$') && IsCryptHash(user->szPasswd);
-  const bool kept = stored || read || (*shadow->sp_pwdp && strcmp(user->szPasswd, shadow->sp_pwdp) == 0);
+  const bool kept = stored || KeepsPassword(user->szPasswd, shadow->sp_pwdp);
   const auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
   return lines ? StoreUser(db, secrets, old.get(), user, *lines) : -1;
 }

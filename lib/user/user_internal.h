@@ -75,6 +75,9 @@ std::optional<std::string> HashPassword(const char *password, Place caller = Her
 
 // What crypt() gives: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before it.
 bool IsCryptHash(std::string_view text);
+// Whether the szPasswd of a changed user is a stored password: it keeps the one that there is, also when somebody has set
+// another since the caller read it.
+bool KeepsPassword(const char *given, const char *stored);
 
 // A line of /etc/shadow; negative numbers leave their fields empty.
 std::string ShadowLine(const char *name, const spwd &entry);

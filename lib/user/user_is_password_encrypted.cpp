@@ -27,3 +27,7 @@ bool IsCryptHash(std::string_view text) {
   if (!text.starts_with('$')) return text.size() == 13 && text.find('$') == std::string_view::npos;
   return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
 }
+
+bool KeepsPassword(const char *given, const char *stored) {
+  return (strchr(given, '$') && IsCryptHash(given)) || (*stored && strcmp(given, stored) == 0);
+}

@@ -10,10 +10,13 @@ int JudgeAdministrators(const std::vector<std::string> &going, Place caller) {
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to list member of '%s'", kAdministrators);
     return -1;
   }
+  const auto goes = [&](const char *member) {
+    return std::any_of(going.begin(), going.end(),
+                       [&](const std::string &name) { return TLIBCUnicodeUTF8StrCaseCmp(name.c_str(), member) == 0; });
+  };
   int valid = 0;
-  for (const std::string &name : going)
-    valid += TLIBCSzListCaseFind(members.get, name.c_str()) >= 0 && TEBOUserCheckExpired(name.c_str()) == 0 &&
-             strcasecmp(name.c_str(), kCentralManagement) != 0;
+  for (const char *member : members)
+    valid += strcasecmp(member, kCentralManagement) != 0 && goes(member) && TEBOUserCheckExpired(member) == 0;
   if (valid == 0 || valid < TEBOGroupTotalValidLocalAdmin()) return 0;
   return FAIL_AT(caller, kErrNoAdministrator, "No valid administrator would be left");
 }

@@ -131,7 +131,7 @@ class UserSet {
     if (TEBOUserDbGet(db, key->c_str(), Out(old), 1) < 0) return -1;
     const int hadExpired = TEBOUserIsExpired(old->expire), expires = TEBOUserIsExpired(user.expire);
     item.expireState = hadExpired == expires ? "unchanged" : expires ? "disabled" : "enabled";
-    item.passwordChanges = !user.szPasswd || strcmp(user.szPasswd, old->szPasswd) != 0;
+    item.passwordChanges = !user.szPasswd || !KeepsPassword(user.szPasswd, old->szPasswd);
     if (HomesAreOn() && !CanMoveHome(old->szName, user.szName))
       return FAIL(kErrTargetExists, "There is a home folder of %s", user.szName);
 

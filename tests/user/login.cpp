@@ -9,7 +9,8 @@ void StartFileServer() {
       "cache directory = /tmp/samba\npid directory = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\n"
       "log file = /tmp/samba/log\nmap to guest = never\nload printers = no\n"
       "[data]\npath = /tmp/data\nread only = no\n");
-  Put("/usr/tebo/etc/teboservice.d/samba.cfg", "{\"auto_start\": \"yes\"}");
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
   Put("/tmp/samba/rpc/here", "");
   Put("/tmp/data/here", "");
   Shell(
