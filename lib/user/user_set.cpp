@@ -151,7 +151,7 @@ class UserSet {
   // What users have mounted there is known by its path.
   void UnmountFromRenamedHomes() {
     for (const Item &item : items_)
-      if (item.oldName && strcmp(item.oldName, item.user->szName) != 0 &&
+      if (item.oldName && IsFolderName(item.oldName) && strcmp(item.oldName, item.user->szName) != 0 &&
           TEBOFSISORemoteUnmount(HomeOf(item.oldName).c_str(), kMountedByUsers, 1) < 0)
         LOG(LOG_ERR, "Fail to unmount iso/remote mount points of %s", item.oldName);
   }

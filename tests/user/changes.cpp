@@ -105,6 +105,12 @@ TEST("a deleted user leaves nothing behind, and who is refused stays as he was")
   EQUAL(Delete({"ann", "eve", "LAB\\eve"}), "-1 2A00 2A00 0D00");
   EQUAL(Delete({"root", nullptr}), "-1 B800 0D00");
   EQUAL(Shell("id -un eve"), "eve\n");
+
+  // What is mounted in a home is somebody else's.
+  Shell(
+      "mkdir /volume1/homes/eve/disk; mount -t tmpfs disk /volume1/homes/eve/disk; touch /volume1/homes/eve/disk/kept");
+  EQUAL(Delete({"eve"}), "0 0000");
+  EQUAL(Shell("ls /volume1/homes/eve/disk"), "kept\n");
 }
 
 TEST("plug-ins learn whose account ends, and one administrator always stays") {
