@@ -1,3 +1,6 @@
+#include <tebosdk/quota.h>
+
+#include "tests/machine/disks.h"
 #include "tests/user/accounts.h"
 
 namespace {
@@ -58,4 +61,22 @@ TEST("the backup server's accounts follow the users of their names") {
   EQUAL(Set({{"ralph", "rsync", "another"}}), "0 0000");
   EQUAL(Delete({"rsync"}), "0 0000");
   EQUAL(BackupAccounts(), "");
+}
+
+KERNEL_TEST("the limit of a deleted user doesn't wait for the next one of his number") {
+  PrepareDisks();
+  PutMachine({"ann", "bob"});
+  Put("/etc.defaults/teboinfo.conf", "supportquota=\"yes\"\n");
+  Put("/run/tebostorage/volumetab", "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
+  TLIBCSzListFree(MakePartitions("sda", 100));
+  Shell("mkfs.ext4 -q -O quota /dev/sda1 && mkdir -p /volume1 && mount /dev/sda1 /volume1");
+  constexpr float kLimit = 10;
+  for (const char *name : {"ann", "bob"}) EQUAL(TEBOQuotaSet(name, "/dev/sda1", &kLimit, 1), 0);
+  EQUAL(Delete({"ann"}), "0 0000");
+  for (const auto &[uid, limit] : {std::pair(1026, 0), {1027, 10}}) {
+    TEBO_QUOTA quota{};
+    EQUAL(TEBOQuotaGetByUID(static_cast<uint32_t>(uid), "/dev/sda1", &quota), 0);
+    EQUAL(static_cast<int>(quota.quota), limit);
+  }
+  Shell("umount /volume1");
 }
