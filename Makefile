@@ -94,7 +94,12 @@ $(foreach l,$(LIBRARIES),$(eval $(call library_rules,$(l))))
 
 LINK_PROGRAM = $(CXX) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $(filter %.o,$^) -o $@ -ltebosdk $(tebosdk_LINKS)
 
-$(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(call library,tebosdk)
+# A high-availability package that tests install.
+$(BUILD)/tests/libteboha.so: tests/ha/package/libteboha.cpp
+	$(call say,$@)
+	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -MMD -MP -MF $(BUILD)/obj/libteboha.d -shared $< -o $@
+
+$(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(call library,tebosdk) $(BUILD)/tests/libteboha.so
 	$(call say,$@)
 	@$(LINK_PROGRAM)
 $(BUILD)/%: $(BUILD)/obj/%.o $(call library,tebosdk)
@@ -127,7 +132,7 @@ test-arm:
 	@$(MAKE) --no-print-directory BUILD=build/arm UNITY=1 CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
 
-SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* examples bench))
+SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* tests/ha/package examples bench))
 HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* platform/* tests tests/*))
 
 # With them, gcc takes values for uninitialized that are not: the plain build looks for those.

@@ -1,6 +1,7 @@
 /* High availability: two appliances that work as one.
  *
- * The pair is run by a package of its own. This library finds none, so that high availability never runs here. */
+ * The pair is run by a package of its own, /usr/tebo/teboha/lib/libteboha.so, whose entries the hooks below call by name:
+ * TEBOHASpaceCreateDL calls TEBOHASpaceCreate. Without it high availability doesn't run. */
 #ifndef TEBOSDK_HA_H
 #define TEBOSDK_HA_H
 
@@ -11,7 +12,7 @@
 
 TEBO_API_BEGIN
 
-/* ---- Access to the package. Negative: there is none, or it lacks the entry ---- */
+/* ---- Access to the package. Negative: there is none, or it lacks the entry; else TEBOHADlClose() gives it back ---- */
 
 int TEBOHADlInit(void);
 int TEBOHADlGetFP(const char *entry, void (**function)(void));

@@ -17,7 +17,7 @@ int CheckRoom(const CopyJob &copy, const struct stat &from, int target) {
   if (copy.targetType != FS_VFAT) size = std::min(size, static_cast<uint64_t>(from.st_blocks) * 512);
   if (copy.targetType == FS_GVFS || size < kNeedsRoomCheck) return 0;
   struct statfs room;
-  if (fstatfs(target, &room) != 0) return FAILED("fstatfs failed. errno=%d/%m", errno);
+  if (fstatfs(target, &room) != 0) return FAIL(kErrStat, "fstatfs failed. errno=%d/%m", errno);
   return static_cast<uint64_t>(room.f_bavail) * static_cast<uint64_t>(room.f_bsize) < size ? RECORD(kErrNoSpace) : 0;
 }
 

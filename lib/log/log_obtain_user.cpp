@@ -7,10 +7,9 @@ const char *TEBOLogObtainUser() {
   static char name[256];
   const KeepRecord keep;  // a process without an account is no failure
   const char *user = getenv("USERNAME");
-  TEBOUSER *account = nullptr;
-  if ((!user || !*user) && TEBOUserGetByUID(geteuid(), &account) >= 0) user = account->szName;
+  Owned<TEBOUSER, TEBOUserFree> account;
+  if ((!user || !*user) && TEBOUserGetByUID(geteuid(), Out(account)) >= 0) user = account->szName;
   if (!user) user = "";
   CopyText(name, sizeof name, strcmp(user, "root") == 0 ? "SYSTEM" : user);
-  TEBOUserFree(account);
   return name;
 }

@@ -6,10 +6,7 @@
 
 namespace {
 
-struct CallExit {
-  void operator()(PTLIBPLUGIN run) const { TLIBPluginExit(run); }
-};
-using PluginRun = std::unique_ptr<TLIBPLUGIN, CallExit>;
+using PluginRun = Owned<TLIBPLUGIN, TLIBPluginExit>;
 
 // Reads what a plug-in prints when it is asked for its interface version; NULL: it could not be started.
 bool Fits(FILE *answer, int major, int minor) {

@@ -16,6 +16,7 @@ TEST("without its package high availability does not run") {
   EQUAL(partitions->count, 1);
   TLIBCSzListFree(partitions);
   EQUAL(TEBOHAFilterPartition(nullptr), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
 }
 
 TEST("a data-scrubbing request needs a text and a flag of 0 or 1") {
