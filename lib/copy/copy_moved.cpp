@@ -49,6 +49,39 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
   return 0;
 }
 
+// Goes from folder to folder of a tree. What was moved together lies near each other: beginning at the top each time would
+// take time with the square of the depth.
+class Way {
+ public:
+  explicit Way(int top) : top_(top) { Begin(); }
+  int Folder() const { return descent_.Folder(); }
+
+  // To "/" or "/folder/folder/". False with errno.
+  bool Go(std::string_view folder) {
+    while (descent_ && !folder.starts_with(at_)) {
+      if (descent_.Leave())
+        at_.resize(at_.rfind('/', at_.size() - 2) + 1);
+      else
+        Begin();
+    }
+    for (const std::string_view name : Split(folder.substr(at_.size()), "/")) {
+      if (!descent_ || !descent_.Enter(std::string(name))) return false;
+      at_.append(name) += '/';
+    }
+    return static_cast<bool>(descent_);
+  }
+
+ private:
+  void Begin() {
+    descent_ = Descent(Fd(openat(top_, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
+    at_.assign(1, '/');
+  }
+
+  int top_;
+  Descent descent_;
+  std::string at_;
+};
+
 }  // namespace
 
 int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target) {
@@ -74,19 +107,16 @@ int RemoveMovedTree(const CopyJob &copy) {
     return FAIL(TargetErrorCode(errno), "the moved files stay: failed to sync [%s], reason=[(%d)%m]",
                 tree.target.c_str(), errno);
   int result = 0;
-  std::string opened;  // no folder's way: each begins with a slash
-  Fd folder;
+  Way way(tree.from.Top());
   for (const auto &[path, copied] : moved) {
     if (path == tree.source) {
       if (Remove(copy, tree.top, copied) < 0) result = -1;
       continue;
     }
     const size_t name = path.rfind('/') + 1;
-    const std::string way = path.substr(tree.source.size(), name - tree.source.size());
-    if (way != opened) folder = OpenBelow(tree.from.Top(), opened = way);
-    if (!folder)
+    if (!way.Go(std::string_view(path).substr(tree.source.size(), name - tree.source.size())))
       result = FAIL(kErrStep, "[%s] stays: its folder was moved, errno=%m", path.c_str());
-    else if (Remove(copy, {folder.Get(), path.substr(name), path}, copied) < 0)
+    else if (Remove(copy, {way.Folder(), path.substr(name), path}, copied) < 0)
       result = -1;
   }
   return result;

@@ -34,6 +34,26 @@ TEST("a folder moved to another volume arrives whole and leaves nothing behind")
   CheckSameTree("/tmp/btrfs/copy", "/tmp/btrfs/expected");
 }
 
+TEST("a folder that is deeper than a path can say moves to another volume") {
+  MountNew("ext4", "/tmp/ext4");
+  constexpr int kLevels = 1200;
+  const auto descend = [](const char *top, bool make) {
+    Fd folder = Open(top, O_RDONLY | O_DIRECTORY);
+    for (int i = 0; i < kLevels; i++) {
+      if (make) EQUAL(mkdirat(folder.Get(), "deep", 0755), 0);
+      folder = Fd(openat(folder.Get(), "deep", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    }
+    return folder;
+  };
+  Shell("mkdir /tmp/tree");
+  CHECK(Fd(openat(descend("/tmp/tree", true).Get(), "file", O_CREAT | O_WRONLY, 0644)));
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/tmp/tree", "/tmp/ext4/tree", &options), 0);
+  EQUAL(access("/tmp/tree", F_OK), -1);
+  EQUAL(faccessat(descend("/tmp/ext4/tree", false).Get(), "file", F_OK, 0), 0);
+}
+
 TEST("a folder copy goes on after a failure, and ends with the first one") {
   MountNew("ext4", "/tmp/ext4");
   for (const int move : {0, 1}) {
