@@ -1,25 +1,14 @@
 #include <sys/sem.h>
 
-#include "base/deadline.h"
 #include "core_internal.h"
 
-// A new semaphore is 0, which is taken, until its maker sets it free: nobody gets it too early. One whose maker was killed
-// before that has never been touched, and the next who comes sets it free.
+// A new one is 0, which is taken. Whoever opens it first sets it free, once: the second one of the set tells that it was
+// done, and both change at the same time.
 int TLIBCSemOpen(int key) {
-  int semaphore = semget(key, 1, IPC_CREAT | IPC_EXCL | 0666);
-  const bool isMaker = semaphore >= 0;
-  if (!isMaker && errno == EEXIST) semaphore = semget(key, 1, 0);
+  const int semaphore = semget(key, 2, IPC_CREAT | 0666);
   if (semaphore < 0) return RECORD(TLIBC_ERR_FAILURE);
-  const auto isReady = [=] {
-    semid_ds status{};
-    return semctl(semaphore, 0, IPC_STAT, &status) != 0 || status.sem_otime != 0 || semctl(semaphore, 0, GETVAL) != 0;
-  };
-  if (!isMaker)
-    for (Deadline end(1); !isReady() && end.Sleep();) {
-    }
-  struct sembuf free[] = {{0, 0, IPC_NOWAIT}, {0, 1, 0}};
-  if ((isMaker || !isReady()) && semop(semaphore, free, 2) != 0 && errno != EAGAIN) return RECORD(TLIBC_ERR_FAILURE);
-  return semaphore;
+  struct sembuf free[] = {{1, 0, IPC_NOWAIT}, {1, 1, 0}, {0, 1, 0}};
+  return semop(semaphore, free, 3) == 0 || errno == EAGAIN ? semaphore : RECORD(TLIBC_ERR_FAILURE);
 }
 
 int TLIBCSemLock(int semaphore) {

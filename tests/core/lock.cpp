@@ -192,6 +192,7 @@ TEST("a semaphore lets one in and comes back when its holder dies") {
   EQUAL(TLIBCSemUnlock(semaphore), -1);  // it is free: a second one would let in two
   CHECK(TLIBCSemClose(semaphore) >= 0);
 
-  CHECK(semget(77, 1, IPC_CREAT | 0666) >= 0);  // and its maker was killed
+  CHECK(semget(77, 2, IPC_CREAT | 0666) >= 0);  // and its maker was killed
   CHECK(TLIBCSemLock(TLIBCSemOpen(77)) >= 0);
+  EQUAL(semctl(TLIBCSemOpen(77), 0, GETVAL), 0);  // opened again it stays taken
 }
