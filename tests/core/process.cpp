@@ -53,6 +53,13 @@ TEST("processes are found by base name, full path and the path's end") {
   pid_t one;
   StartDaemon("/usr/tebo/sbin/usbipd", "101");
   EQUAL(TLIBCPs("usbipd", &one, 1), 1);  // no more than there is room for
+
+  // One that was started by another name, and whose program is replaced while it runs.
+  Shell("cp /bin/sleep /tmp/old");
+  if (fork() == 0) _exit(execl("/tmp/old", "renamed", "100", nullptr));
+  while (!TLIBCBlProcessIsAlive("/tmp/old")) usleep(10000);
+  unlink("/tmp/old");
+  EQUAL(TLIBCBlProcessIsAlive("/tmp/old"), 1);
 }
 
 TEST("all processes of a name are ended, stubborn ones too") {

@@ -1,7 +1,7 @@
 #include <sys/wait.h>
 #include <tebosdk/crypt.h>
 
-#include "tests/test.h"
+#include "tests/faults.h"
 
 TEST("what is encrypted decrypts to the same") {
   std::string plain(70'000, '\0'), encrypted(plain.size(), '\0'), back(plain.size(), '\0');
@@ -33,6 +33,9 @@ TEST("stored passwords stay readable") {
 TEST("the key setting decides, and one that can't be read is no default") {
   char defaults[32], own[32];
   CHECK(TLIBCryptSzEncrypt("secret", defaults, sizeof defaults));
+  Put("/usr/tebo/etc/private/crypt.conf", "salt=\"ab\"\n");
+  CHECK(TLIBCryptSzEncrypt("secret", own, sizeof own));
+  CHECK(strcmp(defaults, own) != 0);
   Put("/usr/tebo/etc/private/crypt.conf", "passphrase=\"of my own\"\nsalt=\"ab\"\n");
   CHECK(TLIBCryptSzEncrypt("secret", own, sizeof own));
   CHECK(strcmp(defaults, own) != 0);
@@ -60,6 +63,20 @@ TEST("a file is encrypted in place with its owner and mode") {
   EQUAL(Shell("stat -c '%u %g %a' /etc/secrets; ls /etc | grep -c secrets"), "33 44 640\n1\n");
   EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
   EQUAL(Text("/etc/secrets"), "one\ntwo\n");
+}
+
+TEST("a file that is killed while it is decrypted stays as it was, and its text is nobody else's") {
+  const std::string plain(500'000, 'x');
+  Put("/etc/private/secrets", plain);
+  Shell("chmod 600 /etc/private/secrets");
+  EQUAL(TEBOFileCrypt("/etc/private/secrets"), 0);
+  const std::string encrypted = Text("/etc/private/secrets");
+  SpoilEachWrite(
+      kKilled, [] { return TEBOFileCrypt("/etc/private/secrets") == 0; },
+      [&](bool ended, bool) {
+        EQUAL(Shell("find /etc/private -type f -perm /077"), "");
+        CHECK(Text("/etc/private/secrets") == (ended ? plain : encrypted));
+      });
 }
 
 TEST("a file is encrypted under all its names or not at all") {

@@ -217,6 +217,8 @@ TEST("a log is read from the rotated copy on, without broken lines") {
   EQUAL(Text("/tmp/empty"), "");
   EQUAL(TEBOLogGet1(4, "/tmp/none"), -1);
   EQUAL(TEBOLogGet1(1, "/dev/full"), -1);
+  Shell("cd /var/log/tebolog && rm tebosys.log.0 && mkdir tebosys.log.0");
+  EQUAL(TEBOLogGet1(1, "/tmp/all"), -1);  // half a log is none
 }
 
 TEST("a level's name is cut to its buffer") {

@@ -79,7 +79,8 @@ TEST("a plug-in knows the facts of the change and nothing else of its caller") {
             "tr '\\0' '\\n' < /proc/$$/environ > /tmp/environment\n"
             "ls -l /proc/$$/fd > /tmp/files\n");
   Put("/tmp/private", "");
-  CHECK(dup2(open("/tmp/private", O_RDONLY), STDIN_FILENO) == STDIN_FILENO);  // neither ends with an exec
+  const int file = open("/tmp/private", O_RDWR);  // it does not end with an exec
+  for (const int standard : {STDIN_FILENO, STDERR_FILENO}) CHECK(dup2(file, standard) == standard);
   setenv("CALLER", "1", 1);
 
   PTLIBPLUGIN run = OpenRun("user", "user_set");

@@ -43,8 +43,10 @@ TEST("a job's line is replaced and removed, others stay") {
   const TEBOSCHEDULE first = Job(127, 1, 0, 1, 0, "job 1"), second = Job(127, 2, 0, 2, 0, "job 1");
   EQUAL(TEBOScheduleSetNoHup(&first, 1), 0);
   EQUAL(TEBOScheduleSetNoHup(&first, 1), 0);  // appended twice
+  Shell("chmod 666 /etc/crontab");            // the daemon would pass over it
   EQUAL(TEBOScheduleSetNoHup(&second, 0), 0);
   EQUAL(Text("/etc/crontab"), kOthers + std::string("0\t2\t*\t*\t*\troot\tjob 1\n"));
+  EQUAL(Shell("stat -c %a /etc/crontab"), "644\n");
   EQUAL(TEBOScheduleRemove("job 1"), 0);
   EQUAL(Text("/etc/crontab"), kOthers);
   EQUAL(TEBOScheduleRemoveNoHup("job 1"), 0);

@@ -109,6 +109,7 @@ KERNEL_TEST("a zone is installed by its name alone") {
   EQUAL(TEBOZoneSet("Berlin"), 1);
   CHECK(Text("/etc/localtime") == Text("/usr/share/zoneinfo/Europe/Berlin"));
   CHECK(Text("/usr/share/zoneinfo/UTC") == utc);
+  EQUAL(Shell("stat -c %a /etc/localtime"), "644\n");  // every program reads it
   EQUAL(Text("/etc/TZ"), "CET-1CEST\n");
   int hasSummerTime = 7;
   EQUAL(TEBOZoneIsDayLightSaving(&hasSummerTime), 0);
@@ -147,8 +148,14 @@ TEST("a time server is a host name or an address and nothing else") {
   CHECK(TEBONtpSetConfig(&ntp) < 0 && TEBONtpSet(&ntp) < 0);
   for (const char *server : {"time.example.org", "10.0.0.1", "fe80::1"}) {
     CopyText(ntp.server, sizeof ntp.server, server);
-    EQUAL(TEBONtpSetConfig(&ntp), 0);
-    CHECK(Text("/etc/ntp.conf").starts_with(Format("server %s minpoll 6 maxpoll 10 iburst prefer\n", server)));
+    for (const int isServer : {0, 1}) {
+      ntp.serverEnabled = isServer;
+      EQUAL(TEBONtpSetConfig(&ntp), 0);
+      CHECK(Text("/etc/ntp.conf")
+                .starts_with(Format("server %s minpoll 6 maxpoll 10 iburst prefer\n"
+                                    "includefile /usr/share/ntp/ntp-restrict-server%s.conf\n",
+                                    server, isServer ? "on" : "off")));
+    }
   }
 }
 
