@@ -1,9 +1,11 @@
 // The super block as it lies on a disk, in the gap before the first partition.
 #include "common/common.h"
 
+#include <sys/file.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/external.h>
 
+#include "base/deadline.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -112,6 +114,15 @@ std::string FormatBlock(const TEBO_BLOCK &block) {
   return write.bytes;
 }
 
+// After each write to a disk the device manager has its partitions read anew, and for that moment there are none. It keeps
+// away from a disk that is locked.
+Fd OpenAtRest(const char *disk, int flags) {
+  Fd device = Open(disk, flags);
+  for (Deadline end(5); device && flock(device.Get(), LOCK_SH | LOCK_NB) != 0 && end.Sleep();) {
+  }
+  return device;
+}
+
 // Where the first partition of a disk starts, in bytes; 0 when the disk has none, -1 when it can't be told.
 int64_t FirstPartition(const char *disk) {
   const std::string name = BaseName(disk), folder = "/sys/class/block/" + name;
@@ -164,13 +175,13 @@ int WriteBlock(const char *path, const std::string &bytes) {
   if (isUnitMember != 0) return isUnitMember < 0 ? -1 : 0;
   const auto disk = DiskOf(path);
   if (!disk) return -1;
+  const Fd device = OpenAtRest(disk->c_str(), O_RDWR);
+  if (!device) return FAIL(kErrOpen, "Failed to open path: %s, errno=%m", disk->c_str());
   const int64_t end = FirstPartition(disk->c_str());
   if (end <= 0) return FAIL(kErrNoDisk, "Fail to get partition 1 layout of [%s]", disk->c_str());
   const uint64_t offset = OffsetFor(end);
   if (offset + bytes.size() > static_cast<uint64_t>(end))
     return FAIL(kErrNoRoom, "no room before partition 1 of [%s]", disk->c_str());
-  const Fd device = Open(disk->c_str(), O_RDWR);
-  if (!device) return FAIL(kErrOpen, "Failed to open path: %s, errno=%m", disk->c_str());
   const ssize_t written = pwrite(device.Get(), bytes.data(), bytes.size(), static_cast<off_t>(offset));
   if (written != static_cast<ssize_t>(bytes.size()) || fsync(device.Get()) != 0)
     return FAIL(kErrWrite, "failed to write teboblock into %s", disk->c_str());
@@ -236,6 +247,7 @@ int TEBOSpaceDiskBlockGet(const char *path, TEBO_BLOCK *block) {
   if (!path || !block) return FAIL(kErrBadParameter, "Bad parameters");
   const auto disk = DiskOf(path);
   if (!disk) return -1;
+  const Fd device = OpenAtRest(disk->c_str(), O_RDONLY);
   const int64_t firstPartition = FirstPartition(disk->c_str());
   if (firstPartition <= 0) LOG(LOG_ERR, "Fail to get partition 1 layout of [%s]", disk->c_str());
   if (firstPartition <= 0) return firstPartition < 0 ? -1 : 0;
