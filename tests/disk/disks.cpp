@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/disk.h>
 
 #include "tests/ebox/expansion_units.h"
@@ -155,4 +156,17 @@ KERNEL_TEST("a SATA disk's maker is told by its model") {
     EQUAL(TEBOLnxDiskGetVendor("/dev/sda", vendor, sizeof vendor), 0);
     EQUAL(Trim(vendor), each.vendor);
   }
+}
+
+KERNEL_TEST("processes that change the list of swap disks at once lose nothing") {
+  PutModel();
+  Put("/etc/teboinfo.conf", "swap_disks=\"7\"\n");
+  for (const char *disk : {"sda", "sdb", "sdc", "sdd"})
+    if (fork() == 0) {
+      for (const int remove : {0, 1, 0, 1, 0, 1, 0})
+        if (TEBODiskAssignToSwap(disk, remove) != 0) _exit(1);
+      _exit(0);
+    }
+  for (int status; wait(&status) > 0;) EQUAL(status, 0);
+  EQUAL(Shell("grep -o '[0-9]' /etc/teboinfo.conf | sort | tr -d '\\n'"), "12347");
 }

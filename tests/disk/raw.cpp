@@ -13,7 +13,13 @@ KERNEL_TEST("a disk is read and written below its file systems") {
   CHECK(memcmp(written, read, sizeof read) == 0);
   CHECK(TEBOReadOneSectorFromDev("/dev/sda", 1ULL << 40, read) < 0);
   EQUAL(TLIBCErrGet(), 0x6C00);
-  CHECK(TEBOWriteOneSectorToDev("sda", 1ULL << 55, written) < 0);  // in bytes it is a multiple of 2^64
+  uint64_t end;
+  EQUAL(DiskSizeGet("/dev/sda", &end), 1);
+  EQUAL(TEBOWriteOneSectorToDev("sda", end - 1, written), 0);
+  EQUAL(TEBOReadOneSectorFromDev("sda", end - 1, read), 0);
+  CHECK(memcmp(written, read, sizeof read) == 0);
+  for (const uint64_t beyond : {end, uint64_t{1} << 55})  // in bytes the second is a multiple of 2^64
+    CHECK(TEBOWriteOneSectorToDev("sda", beyond, written) < 0);
   EQUAL(TEBOReadOneSectorFromDev("sda", 0, read), 0);
   CHECK(memcmp(written, read, sizeof read) != 0);
 
@@ -49,11 +55,15 @@ KERNEL_TEST("a file system in the place of a partition table is recognised, and 
   const PARTITION_SPEC whole = {1, 0x0c, 2048, 0};
   uint64_t start;
   uint32_t type;
+  Shell("mkdir /tmp/usb && mount /dev/sdh /tmp/usb");
+  EQUAL(PartitionExec(1, "/dev/sdh", &whole), -1);  // in use
+  Shell("umount /tmp/usb");
+  EQUAL(TEBOIsUSBDiskFATNoPartition("/dev/sdh"), 1);
   EQUAL(PartitionExec(1, "/dev/sdh", &whole), 0);
   CHECK(RCPartitionConfigs(1, "/dev/sdh", &start, &type) > 0);
   EQUAL(TEBOIsUSBDiskFATNoPartition("/dev/sdh"), 0);
   Shell(
-      "udevadm settle; mkfs.vfat -F32 /dev/sdh1 && mkdir /tmp/usb && mount /dev/sdh1 /tmp/usb && "
+      "udevadm settle; mkfs.vfat -F32 /dev/sdh1 && mount /dev/sdh1 /tmp/usb && "
       "truncate -s 256M /tmp/usb/file");
   LNX_DISK_INFO disk = {"/dev/sdh"};
   EQUAL(TEBOLnxDiskGetInfo(&disk), 0);

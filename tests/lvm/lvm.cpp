@@ -158,6 +158,9 @@ KERNEL_TEST("a pool is removed by its own array and no other") {
   EQUAL(LVMCreate(shorter, "/dev/vg2", "lv", nullptr, 0), 0);
   EQUAL(LVMGetLVPath("/dev/md10", path, sizeof path), 0);
   EQUAL(path, "/dev/vg2/lv");
+  Shell("mkfs.ext4 -q /dev/vg2/lv && mkdir /tmp/data && mount /dev/vg2/lv /tmp/data");
+  EQUAL(LVMRemoveLV("/dev/md10"), -1);  // in use
+  Shell("umount /tmp/data");
   EQUAL(LVMRemoveLV("/dev/md10"), 0);
   LVM_VG_SB_LIST *list = nullptr;
   EQUAL(LVMVgSBEnum(&list), 1);

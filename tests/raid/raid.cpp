@@ -20,6 +20,8 @@ KERNEL_TEST("arrays of every level are created and described") {
                {RAID_10, 4, 0, 2}, {RAID_LINEAR, 2, 0, 2}, {RAID_1, 1, 0, 1}};
   PrepareDisks();
   PTLIBSZLIST all = MakePartitions("sda sdb sdc sdd", 64);
+  EQUAL(Create("/dev/md6", RAID_1, Words("/dev/sde"), 1), 0);
+  EQUAL(RAIDStop("/dev/md6"), 0);
   for (const auto &each : cases) {
     PTLIBSZLIST devices = TLIBCSzListAlloc(4);
     for (int i = 0; i < each.count + each.spares; i++) TLIBCSzListPush(&devices, all->items[i]);
@@ -38,26 +40,35 @@ KERNEL_TEST("arrays of every level are created and described") {
     EQUAL(RAIDIsDetected("/dev/md5"), 0);
     RAID_SB sb;
     EQUAL(RAIDSBGet("/dev/sda1", &sb), 0);
+    EQUAL(RAIDSBGet("/dev/sde", &sb), 1);  // another array's, which does not run
   }
   TLIBCSzListFree(all);
 }
 
-KERNEL_TEST("parity of an array on used disks holds when a disk is gone") {
-  PrepareDisks();
-  Shell(
-      "for d in a b c; do head -c 8M /dev/urandom > /tmp/old && dd if=/tmp/old of=/dev/sd$d bs=8M count=9 2> "
-      "/dev/null; "
-      "for i in 1 2 3 4 5 6 7 8; do dd if=/tmp/old of=/dev/sd$d bs=8M seek=$i 2> /dev/null; done; done");
-  PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64);
-  EQUAL(Create("/dev/md5", RAID_5, devices, 3), 0);
-  EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);  // in use at once
-  MountNew("/dev/md5");
-  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
-  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
-  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
-  CheckFolder("/tmp/data");
-  Shell("umount /tmp/data && fsck.ext4 -fn /dev/md5");
-  TLIBCSzListFree(devices);
+KERNEL_TEST("parity on used disks is written, also where an array has grown, and stands in for lost disks") {
+  const struct {
+    int level;
+    const char *disks, *lost;
+  } cases[] = {{RAID_5, "sda sdb sdc", "/dev/sdb1"}, {RAID_6, "sda sdb sdc sdd", "/dev/sdb1 /dev/sdd1"}};
+  for (const auto &each : cases) {
+    PrepareDisks();
+    Shell(Format("for d in %s; do head -c 72M /dev/urandom > /dev/$d; done", each.disks));
+    PTLIBSZLIST devices = MakePartitions(each.disks, 64);
+    const RAID_CREATE_INFO request = {"/dev/md5", nullptr, each.level, 0, devices->count, 32 << 20, devices, 0};
+    EQUAL(RAIDCreate(&request), 0);
+    EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);  // in use at once
+    MountNew("/dev/md5");
+    EQUAL(RAIDExpand("/dev/md5", 0), 0);
+    EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+    Shell("cd /sys/block/md5/md && echo check > sync_action && while ! grep -q idle sync_action; do sleep 0.1; done");
+    EQUAL(Text("/sys/block/md5/md/mismatch_cnt"), "0\n");
+    for (const std::string_view lost : Split(each.lost))
+      EQUAL(RAIDRemoveDisk("/dev/md5", std::string(lost).c_str(), 1), 0);
+    EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+    CheckFolder("/tmp/data");
+    Shell("umount /tmp/data && fsck.ext4 -fn /dev/md5");
+    TLIBCSzListFree(devices);
+  }
 }
 
 KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 and survives a restart") {
@@ -272,6 +283,29 @@ KERNEL_TEST("the system arrays spread over a new disk and leave a removed one") 
   Shell("mdadm -q /dev/md0 -f /dev/sdb1");
   EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sdb"), 1);
   EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sda"), 0);  // the last one stays
+  EQUAL(StatusOf("/dev/md0"), RAID_DEGRADED);
+
+  EQUAL(RAIDAdd("/dev/md1", "/dev/sda2"), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md1", RAID_DEGRADED), 0);
+  EQUAL(TLIBDiskRemoveFromSysAndSwap("/dev/sda"), 0);
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDDiskCount(system.swap->disks, RAID_DISK_IN_SYNC), 2);  // it stays in both
+  unlink("/etc/teboinfo.conf");                                    // without a list every member is a swap disk
+  unlink("/run/teboinfo.conf");
+  EQUAL(RAIDSystemRepair(&system, "/dev/sda"), 0);
+  RAIDSystemFree(&system);
+  EQUAL(RAIDSystemGet(&system), 0);
+  EQUAL(RAIDDiskCount(system.swap->disks, RAID_DISK_IN_SYNC), 2);
+  RAIDSystemFree(&system);
+
+  // Also when two leave at once.
+  EQUAL(RAIDAdd("/dev/md0", "/dev/sdb1"), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md0", RAID_DEGRADED), 0);
+  int left = 0, result;
+  for (const char *disk : {"sda", "sdb"})
+    if (fork() == 0) _exit(TLIBDiskRemoveFromSysAndSwap(disk));
+  while (wait(&result) > 0) left += WEXITSTATUS(result);
+  EQUAL(left, 1);
   EQUAL(StatusOf("/dev/md0"), RAID_DEGRADED);
   TLIBCSzListFree(roots);
   TLIBCSzListFree(swaps);
