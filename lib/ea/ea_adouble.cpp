@@ -123,10 +123,10 @@ int TEBOEAEADirFSFInfoWrite(const char *path, const void *finderInfo) {
   if (INVALID(!path || !finderInfo)) return -1;
   const Fd file(TEBOEAOpen(EA_LAYOUT_FILE, path, EA_RESOURCE, O_RDWR | O_CREAT, 0));
   if (!file) return RECORD(kErrOpen);
-  struct stat status;
-  if (fstat(file.Get(), &status) != 0) return RECORD(kErrStat);
   const AttributeStream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
   if (!stream) return -1;
+  struct stat status;  // now that nobody else writes
+  if (fstat(file.Get(), &status) != 0) return RECORD(kErrStat);
   memcpy(stream->header.finderInfo, finderInfo, sizeof stream->header.finderInfo);
   if (status.st_size > 0) return EASWriteFinderInfo(stream.get());
   TEBOEAS_HEADER head = stream->header;

@@ -30,9 +30,11 @@ int WriteHead(int file, const void *finderInfo, uint32_t forkLength) {
   return WriteAt(file, &head, kForkAt, 0) ? 0 : RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
 }
 
-// The file of a stream, or none; *failed when there is one that can't be opened.
+// The file of a stream; none also when nothing is in it. *failed when there is one that can't be opened.
 Fd OpenStream(const EAPlace &place, bool *failed) {
   Fd file = place.Open(O_RDONLY);
+  struct stat status;
+  if (file && fstat(file.Get(), &status) == 0 && status.st_size == 0) return Fd();
   if (file || errno == ENOENT || errno == ELOOP || errno == EINVAL) return file;
   *failed = true;
   return FAIL(kErrOpen, "Failed to open %s. %m", place.path.c_str()), Fd();
@@ -74,12 +76,21 @@ int ResourceToAttributes(int file, const char *path) {
   return SetAttribute(path, kFinderInfoAttribute, finderInfo, sizeof finderInfo);
 }
 
+// Any client can write a stream, and must not give a file capabilities or access rights that way.
+bool IsForSystem(std::string_view attribute) {
+  return attribute.starts_with("security.") || attribute.starts_with("trusted.") || attribute.starts_with("system.");
+}
+
 int StreamToAttributes(int file, const char *path) {
   const AttributeStream stream(TEBOEASOpen(file, EAS_LOCK_READ));
   if (!stream) return -1;
   int result = 0;
   for (int i = 0; i < stream->header.count; i++) {
     const TEBOEAS_ENTRY &entry = stream->entries[i];
+    if (IsForSystem(entry.name)) {
+      LOG(LOG_WARNING, "%s doesn't get the attribute %s of a stream", path, entry.name);
+      continue;
+    }
     std::string value(entry.length, '\0');
     if (!ReadAt(file, value.data(), value.size(), entry.offset))
       result = RECORD(kErrRead);

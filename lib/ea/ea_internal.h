@@ -34,7 +34,8 @@ class EAPlace {
   Fd Open(int flags, mode_t mode = 0777) const;  // a regular file; none, with errno, otherwise
   bool Is(mode_t type) const;                    // S_IFREG or S_IFDIR
   bool Unlink() const;                           // true also when there was nothing; false with errno
-  std::string Reach() const { return Format("/proc/self/fd/%d/%s", folder.Get(), name.c_str()); }
+  // A path for tools, too.
+  std::string Reach() const { return Format("/proc/%d/fd/%d/%s", getpid(), folder.Get(), name.c_str()); }
 
   Fd folder;      // none when it can't be had
   int error = 0;  // why: ENOENT when there is none, or something else in its place

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/ea.h>
+#include "ea/ea_internal.h"
 
 static constexpr const char *kHiddenFolders[] = {"@eaDir", "@tmp", "@sharebin"};
 
@@ -13,9 +13,9 @@ int TEBOEAHiddenDirGet(PTLIBSZLIST *names) {
 
 int TEBOEAIsHiddenDir(const char *path) {
   if (!path) return -1;
-  const char *name = *path == '/' ? BaseName(path) : path;
+  const std::string name = *path == '/' ? EAFilePath(path).name : path;
   for (const char *hidden : kHiddenFolders)
-    if (strcasecmp(name, hidden) == 0) return 1;
+    if (strcasecmp(name.c_str(), hidden) == 0) return 1;
   return 0;
 }
 

@@ -90,7 +90,19 @@ TEST("a lock for Macs is carried in the way of each file system, and opens no fi
   EQUAL(Shell("stat -c %a /tmp/b"), "600\n");
 }
 
+TEST("a client's stream gives a file no rights, and an empty one holds nothing up") {
+  Shell("mkdir /tmp/fat && cd /tmp/fat && touch ._a ._b b && touch /tmp/a");
+  MakeFile("/tmp/b");
+  const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/b", EA_STREAM, O_RDWR, 0));
+  const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
+  EQUAL(TEBOEASWrite(stream.get(), "security.capability", "\1\0\0\2\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20, 0, 0), 20);
+  TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0);
+  EQUAL(getxattr("/tmp/fat/b", "security.capability", nullptr, 0), -1);
+  EQUAL(TEBOEACopy("/tmp/fat/a", "/tmp/a", 0, 0, FS_VFAT, FS_BTRFS, 0, 0), 0);
+}
+
 TEST("metadata is renamed and removed with its file") {
+  Shell("mkdir -p /tmp/to && mount -t tmpfs none /tmp/to");  // on another disk
   MakeFile("/tmp/from/a");
   Shell(
       "cd /tmp && mkdir -p to/@eaDir/b from/@eaDir/a && echo new > from/@eaDir/a/thumb && touch to/@eaDir/b/old && "

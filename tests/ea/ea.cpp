@@ -7,8 +7,9 @@ TEST("the system's hidden folders are known by name") {
   const struct {
     const char *path;
     int hidden;
-  } cases[] = {{"@eaDir", 1},  {"@TMP", 1},  {"/volume1/share/@EADIR", 1}, {"share/@eaDir", 0}, {"@eaDi", 0},
-               {"/@tmp/a", 0}, {nullptr, -1}};
+  } cases[] = {{"@eaDir", 1},         {"@TMP", 1},         {"/volume1/share/@EADIR", 1},
+               {"/share/@eaDir/", 1}, {"share/@eaDir", 0}, {"@eaDi", 0},
+               {"/@tmp/a", 0},        {nullptr, -1}};
   for (const auto &each : cases)
     if (TEBOEAIsHiddenDir(each.path) != each.hidden) TestFailed(__FILE__, __LINE__, each.path);
 }
