@@ -119,7 +119,9 @@ int ValidateServiceFile(const std::string &path, std::string *why) {
     *why = errno == ENOENT ? "not found config file." : "not accessable config file.";
     return RECORD(errno == ENOENT ? kErrVanished : kErrQuery);
   }
-  const Json root(json_object_from_file(path.c_str()));
+  const auto text = ReadFile(path);
+  if (!text && errno != EISDIR) return *why = "can't be read.", RECORD(kErrRead);
+  const Json root(text ? json_tokener_parse(text->c_str()) : nullptr);
   *why = root ? Fault(root.get()) : "is not a json format file.";
   return why->empty() ? 0 : RECORD(kErrMalformed);
 }
@@ -161,6 +163,9 @@ std::optional<std::vector<ServiceConfig>> ReadServiceConfigs(Place caller) {
     std::string why, name = BaseName(path);
     name.resize(name.size() - strlen(".cfg"));
     if (ValidateServiceFile(path, &why) < 0) {
+      if (TLIBCErrGet() == kErrVanished) continue;
+      // It may be sound all the same.
+      if (TLIBCErrGet() == kErrRead) return FAIL_AT(caller, kErrRead, "%s %s", path.c_str(), why.c_str()), std::nullopt;
       const std::string aside = std::string(kFolders[kShipped]) + "/error";
       mkdir(aside.c_str(), 0755);
       LogLine(LOG_ERR, caller.file, caller.line, "%s %s", path.c_str(), why.c_str());

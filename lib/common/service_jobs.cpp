@@ -6,11 +6,26 @@
 
 int DisableJobUntilRestart(const char *job) {
   if (!TLIBServicectlIsJobEnabled(job)) return 0;
-  const std::string path = Format("/etc/init/%s.override", job);
-  // A link into a folder that the next start of the system finds empty.
-  constexpr char kManual[] = "/run/teboservice/manual";
+  // A link into a folder that the next start of the system finds empty. Each job has its own file there: one for all would
+  // bring back the links of earlier pauses.
+  const std::string path = Format("/etc/init/%s.override", job), manual = Format("/run/teboservice/manual/%s", job);
   mkdir("/run/teboservice", 0755);
-  if (const int code = ReplaceFile(kManual, "manual\n", 0644)) return RECORD(code);
+  mkdir("/run/teboservice/manual", 0755);
+  if (const int code = ReplaceFile(manual, "manual\n", 0644)) return RECORD(code);
   unlink(path.c_str());
-  return symlink(kManual, path.c_str()) == 0 ? 0 : RECORD(kErrWrite);
+  return symlink(manual.c_str(), path.c_str()) == 0 ? 0 : RECORD(kErrWrite);
+}
+
+bool IsJobConfigurationSound(std::string_view job) {
+  const struct {
+    std::string_view job;
+    Arguments test;
+  } tests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
+               {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
+               {"sshd", {"/usr/sbin/sshd", "-t"}},
+               {"cupsd", {"/usr/sbin/cupsd", "-t"}},
+               {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
+  for (const auto &each : tests)
+    if (job.starts_with(each.job) && access(each.test[0].c_str(), X_OK) == 0) return Run(each.test) == 0;
+  return true;
 }

@@ -20,5 +20,5 @@ inline bool HasLineFeed(const std::string &path) { return path.find('\n') != std
 // Whether a daemon has a line in its queue, or in the copy that it works on.
 bool IsQueued(const std::string &queue, std::string_view line);
 
-// An absolute path; links are followed up to the last part, which may be gone. Empty, with errno, when there is no folder.
+// An absolute path; links are followed as far as there is something, and up to the last part. Empty when it can't be told.
 std::string FullPath(const char *path);

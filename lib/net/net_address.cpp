@@ -39,12 +39,14 @@ int Length(const char *text) { return static_cast<int>(strlen(text)); }
 
 int cTLIBISepIP(const char *ip, int parts[4]) {
   if (INVALID(!ip || !parts)) return 0;
-  const std::string copy = std::string(ip).substr(0, 31);
-  const char *at = copy.c_str();
+  // What passes here is written into configurations as it stands.
+  constexpr size_t kLongest = 31;
+  if (strlen(ip) > kLongest || strpbrk(ip, "\r\n")) return RECORD(kErrBadAddress), 0;
+  const char *at = ip;
   for (int i = 0;; i++) {
     if (i == 3 && !*at) return 3;
     char *end;
-    parts[i] = static_cast<int>(strtol(at, &end, 0));
+    parts[i] = static_cast<int>(std::clamp<long long>(strtoll(at, &end, 0), INT_MIN, INT_MAX));
     if (i == 3) return *end ? (RECORD(kErrBadAddress), 3) : 4;
     if (*end != '.' || end[1] == '.') return RECORD(kErrBadAddress), i;
     at = end + 1;

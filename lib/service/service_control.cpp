@@ -41,8 +41,9 @@ int Start(const char *service, bool force, bool *wasRunning) {
   if (IsNoService(service) || TLIBServiceStatusGet(service, &status) < 0) return -1;
   if (status == SERVICE_STATUS_RUNNING) return *wasRunning = true, 0;
 
-  const auto required = RequirementsOf(service);
+  auto required = RequirementsOf(service);
   if (!required) return -1;
+  std::erase(*required, "system");
   Names all = *required;
   all.emplace_back(service);
   const int ready = AreResourcesReady(all, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE | TLIB_SERVICECFG_CUSTOM);
@@ -80,7 +81,8 @@ int Stop(const char *service, bool force, bool *wasStopped) {
   if (!config) return -1;
   // A stop that failed has switched the service off already: its jobs may run.
   if (runKey == TLIB_SERVICE_RUNKEY_DISABLE) return *wasStopped = true, StopUnusedJobs(*config);
-  const auto dependants = DependantsOf(service);
+  auto dependants = DependantsOf(service);
+  if (dependants) std::erase(*dependants, "system");
   auto order = dependants ? WithStatus(*dependants, ~SERVICE_STATUS_DISABLED) : std::nullopt;
   if (!order) return -1;
   if (!force && !order->empty()) return RECORD(kErrDependency), -2;

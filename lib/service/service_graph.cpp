@@ -62,6 +62,7 @@ Names TakeNames(PTLIBSZLIST list) { return Names(list->items, list->items + list
 std::optional<Names> RequirementsOf(const std::string &service, Names *loop, Place caller) {
   Names way, found;
   const auto required = [](const std::string &name) -> std::optional<Names> {
+    if (name == "system") return Names();  // the appliance itself
     const auto config = ReadServiceConfig(name);
     if (!config) return std::nullopt;
     return config->List(TLIB_SERVICECFG_REQUIRED_SERVICE);

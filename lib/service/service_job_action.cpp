@@ -60,10 +60,14 @@ int StopJobs(const Names &jobs, bool isPause) {
   return 0;
 }
 
+// What runs isn't stopped when it couldn't start again, and starts with the system also when we end here.
 int RestartJobs(const Names &jobs, bool stopOnError) {
   int result = 0;
   for (const std::string &job : jobs)
-    if (TLIBServicectlStop(job.c_str(), SERVICE_JOB_UPSTART) < 0) {
+    if (!IsJobConfigurationSound(job))
+      return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job.c_str());
+  for (const std::string &job : jobs)
+    if (TLIBServicectlJobStop(job.c_str()) < 0) {
       result = FAILED_BY("Failed to stop job [%s]", job.c_str());
       if (stopOnError) return -1;
     }

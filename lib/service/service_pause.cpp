@@ -30,7 +30,8 @@ int Pause(const char *service, bool *wasOff) {
   if (!config || TLIBServicecfgRunKeyGet(service, &runKey) < 0) return -1;
   // A pause that failed has marked the service already: its jobs may run.
   if (runKey != TLIB_SERVICE_RUNKEY_ENABLE) return *wasOff = true, StopUnusedJobs(*config);
-  const auto dependants = DependantsOf(service);
+  auto dependants = DependantsOf(service);
+  if (dependants) std::erase(*dependants, "system");
   auto order = dependants ? WithStatus(*dependants, SERVICE_STATUS_RUNNING | SERVICE_STATUS_STOPPED) : std::nullopt;
   if (!order) return -1;
   order->emplace_back(service);

@@ -3,6 +3,8 @@
 #include <signal.h>
 #include <tebosdk/servicectl.h>
 
+#include "common/service_jobs.h"
+
 namespace {
 
 constexpr char kInit[] = "/sbin/initctl";
@@ -34,21 +36,6 @@ int WaitFor(const char *job, int wantedGoal, int wantedState, int *state, int se
   }
 }
 
-// A daemon ends when it is to read a configuration with a fault: each has a test of its own.
-bool MayReload(std::string_view job) {
-  const struct {
-    std::string_view job;
-    Arguments test;
-  } tests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
-               {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
-               {"sshd", {"/usr/sbin/sshd", "-t"}},
-               {"cupsd", {"/usr/sbin/cupsd", "-t"}},
-               {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
-  for (const auto &each : tests)
-    if (job.starts_with(each.job) && access(each.test[0].c_str(), X_OK) == 0) return Run(each.test) == 0;
-  return true;
-}
-
 // These end when they are asked to read their configuration again.
 bool MustRestart(std::string_view job) { return job == "miniupnpd" || job == "nslcd"; }
 
@@ -65,7 +52,7 @@ int RunScript(const char *job, const char *action) {
 
 int ReloadUpstart(const char *job) {
   if (MustRestart(job)) return TLIBServicectlRestart(job, SERVICE_JOB_UPSTART);
-  if (!MayReload(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
+  if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
   for (const auto &each : kSignals)
     if (each.job == job) return TLIBCProcSignalByPidFile(each.pidFile, each.signal) < 0 ? -1 : 0;
   return TLIBServicectlJobReload(job);
@@ -128,8 +115,7 @@ int TLIBServicectlJobDisable(const char *job) {
   const std::string path = OverridePath(job);
   struct stat status;
   if (lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) return 0;
-  unlink(path.c_str());  // that of a pause
-  const int code = ReplaceFile(path, "manual\n", 0644);
+  const int code = ReplaceFile(path, "manual\n", 0644, Links::kReplace);  // also the link of a pause
   return code ? RECORD(code) : 0;
 }
 
@@ -160,6 +146,7 @@ int TLIBServicectlStop(const char *job, int type) {
 int TLIBServicectlRestart(const char *job, int type) {
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
   if (type == SERVICE_JOB_SYSV) return RunScript(job, "restart");
+  if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
   return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlStart(job, type);
 }
 

@@ -25,7 +25,9 @@ TEST("the index of files hears of what happens in its shares") {
     int what;
     const char *path, *oldPath, *line;
   } cases[] = {{INDEX_ADDED, "/volume1/docs/x", nullptr, "a:x\n"},
-               {INDEX_FOLDER_DELETED, "/volume1/docs/sub/gone", nullptr, ""},
+               {INDEX_FOLDER_DELETED, "/volume1/docs/sub/gone", nullptr, "D:sub/gone\n"},
+               {INDEX_RENAMED, "/volume1/docs/x", "/volume1/docs/sub/x", "N:x:sub/x\n"},
+               {INDEX_ADDED, "/volume1/docs/sub/../../x", nullptr, ""},
                {INDEX_RENAMED, "/volume1/docs/y", "/volume1/docs/x", "N:y:x\n"},
                {INDEX_RENAMED, "/volume1/docs/#recycle/x", "/volume1/docs/x", "D:x\n"},
                {INDEX_RENAMED, "/volume1/docs/x", "/volume1/docs/#recycle/x", "A:x\n"},

@@ -79,6 +79,25 @@ TEST("a stop that failed is made up for by the next one, and a pause ends with t
   EQUAL(access("/etc/init/web.override", F_OK), 0);
   Shell("rm -r /run/teboservice");
   EQUAL(access("/etc/init/web.override", F_OK), -1);
+  // The next pause is another service's.
+  PutService("mail", "\"system\"");
+  EQUAL(TLIBServiceStart("mail", 0), 0);
+  EQUAL(TLIBServicePause("mail"), 0);
+  EQUAL(access("/etc/init/web.override", F_OK), -1);
+}
+
+TEST("a restart doesn't stop what can't start again, and whatever happens the service starts with the system") {
+  PutInit();
+  PutService("print", "", "cupsd");
+  Put("/usr/sbin/cupsd", "#!/bin/sh\n[ $1 = -t ] && [ ! -e /tmp/fault ]\n");
+  EQUAL(TLIBServiceStart("print", 0), 0);
+  Put("/tmp/fault", "");
+  EQUAL(TLIBServiceRestart("print"), -1);
+  EQUAL(Done(), "+cupsd ");
+  Shell("rm /tmp/fault && sed -i 's/  start,\\*/  no-start,*/; s/^esac/*) exit 1; esac/' /sbin/initctl");
+  EQUAL(TLIBServiceRestart("print"), -1);
+  EQUAL(Done(), "-cupsd ");
+  EQUAL(access("/etc/init/cupsd.override", F_OK), -1);
 }
 
 TEST("services that require each other are not started") {
