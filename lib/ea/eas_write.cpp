@@ -55,12 +55,38 @@ int MoveFork(int fd, uint64_t from, uint64_t to, uint64_t length) {
   return 0;
 }
 
-// Puts a changed stream into its file.
+// The head and the table as they stand in the file.
+std::string MakeHead(TEBOEAS *stream) {
+  TEBOEAS_HEADER &header = stream->header;
+  header.parts = 2;
+  header.totalSize = header.dataStart + header.dataLength;
+  header.finder = {kFinderPart, kFinderInfoAt, header.totalSize - kFinderInfoAt};
+  header.fork = {kForkPart, header.totalSize, header.fork.length};
+  TEBOEAS_HEADER head = header;
+  SwapAppleDouble(&head);
+  std::string text(reinterpret_cast<const char *>(&head), sizeof head);
+  for (int i = 0; i < header.count; i++) {
+    const TEBOEAS_ENTRY &entry = stream->entries[i];
+    const struct {
+      uint32_t offset, length;
+      uint16_t flags;
+      uint8_t nameLength;
+    } __attribute__((packed))
+    record = {htobe32(entry.offset), htobe32(entry.length), htobe16(entry.flags), entry.nameLength};
+    const size_t end = text.size() + RecordSize(entry);
+    text.append(reinterpret_cast<const char *>(&record), sizeof record).append(entry.name, entry.nameLength);
+    text.resize(end);
+  }
+  return text;
+}
+
+// Puts a changed stream into its file: in one write, so that whoever is killed leaves the old one or the new one.
 int Store(TEBOEAS *stream, const void *values) {
   const TEBOEAS_HEADER &header = stream->header;
   const uint64_t end = uint64_t{header.dataStart} + header.dataLength, forkLength = header.fork.length;
-  if (MoveFork(stream->fd, header.fork.offset, end, forkLength) < 0 || TEBOEASWriteHeader(stream) < 0) return -1;
-  if (!WriteAt(stream->fd, values, header.dataLength, header.dataStart)) return RECORD(kErrWrite);
+  if (MoveFork(stream->fd, header.fork.offset, end, forkLength) < 0) return -1;
+  const std::string text = MakeHead(stream).append(static_cast<const char *>(values), header.dataLength);
+  if (!WriteAt(stream->fd, text.data(), text.size(), 0)) return RECORD(kErrWrite);
   if (ftruncate(stream->fd, static_cast<off_t>(end + forkLength)) != 0) return RECORD(kErrWrite);
   return TEBOEASFlush(stream);
 }
@@ -106,28 +132,9 @@ int TEBOEASAllocEntry(TEBOEAS *stream, int slots) {
 
 int TEBOEASWriteHeader(TEBOEAS *stream) {
   if (INVALID(!stream)) return -1;
-  TEBOEAS_HEADER &header = stream->header;
-  header.parts = 2;
-  header.totalSize = header.dataStart + header.dataLength;
-  header.finder = {kFinderPart, kFinderInfoAt, header.totalSize - kFinderInfoAt};
-  header.fork = {kForkPart, header.totalSize, header.fork.length};
-  TEBOEAS_HEADER head = header;
-  SwapAppleDouble(&head);
-  std::string text(reinterpret_cast<const char *>(&head), sizeof head);
-  for (int i = 0; i < header.count; i++) {
-    const TEBOEAS_ENTRY &entry = stream->entries[i];
-    const struct {
-      uint32_t offset, length;
-      uint16_t flags;
-      uint8_t nameLength;
-    } __attribute__((packed))
-    record = {htobe32(entry.offset), htobe32(entry.length), htobe16(entry.flags), entry.nameLength};
-    const size_t end = text.size() + RecordSize(entry);
-    text.append(reinterpret_cast<const char *>(&record), sizeof record).append(entry.name, entry.nameLength);
-    text.resize(end);
-  }
-  if (!WriteAt(stream->fd, text.data(), text.size(), 0)) return RECORD(kErrWrite);
-  return lseek(stream->fd, header.dataStart, SEEK_SET) < 0 ? RECORD(kErrRead) : 0;
+  const std::string head = MakeHead(stream);
+  if (!WriteAt(stream->fd, head.data(), head.size(), 0)) return RECORD(kErrWrite);
+  return lseek(stream->fd, stream->header.dataStart, SEEK_SET) < 0 ? RECORD(kErrRead) : 0;
 }
 
 int TEBOEASUpdateEntry(TEBOEAS *stream, int index, void *buffer, size_t size, int drop) {

@@ -98,7 +98,7 @@ void Tell(const TEBOSHARE &share, const std::string &line) {
   const AsRoot root;
   if (!root) LOG(LOG_ERR, "Fail to seteuid(0) %m");
   if (line == "R:\n" && IsQueued(path, "R:")) return;
-  if (const Fd queue = OpenQueue(share.szPath)) AppendToQueue(queue.Get(), path, line);
+  AppendToQueue([&] { return OpenQueue(share.szPath); }, path, line);
 }
 
 }  // namespace

@@ -2,13 +2,15 @@
 
 #include <tebosdk/index.h>
 
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "base/system.h"
 
 // Appends a line to a daemon's queue, under the lock that the daemon takes it away with. False, logged, when it can't.
-bool AppendToQueue(int queue, const std::string &path, const std::string &line);
+// `open` gives the queue, also a second time: the daemon may have taken it away meanwhile.
+bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line);
 
 // A name with a line feed would add lines of its own: then it is the folder above that has changed.
 inline std::string FolderWithoutLineFeed(const std::string &path) {

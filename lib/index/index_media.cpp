@@ -42,9 +42,12 @@ void WakeDaemon() {
 void Append(const std::string &line) {
   const AsRoot root;
   if (!root) LOG(LOG_ERR, "Fail to seteuid(0).");
-  const Fd queue = Open(kMediaQueue, O_WRONLY | O_APPEND | O_CREAT);
-  if (!queue) return (void)FAIL(kErrOpen, "%m: failed to open %s", kMediaQueue);
-  if (AppendToQueue(queue.Get(), kMediaQueue, line)) WakeDaemon();
+  const auto open = [] {
+    Fd queue = Open(kMediaQueue, O_WRONLY | O_APPEND | O_CREAT);
+    if (!queue) FAIL(kErrOpen, "%m: failed to open %s", kMediaQueue);
+    return queue;
+  };
+  if (AppendToQueue(open, kMediaQueue, line)) WakeDaemon();
 }
 
 const char *Letter(int what) {

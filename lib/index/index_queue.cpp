@@ -3,18 +3,24 @@
 #include <sys/file.h>
 
 #include "base/deadline.h"
+#include "base/lock_file.h"
 #include "index/index_internal.h"
 
-bool AppendToQueue(int queue, const std::string &path, const std::string &line) {
-  // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
-  for (Deadline end(5); flock(queue, LOCK_EX | LOCK_NB) != 0;)
-    if (!end.Sleep()) {
-      LOG(LOG_ERR, "Failed to lock file. (%m)");
-      break;
-    }
-  const bool written = write(queue, line.data(), line.size()) == static_cast<ssize_t>(line.size());
+bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line) {
+  Fd queue = open();
+  for (Deadline end(5); queue;) {
+    const bool locked = flock(queue.Get(), LOCK_EX | LOCK_NB) == 0;
+    if (locked && IsStillAt(queue, path)) break;
+    if (locked) queue = open();
+    // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
+    if (end.Sleep()) continue;
+    LOG(LOG_ERR, "Failed to lock file. (%m)");
+    break;
+  }
+  if (!queue) return false;
+  const bool written = write(queue.Get(), line.data(), line.size()) == static_cast<ssize_t>(line.size());
   if (!written) LOG(LOG_ERR, "Failed to write data. (%m): %s", path.c_str());
-  flock(queue, LOCK_UN);
+  flock(queue.Get(), LOCK_UN);
   return written;
 }
 

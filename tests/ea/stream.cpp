@@ -3,7 +3,7 @@
 #include <tebosdk/ea.h>
 
 #include "common/owned.h"
-#include "tests/test.h"
+#include "tests/faults.h"
 
 namespace {
 
@@ -62,6 +62,26 @@ TEST("attributes lie in one file with Finder info and fork, as Macs know it") {
   EQUAL(Value(stream.get(), longest.c_str()), "long");
   for (const char *name : {longest.c_str(), "a", "b", "b"}) EQUAL(TEBOEASRemove(stream.get(), name), 0);
   EQUAL(Shell("stat -c %s /tmp/s"), "120\n");
+}
+
+TEST("who is killed while changing an attribute leaves all of them whole") {
+  const auto work = [] {
+    const Fd file = Open("/tmp/s", O_RDWR | O_CREAT | O_TRUNC);
+    const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+    return Write(stream.get(), "a", "one") == 3 && Write(stream.get(), "b", "two") == 3 &&
+           Write(stream.get(), "a", "longer") == 6 && TEBOEASRemove(stream.get(), "b") == 0;
+  };
+  const auto check = [](bool ended, int) {
+    const Fd file = Open("/tmp/s", O_RDWR);
+    const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
+    CHECK(stream);
+    const std::string state = Names(stream.get()) + Value(stream.get(), "a") + ' ' + Value(stream.get(), "b");
+    const std::string_view states[] = {"- -", "a one -", "a b one two", "b a longer two", "a longer -"};
+    if (std::find(std::begin(states), std::end(states), state) == std::end(states))
+      TestFailed(__FILE__, __LINE__, state);
+    CHECK(!ended || state == states[4]);
+  };
+  SpoilEachWrite(kKilled, work, check, 1);
 }
 
 TEST("a resource fork makes room for attributes, and keeps its content") {

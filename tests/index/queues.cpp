@@ -97,6 +97,14 @@ TEST("the index of media hears of what happens in its shares and in users' photo
     queue += each.line;
     EQUAL(Text(kMediaQueue), queue);
   }
+  // The daemon takes the queue away while we wait for it.
+  Shell(
+      "flock /var/spool/tebo_indexing_queue sh -c 'touch /tmp/held; sleep 0.5; mv /var/spool/tebo_indexing_queue "
+      "/tmp/taken' "
+      "> /dev/null 2>&1 & while [ ! -e /tmp/held ]; do sleep 0.05; done");
+  TEBOIndex("/volume1/docs/x", nullptr, INDEX_ADDED);
+  EQUAL(Text(kMediaQueue), "a:/volume1/docs/x\n");
+  EQUAL(Text("/tmp/taken"), queue);
   TLIBTeboIndexAddEx("/volume1/docs/x", nullptr, INDEX_ADDED, "alice", 1);
   CHECK(Text(kMediaQueue).ends_with("\nalice:1:a:/volume1/docs/x\n"));
   // The daemon is woken, or finds a mark when it starts.
