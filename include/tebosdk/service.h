@@ -125,6 +125,10 @@ int TLIBServiceResourceReverseTraversal(const char *resource, int category, PTLI
 int TLIBServiceStateSelect(PTLIBSZLIST services, int mask, PTLIBSZLIST *chosen); /* NULL: the others leave the first */
 int TLIBServicecfgConflictServGet(const char *service, PTLIBSZLIST *conflicts);
 int ServicecfgConflictServGet(PTLIBSZLIST services, PTLIBSZLIST *conflicts);
+/* Whether all resources of these services are there, as TLIBServiceResourceTraversal. */
+int ServicecfgDependResourceIsReady(PTLIBSZLIST services, int categories, PTLIBSZLIST *notReady);
+/* What a service requires and what may not run beside it; -1, with 0xEB00, also when a resource is missing. */
+int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts);
 int TLIBServiceValidate(const char *service);
 int TLIBServiceSortStartList(PTLIBSZLIST *services); /* each after those that it requests */
 
@@ -135,6 +139,14 @@ int TLIBServiceBrandNewStartStopJobQuery(PTLIBSZLIST jobs, PTLIBSZLIST *brandNew
 int ServiceRunHookByAction(const char *hook, int action);                          /* 0 or -1, as the next two */
 int ServiceSetOverride(const char *service, int off); /* whether its jobs start with the system */
 int ServicecfgTypeAction(int types, int action);
+int ServiceInitJobAction(const char *service, int action); /* one action, by a hook or by jobs; no other service's */
+int ServicecfgLogServAction(const char *service, int isStart, int ok); /* an entry in the system log */
+/* Act on jobs; with stopOnError no further than to the first that fails. One that a service needs which is on isn't
+ * stopped. A reload leaves in the list what had to be restarted. 0 or -1. */
+int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError);
+int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError);
+int ServicecfgInitJobRestart(PTLIBSZLIST jobs, int stopOnError);
+int ServicecfgInitJobReload(PTLIBSZLIST jobs, int stopOnError);
 
 /* ---- Homes and data ---- */
 

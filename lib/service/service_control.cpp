@@ -41,21 +41,14 @@ int Start(const char *service, bool force, bool *wasRunning) {
   if (IsNoService(service) || TLIBServiceStatusGet(service, &status) < 0) return -1;
   if (status == SERVICE_STATUS_RUNNING) return *wasRunning = true, 0;
 
-  auto required = RequirementsOf(service);
-  if (!required) return -1;
-  std::erase(*required, "system");
-  Names all = *required;
-  all.emplace_back(service);
-  const int ready = AreResourcesReady(all, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE | TLIB_SERVICECFG_CUSTOM);
-  if (ready < 0) return -1;
-  if (ready == 0) return RECORD(kErrNotReady), SetPaused(service, kErrNotReady);
-  const StringList names, conflicts;
-  PTLIBSZLIST list = names.get, conflicting = conflicts.get;
-  if (GiveNames(all, &list) < 0 || ServicecfgConflictServGet(list, &conflicting) < 0) return -1;
-
+  const StringList requirements, conflicts;
+  PTLIBSZLIST needed = requirements.get, conflicting = conflicts.get;
+  if (ServicecfgPreStartCheck(service, &needed, &conflicting) < 0)
+    return TLIBCErrGet() == kErrNotReady ? SetPaused(service, kErrNotReady) : -1;
+  const Names required = TakeNames(needed);
   constexpr int kNotDisabled = SERVICE_STATUS_RUNNING | SERVICE_STATUS_STOPPED | SERVICE_STATUS_PAUSED;
-  const auto disabled = WithStatus(*required, SERVICE_STATUS_DISABLED);
-  const auto stopped = WithStatus(*required, ~SERVICE_STATUS_RUNNING);
+  const auto disabled = WithStatus(required, SERVICE_STATUS_DISABLED);
+  const auto stopped = WithStatus(required, ~SERVICE_STATUS_RUNNING);
   const auto rivals = WithStatus(TakeNames(conflicting), kNotDisabled);
   if (!disabled || !stopped || !rivals) return -1;
   if (!force && !disabled->empty()) return RECORD(kErrDependency), SetPaused(service, kErrDependency);
@@ -109,6 +102,21 @@ int ActOnEnabled(const char *service, int action, const char *word) {
 
 }  // namespace
 
+int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts) {
+  if (INVALID(!service || !required || !*required || !conflicts || !*conflicts)) return -1;
+  auto needed = RequirementsOf(service);
+  if (!needed) return -1;
+  std::erase(*needed, "system");
+  Names all = *needed;
+  all.emplace_back(service);
+  const int ready = AreResourcesReady(all, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE | TLIB_SERVICECFG_CUSTOM);
+  if (ready <= 0) return ready < 0 ? -1 : int{RECORD(kErrNotReady)};
+  const StringList names;
+  PTLIBSZLIST list = names.get;
+  if (GiveNames(all, &list) < 0 || ServicecfgConflictServGet(list, conflicts) < 0) return -1;
+  return GiveNames(*needed, required);
+}
+
 int TLIBServiceStart(const char *service, int force) {
   if (INVALID(!service)) return -1;
   LOG(LOG_INFO, "teboservice: [%s] starting ...", service);
@@ -154,7 +162,8 @@ int TLIBServiceEventEmit(const char *service, int action) {
   return FAILED("Failed to emit service action event for [%s]", service);
 }
 
-int ServicecfgLogServAction(const char *service, bool isStart, bool ok) {
+int ServicecfgLogServAction(const char *service, int isStart, int ok) {
+  if (INVALID(!service)) return -1;
   constexpr unsigned kStarted = 0x13900001, kStopped = 0x13900002, kFailedAfter = 2;
   const KeepRecord record;
   char name[1024];

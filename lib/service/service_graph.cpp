@@ -49,6 +49,12 @@ std::optional<Names> ConflictsOf(const Names &services) {
   return conflicts;
 }
 
+int AskResources(const Names &services, int categories, PTLIBSZLIST *notReady) {
+  Names missing;
+  const int ready = AreResourcesReady(services, categories, notReady ? &missing : nullptr);
+  return notReady && GiveNames(missing, notReady) < 0 ? -1 : ready;
+}
+
 }  // namespace
 
 int GiveNames(const Names &names, PTLIBSZLIST *list) {
@@ -164,9 +170,11 @@ int TLIBServiceResourceTraversal(const char *service, int categories, PTLIBSZLIS
   auto services = RequirementsOf(service);
   if (!services) return -1;
   services->emplace_back(service);
-  Names missing;
-  const int ready = AreResourcesReady(*services, categories, notReady ? &missing : nullptr);
-  return notReady && GiveNames(missing, notReady) < 0 ? -1 : ready;
+  return AskResources(*services, categories, notReady);
+}
+
+int ServicecfgDependResourceIsReady(PTLIBSZLIST services, int categories, PTLIBSZLIST *notReady) {
+  return INVALID(!services || (notReady && !*notReady)) ? -1 : AskResources(TakeNames(services), categories, notReady);
 }
 
 int TLIBServiceResourceReverseTraversal(const char *resource, int category, PTLIBSZLIST *services) {

@@ -35,7 +35,5 @@ enum {
   ACTION_SERVICE_RELOAD,
   ACTION_SERVICE_PAUSE
 };
-int ServiceInitJobAction(const char *service, int action);
 // Stops the jobs of a service that is off or paused, as far as they run and no service uses them that is on. 0 or -1.
 int StopUnusedJobs(const ServiceConfig &config);
-int ServicecfgLogServAction(const char *service, bool isStart, bool ok);

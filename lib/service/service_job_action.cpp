@@ -11,6 +11,8 @@ namespace {
 constexpr const char *kWords[] = {"start", "stop", "restart", "reload", "stop"};
 constexpr const char *kHooks[] = {"start_hook", "stop_hook", "restart_hook", "reload_hook", "stop_hook"};
 
+constexpr char kRestartedJobs[] = "hup-replace-by-restart-job";
+
 // Jobs for which another order is to be given; the framework's settings name them.
 Names SpecialJobs(const char *setting) {
   const StringList jobs;
@@ -45,7 +47,8 @@ int StartJobs(const Names &jobs, bool stopOnError) {
 
 // A job that a service uses which is on goes on, or begins anew where the settings say so. After a pause the job starts
 // with the system again.
-int StopJobs(const Names &jobs, bool isPause) {
+int StopJobs(const Names &jobs, bool isPause, bool stopOnError = true) {
+  int failed = 0;
   const Names brandNew = SpecialJobs("brand-new-start-stop-job");
   for (const std::string &job : jobs) {
     const char *name = job.c_str();
@@ -55,9 +58,11 @@ int StopJobs(const Names &jobs, bool isPause) {
     const int result = users > 0 ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART)
                        : isPause ? (TLIBServicectlJobStop(name) < 0 ? -1 : DisableJobUntilRestart(name))
                                  : TLIBServicectlStop(name, SERVICE_JOB_UPSTART);
-    if (result < 0) return FAILED_BY("Failed to %s job [%s]", users > 0 ? "restart" : "stop", name);
+    if (result == 0) continue;
+    failed = FAILED_BY("Failed to %s job [%s]", users > 0 ? "restart" : "stop", name);
+    if (stopOnError) return -1;
   }
-  return 0;
+  return failed;
 }
 
 // What runs isn't stopped when it couldn't start again, and starts with the system also when we end here.
@@ -76,7 +81,7 @@ int RestartJobs(const Names &jobs, bool stopOnError) {
 
 int ReloadJobs(const Names &jobs, bool stopOnError) {
   int result = 0;
-  const Names restarted = SpecialJobs("hup-replace-by-restart-job");
+  const Names restarted = SpecialJobs(kRestartedJobs);
   Names left;
   for (const std::string &job : jobs) {
     if (HasName(restarted, job)) {
@@ -136,6 +141,27 @@ int ServiceInitJobAction(const char *service, int action) {
                      : action == ACTION_SERVICE_RELOAD  ? ReloadJobs(jobs, true)
                                                         : StopJobs(jobs, isPause);
   return result < 0 ? FAILED_BY("teboservice: failed to %s the jobs of [%s]", kWords[action], service) : 0;
+}
+
+int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
+  return INVALID(!jobs) ? -1 : StartJobs(TakeNames(jobs), stopOnError != 0);
+}
+
+int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError) {
+  return INVALID(!jobs) ? -1 : StopJobs(TakeNames(jobs), false, stopOnError != 0);
+}
+
+int ServicecfgInitJobRestart(PTLIBSZLIST jobs, int stopOnError) {
+  return INVALID(!jobs) ? -1 : RestartJobs(TakeNames(jobs), stopOnError != 0);
+}
+
+int ServicecfgInitJobReload(PTLIBSZLIST jobs, int stopOnError) {
+  if (INVALID(!jobs)) return -1;
+  const int result = ReloadJobs(TakeNames(jobs), stopOnError != 0);
+  const Names restarted = SpecialJobs(kRestartedJobs);
+  for (int i = jobs->count - 1; i >= 0; i--)
+    if (!HasName(restarted, jobs->items[i])) TLIBCSzListRemove(jobs, i);
+  return result;
 }
 
 int StopUnusedJobs(const ServiceConfig &config) {

@@ -151,6 +151,23 @@ TEST("a job that two services share runs as long as one of them is on") {
   EQUAL(Done(), "-httpd ");
 }
 
+TEST("jobs are reloaded, or restarted where the settings say so") {
+  PutInit();
+  Put("/usr/tebo/etc/teboservice.d/global.setting", "{\"hup-replace-by-restart-job\": [\"b\"]}");
+  Shell(
+      "sed -i 's/^esac/  reload,*) echo \"=$2\" >> \\/tmp\\/done ;;\\n esac/' /sbin/initctl && touch /tmp/running/a "
+      "/tmp/running/b");
+  PTLIBSZLIST jobs = TLIBCSzListAlloc(0);
+  for (const char *job : {"a", "b"}) TLIBCSzListPush(&jobs, job);
+  EQUAL(ServicecfgInitJobReload(jobs, 0), 0);
+  EQUAL(Done(), "=a -b +b ");
+  EQUAL(jobs->count, 1);
+  EQUAL(ServicecfgInitJobStop(jobs, 1), 0);
+  EQUAL(ServicecfgInitJobStart(jobs, 1), 0);
+  EQUAL(Done(), "-b +b ");
+  TLIBCSzListFree(jobs);
+}
+
 TEST("packages and applications are stopped together, and only what ran comes back") {
   PutInit();
   for (const char *service : {"samba", "ftp", "net"}) PutService(service, "");
