@@ -59,6 +59,7 @@ TEST("the share for Macs' backups changes only when it is the one that was meant
   EQUAL(TEBOAFPTimeMachineDel("Other"), 0);
   EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 1);
   EQUAL(share, "Backup");
+  CHECK(Text("/etc/teboinfo.conf").find("time_machine_share_map=\"Backup\"") != std::string::npos);
   EQUAL(TEBOAFPTimeMachineDel("BACKUP"), 0);
   EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 0);
   EQUAL(Done(), "-avahi +avahi -avahi +avahi ");

@@ -74,3 +74,24 @@ TEST("what runs from a USB disk stops before that goes, and only that") {
   EQUAL(TEBOServiceStopbyVolume("/volumeUSB3/usbshare"), 0);
   EQUAL(Done(), "");
 }
+
+TEST("services pause while their disk is away, and a pause of all leaves some alone") {
+  PutInit();
+  MountNew("ext4", "/volumeUSB1/usbshare");
+  constexpr char kDisk[] = "/volumeUSB1/usbshare";
+  PutService("net", "", nullptr, ", \"is_file_protocol\": \"yes\"");
+  PutService("web", "", nullptr,
+             ", \"is_file_protocol\": \"yes\", \"required_resource\": {\"volume\": [\"/volumeUSB1/usbshare\"]}");
+  Put("/usr/tebo/etc/teboservice.d/global.setting",
+      "{\"hup-replace-by-restart-job\": [\"net\", \"web\"], \"skip-action-service\": {\"update\": [\"net\"]}}");
+  for (const char *service : {"net", "web"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  Done();
+  EQUAL(TLIBServiceResourceForbid(kDisk, TLIB_SERVICECFG_VOLUME), 0);
+  EQUAL(TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL), 0);
+  EQUAL(Done(), "-web -net +net ");
+  EQUAL(TLIBServiceResourcePermit(kDisk, TLIB_SERVICECFG_VOLUME), 0);
+  EQUAL(Done(), "+web ");
+  EQUAL(TLIBServicePauseAllByReason("update", "update", 1), 0);
+  EQUAL(TLIBServiceResumeAllByReason("update"), 0);
+  EQUAL(Done(), "-web +web ");
+}
