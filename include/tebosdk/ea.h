@@ -122,6 +122,8 @@ int TEBOEASRemove(TEBOEAS *stream, const char *name); /* 0 also when there is no
 int TEBOEASTruncate(TEBOEAS *stream, const char *name, size_t length);
 int TEBOEASFlush(TEBOEAS *stream);
 
+int EASWriteFinderInfo(const TEBOEAS *stream); /* only the handle's Finder info */
+
 /* What changes are made of: room for more entries (0: five); header and table written, the file then stands at its values;
  * an entry moved behind all others, or dropped, with the values read into the buffer in their new order. */
 int TEBOEASAllocEntry(TEBOEAS *stream, int slots);
@@ -169,8 +171,13 @@ int TEBOEACopyLock(const char *source, const char *destination, int sourceType, 
 /* Removes the metadata of a file or folder that is gone. 0 or -1. */
 int TEBOEARemove(const char *path, int type, const TEBO_EA_INDEX *index);
 int TEBOEARemoveWithoutEAStream(const char *path, int type); /* its attributes stay */
+int EARemove(int layout, const char *path);                  /* only what one layout keeps */
+int EARemoveEADir(const char *path); /* the "@eaDir" in a path, when it is empty; -1 also when it isn't */
 /* Renames the metadata of a file or folder that was renamed. 0 or negative. */
 int TEBOEARename(const char *oldPath, const char *newPath, int type, const TEBO_EA_INDEX *index);
+
+/* Sets the archive attribute that Windows clients see. -1 when there is no such file. */
+int EASetSmbArchive(const char *path);
 
 /* Converts a stream of an older release: 0; 1 when today's exists, 2 when there is none; -1. */
 int TEBOEAUpgrade(const char *path, const char *stream);

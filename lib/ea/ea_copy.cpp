@@ -178,7 +178,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   const bool apple = carrier->from == EAHome::kAppleDouble || carrier->to == EAHome::kAppleDouble;
   if ((streamFolder || (carrier->move && !apple)) && CarryFolder(*carrier) < 0) return -1;
   if (carrier->move) EARemoveEmptyFolder(source);
-  EASetArchive(destination);
+  EASetSmbArchive(destination);
   return 0;
 }
 

@@ -74,9 +74,10 @@ int EATypeOf(const char *path, bool ofFolder, Place caller) {
   return type < 0 ? FAIL_AT(caller, kErrCommand, "Failed to get fs type of %s.", path) : type;
 }
 
-void EASetArchive(const char *path) {
-  const Fd file = Open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-  if (file && IsApplianceKernel()) fcntl(file.Get(), kSetArchive);
+int EASetSmbArchive(const char *path) {
+  const Fd file(path ? open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC) : -1);
+  if (!file) return -1;
+  return IsApplianceKernel() ? fcntl(file.Get(), kSetArchive) : 0;
 }
 
 void EASetAttribute(const char *path, int command) {

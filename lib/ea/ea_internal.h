@@ -53,8 +53,6 @@ void EARemoveEmptyFolder(const char *path);
 
 // --- The files themselves ---
 
-// Sets the archive attribute that Windows clients see.
-void EASetArchive(const char *path);
 // Sets the attributes that the appliance's kernel keeps for a file; others have none.
 void EASetAttribute(const char *path, int command);
 // Takes the write bits of a file, or gives its owner one when it has none. No link is followed. 0 or -1.
@@ -94,9 +92,8 @@ TEBOEAS_HEADER NewAppleDouble();
 void SwapAppleDouble(TEBOEAS_HEADER *header);
 
 using AttributeStream = Owned<TEBOEAS, TEBOEASClose>;
-int TEBOEASEntryNumGet(int fd);                 // the number of attributes, or -1
-int TEBOEASWriteToFd(int source, int target);   // copies all: 0, or -1 less the number of those that failed
-int EASWriteFinderInfo(const TEBOEAS *stream);  // the handle's into the file, where that has it
+int TEBOEASEntryNumGet(int fd);                // the number of attributes, or -1
+int TEBOEASWriteToFd(int source, int target);  // copies all: 0, or -1 less the number of those that failed
 
 // Writes a file of Finder info and resource fork alone, from another one.
 int EACopyAppleDouble(int source, int target, Place caller = Here());

@@ -53,14 +53,21 @@ bool EAPlace::Unlink() const {
   return unlinkat(folder.Get(), name.c_str(), 0) == 0 || errno == ENOENT;
 }
 
-void EARemoveEmptyFolder(const char *path) {
-  const EAPlace place = EAPlace::OlderFolder(path);
-  if (!place.folder) return;
-  const auto entries = ListFolder(place.folder.Get());
-  const bool hasCover =
-      entries && entries->size() == 1 && entries->front().name == ".cover" && entries->front().type == DT_REG;
-  if (hasCover) unlinkat(place.folder.Get(), ".cover", 0);
-  if (hasCover || (entries && entries->empty())) rmdir((EAFilePath(path).folder + kEAFolder).c_str());
+void EARemoveEmptyFolder(const char *path) { EARemoveEADir((EAFilePath(path).folder + kEAFolder).c_str()); }
+
+int EARemoveEADir(const char *path) {
+  const char *name = path ? strstr(path, kEAFolder) : nullptr;
+  if (!name) return -1;
+  const std::string above(path, name);
+  const Fd parent = Open(above.empty() ? "." : above.c_str(), O_PATH | O_DIRECTORY);
+  const Fd folder = parent ? OpenBelow(parent.Get(), kEAFolder) : Fd();
+  if (!folder) return errno == ENOENT ? 0 : -1;
+  const auto entries = ListFolder(folder.Get());
+  if (!entries || entries->size() > 1) return -1;
+  if (!entries->empty() && (entries->front().name != ".cover" || entries->front().type != DT_REG ||
+                            unlinkat(folder.Get(), ".cover", 0) != 0))
+    return -1;
+  return unlinkat(parent.Get(), kEAFolder, AT_REMOVEDIR);
 }
 
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller) {

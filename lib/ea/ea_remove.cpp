@@ -39,11 +39,21 @@ int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttr
   const KeepRecord record;
   if (!index || index->media) TEBOIndex(path, nullptr, INDEX_MEDIA_FOLDER_DELETED);
   if (!index || index->file) TLIBTeboFileIndexAdd(path, nullptr, INDEX_FOLDER_DELETED);
-  if (home == EAHome::kStreams || home == EAHome::kExt4) EASetArchive(path);
+  if (home == EAHome::kStreams || home == EAHome::kExt4) EASetSmbArchive(path);
   return result;
 }
 
 }  // namespace
+
+int EARemove(int layout, const char *path) {
+  if (INVALID(!path || !*path)) return -1;
+  int result = 0;
+  if (layout != EA_LAYOUT_FILE) result = RemoveFolder(path);
+  for (const char *stream : {EA_RESOURCE, EA_STREAM})
+    if (layout == EA_LAYOUT_FILE && Unlink(EAPlace::Stream(path, stream)) < 0) result = -1;
+  EARemoveEmptyFolder(path);
+  return result;
+}
 
 int TEBOEARemove(const char *path, int type, const TEBO_EA_INDEX *index) { return Remove(path, type, index, true); }
 

@@ -58,6 +58,6 @@ int TEBOEARename(const char *oldPath, const char *newPath, int type, const TEBO_
   const KeepRecord record;
   if (!index || index->media) TEBOIndex(newPath, oldPath, INDEX_RENAMED);
   if (!index || index->file) TLIBTeboFileIndexAdd(newPath, oldPath, INDEX_RENAMED);
-  if (home != EAHome::kAppleDouble) EASetArchive(newPath);
+  if (home != EAHome::kAppleDouble) EASetSmbArchive(newPath);
   return result;
 }

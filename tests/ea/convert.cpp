@@ -109,6 +109,9 @@ TEST("metadata is renamed and removed with its file") {
       "echo old > to/@eaDir/b@TeboResource");
   EQUAL(TEBOEARename("/tmp/from/a", "/tmp/to/b", FS_BTRFS, nullptr), 0);
   EQUAL(Tree("/tmp/from") + Tree("/tmp/to"), "./a ./@eaDir/b/thumb ./@eaDir/b@TeboEAStream ./@eaDir/b@TeboResource ");
+  EQUAL(EARemoveEADir("/tmp/to/@eaDir/b"), -1);
+  EQUAL(EARemove(EA_LAYOUT_FOLDER, "/tmp/to/b"), 0);
+  EQUAL(Tree("/tmp/to"), "./@eaDir/b@TeboEAStream ./@eaDir/b@TeboResource ");
   Put("/tmp/to/@eaDir/.cover", "");
   EQUAL(TEBOEARemoveWithoutEAStream("/tmp/to/b", FS_BTRFS), 0);
   EQUAL(Tree("/tmp/to"), "./@eaDir/.cover ./@eaDir/b@TeboEAStream ");
