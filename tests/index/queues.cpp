@@ -88,6 +88,7 @@ TEST("the index of media hears of what happens in its shares and in users' photo
       {INDEX_RENAMED, "/volume1/docs/folder", "/volume1/docs/old", "N:/volume1/docs/folder:/volume1/docs/old\n"},
       {INDEX_RENAMED, "/volume1/docs/x", "/volume1/docs/#recycle/x", "a:/volume1/docs/x\n"},
       {INDEX_ADDED, "/volume1/plain/x", nullptr, ""},
+      {INDEX_ADDED, "/volume1/docs/#recycle/x", nullptr, ""},
       {INDEX_DELETED, "/volume1/docs/a\nD:/volume1/docs", nullptr, "A:/volume1/docs/\n"},
       {INDEX_MEDIA_AGAIN, "/volume1/docs", nullptr, "R:/volume1/docs\n"},
       {INDEX_MEDIA_AGAIN, "/volume1/docs", nullptr, ""}};

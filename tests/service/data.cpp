@@ -94,4 +94,7 @@ TEST("services pause while their disk is away, and a pause of all leaves some al
   EQUAL(TLIBServicePauseAllByReason("update", "update", 1), 0);
   EQUAL(TLIBServiceResumeAllByReason("update"), 0);
   EQUAL(Done(), "-web +web ");
+  EQUAL(TLIBServiceIsRunning("web"), 1);
+  Shell("umount /volumeUSB1/usbshare");
+  EQUAL(TLIBServiceIsRunning("web"), 0);  // its daemon has lost its data
 }

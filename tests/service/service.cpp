@@ -123,6 +123,10 @@ TEST("a paused service goes on when its last reason is gone, with those that nee
   EQUAL(TLIBServiceStart("web", 0), -2);
   EQUAL(TLIBCErrGet(), kErrNotReady);
   EQUAL(TLIBServiceRestart("db"), 0);
+  int runKey;
+  EQUAL(TLIBServicecfgRunKeySet("db", TLIB_SERVICE_RUNKEY_ENABLE), 0);
+  EQUAL(TLIBServicecfgRunKeyGet("db", &runKey), 0);
+  EQUAL(runKey, TLIB_SERVICE_RUNKEY_PAUSE);
   EQUAL(TLIBServiceResumeByReason("db", "no-volume"), 0);
   EQUAL(Done(), "");
   EQUAL(TLIBServiceIsEnabled("web"), 1);
@@ -135,7 +139,6 @@ TEST("a paused service goes on when its last reason is gone, with those that nee
   // After a restart of the system nothing has a reason any more.
   EQUAL(TLIBServicePauseByReason("db", "repair"), 0);
   Shell("rm -r /run/teboservice");
-  int runKey;
   EQUAL(TLIBServicecfgRunKeyGet("web", &runKey), 0);
   EQUAL(runKey, TLIB_SERVICE_RUNKEY_ENABLE);
 }
