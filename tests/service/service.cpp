@@ -191,7 +191,7 @@ TEST("a real daemon runs, and one that ends at once is no success") {
       "pid directory = /tmp/samba\nprivate dir = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\nlog file = "
       "/tmp/samba/log\n");
   Put("/etc/init/smbd.conf", "exec smbd -F --no-process-group -s /tmp/samba/smb.conf\n");
-  Put("/etc/init/broken.conf", "exec sh -c 'sleep 0.2; exit 1'\n");
+  Put("/etc/init/broken.conf", "exec sh -c 'sleep 0.1; exit 1'\n");
   for (const char *service : {"smbd", "broken"}) PutService(service);
   EQUAL(TLIBServiceStart("smbd", 0), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 1);
