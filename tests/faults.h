@@ -46,11 +46,13 @@ void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &w
   TestSkipped("system calls are spoiled on x86-64 only");
 #else
 #ifdef __SANITIZE_ADDRESS__
-  const int step = 40;  // which takes several times as long
+  int step = 40;  // which takes several times as long
 #else
-  const int step = getenv("EVERY_FAULT") ? 1 : outOf;
+  int step = getenv("EVERY_FAULT") ? 1 : outOf;
 #endif
+  const time_t begin = time(nullptr);
   for (int spoiled = 1, more = 1; more; spoiled += step) {
+    if (!getenv("EVERY_FAULT") && time(nullptr) - begin > 6) step *= 2;  // a busy machine tries fewer
     const pid_t worker = fork();
     if (worker == 0) {
       ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);

@@ -13,7 +13,8 @@ TEST("winbind tells the domain's identifier and whom another one belongs to") {
   Put("/usr/tebo/etc/smb.conf", "[global]\n\tsecurity=ads\n\tworkgroup=LAB\n\trealm=LAB.TEST\n");
   char text[64];
   EQUAL(TEBOWinsDomSIDGet(text, sizeof text), 0);  // the service is not enabled
-  Put("/usr/tebo/etc/teboservice.d/winbindd.cfg", "{\"auto_start\": \"yes\"}");
+  Put("/usr/tebo/etc/teboservice.d/winbindd.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"winbindd\"]}}");
   EQUAL(TEBOWinsDomSIDGet(text, sizeof text), 1);
   EQUAL(text, "S-1-5-21-7-8-9");
   EQUAL(TEBOWinsDomSIDGet(text, 5), -1);
