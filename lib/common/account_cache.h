@@ -143,6 +143,11 @@ struct AccountCaches {
     if (CheckAndRebuild(&db, caller) < 0) {
       LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
       db->changes->isStale = true;
+      if (!TEBODbHealthCheck(paths)) {  // somebody else's: he could be whoever he likes
+        const KeepRecord keep;
+        Close(db);
+        return nullptr;
+      }
     }
     return db;
   }

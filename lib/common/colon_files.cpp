@@ -24,6 +24,9 @@ std::string LineChanges::Apply(std::string_view text) const {
   std::unordered_map<std::string_view, const Change *> wanted;
   for (const Change &change : changes_)
     if (!change.name.empty()) wanted[change.name] = &change;
+  // A line that an older account of the name has left would count before the new one.
+  for (const Change &change : changes_)
+    if (change.line) wanted.try_emplace(AccountName(*change.line), nullptr);
   std::string changed;
   changed.reserve(text.size() + 256);
   const auto add = [&](std::string_view line) { changed.append(line).push_back('\n'); };

@@ -46,12 +46,12 @@ int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std:
 
 int TEBOGroupDbSet(GROUP_DB *db, const char *oldNameUpper, const TEBOGROUP *group) {
   if (INVALID(!db || !group || !group->szName || TEBOGetAuthType(group->szName) != AUTH_LOCAL)) return -1;
-  if (!TLIBGroupNameIsValid(group->szName)) return RECORD(kErrBadGroupName);
   const auto key = AccountKey(group->szName);
   if (!key) return -1;
   Group old;
   if (oldNameUpper && TEBOGroupDbGet(db, oldNameUpper, Out(old)) < 0)
     return FAILED_BY("TEBOGroupDbGet(%s) failed", oldNameUpper);
+  if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
   if (old && JudgeReserved(*old, oldNameUpper, *key, *group) < 0) return -1;
   if ((!old || *key != oldNameUpper) && TEBOGroupDbCheckExist(db, key->c_str(), nullptr, 0))
     return RECORD(kErrGroupExists);

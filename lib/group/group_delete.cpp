@@ -50,6 +50,8 @@ int DeleteRights(const AccountBatch &batch, const std::vector<Group> &groups) {
 int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {
   const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
+  const AccountFilesLock files;
+  if (!files) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   const auto remove = [&](int i) { return DeleteGroup(db.get(), names[i], groups[static_cast<size_t>(i)]); };

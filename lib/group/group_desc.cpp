@@ -26,6 +26,8 @@ int TEBOGroupDescSet(const char *name, const char *description) {
   const auto key = AccountKey(name);
   const FileLock lock(LOCK_USER | LOCK_GROUP | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!key || !lock) return -1;
+  const AccountFilesLock files;
+  if (!files) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   Group group;

@@ -29,6 +29,8 @@ PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper) {
     struct group entry;
     Heap<char> texts;
     if (FindEntry(getgrgid_r, "getgrgid_r", gid, kErrNoSuchGroup, entry, texts) < 0) {
+      // A group that is left out may be one that is denied something.
+      if (TLIBCErrGet() != kErrNoSuchGroup) return FAILED_BY("Failed to ask for group %u", gid);
       LOG(LOG_DEBUG, "Failed to resolve group name from %u", gid);
       continue;
     }

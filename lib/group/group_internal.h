@@ -30,6 +30,11 @@ using Group = Owned<TEBOGROUP, TEBOGroupFree>;
 // Members are local users: who reads groups may have to look those up anew.
 using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;
 
+// A group keeps a name that was valid once.
+inline bool MayBeCalled(const TEBOGROUP *old, const char *name) {
+  return (old && strcmp(old->szName, name) == 0) || TLIBGroupNameIsValid(name);
+}
+
 // Those who are local users, each once and spelled as the user is, with commas between them.
 std::string KnownMembers(const std::vector<std::string_view> &members, USER_DB *users);
 

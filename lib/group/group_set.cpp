@@ -15,15 +15,17 @@ int RenameInShares(const char *oldName, const char *name) {
 }
 
 int Change(const char *oldName, TEBOGROUP *group) {
-  if (!TLIBGroupNameIsValid(group->szName)) return RECORD(kErrBadGroupName);
   const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
+  const AccountFilesLock files;
+  if (!files) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
   if (!db || !users) return RECORD(kErrOpen);
   const auto oldKey = AccountKey(oldName ? oldName : "");
   Group old;
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
+  if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
 
   // Files and rights go by the gid: a group keeps it unless another one is asked for.
   uint32_t gid = group->gid;

@@ -18,10 +18,13 @@ Heap<spwd> CachedSecret(const USER_DB *db, const char *nameUpper, const char *na
 class ShadowEntry {
  public:
   ShadowEntry(USER_DB *db, const char *nameUpper, const char *name, bool withPassword) {
-    if (withPassword) entry_ = CachedSecret(db, nameUpper, name);
+    if (const std::string *line = withPassword ? db->changes->lines[kShadowLines].Find(name) : nullptr)
+      entry_.reset(TEBOUserUnpackShadow(line->c_str()));
+    if (withPassword && !entry_) entry_ = CachedSecret(db, nameUpper, name);
     if (withPassword && !entry_) entry_.reset(TEBOUserSpwdGet(name, nullptr, Out(texts_)));
     withPassword_ = entry_ != nullptr;
-    if (entry_) return;
+    // Who may read the hash and can't must not take "" for it, and store that.
+    if (entry_ || (withPassword && AsRoot())) return;
     const auto line = CacheGet(db->shadow, nameUpper);
     if (line) entry_.reset(TEBOUserUnpackShadow(line->c_str()));
   }

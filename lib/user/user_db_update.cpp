@@ -2,12 +2,13 @@
 
 namespace {
 
-// The shadow entry with its hash: the one to be written, or the system's, or else the cached one without.
-Heap<spwd> OldShadow(USER_DB *db, const char *nameUpper, const char *name, Heap<char> &texts) {
+// The shadow entry with its hash: the one to be written, or the system's, or else the cached one. Without a hash the
+// account would lose its password.
+Heap<spwd> OldShadow(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const char *name, Heap<char> &texts) {
   if (const std::string *line = db->changes->lines[kShadowLines].Find(name))
     return Heap<spwd>(TEBOUserUnpackShadow(line->c_str()));
   if (Heap<spwd> entry{TEBOUserSpwdGet(name, nullptr, Out(texts))}) return entry;
-  const auto line = CacheGet(db->shadow, nameUpper);
+  const auto line = CacheGet(secrets->shadow, nameUpper);
   return Heap<spwd>(line ? TEBOUserUnpackShadow(line->c_str()) : nullptr);
 }
 
@@ -22,7 +23,6 @@ int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, c
   if (INVALID(!db || !secrets || !oldNameUpper || !user || !user->szName ||
               TEBOGetAuthType(user->szName) != AUTH_LOCAL))
     return -1;
-  if (!TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
   const auto key = AccountKey(user->szName);
   if (!key) return -1;
   const auto line = CacheGet(db->name, oldNameUpper);
@@ -30,8 +30,10 @@ int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, c
   if (!line || !smb) return RECORD(kErrNoSuchUser);
   const Heap<passwd> old(TEBOUserUnpackPasswd(line->c_str()));
   Heap<char> texts;
-  const Heap<spwd> shadow = old ? OldShadow(db, oldNameUpper, old->pw_name, texts) : nullptr;
+  const Heap<spwd> shadow = old ? OldShadow(db, secrets, oldNameUpper, old->pw_name, texts) : nullptr;
   if (!shadow) return FAILED_BY("Failed to read the account of %s", oldNameUpper);
+  // An account keeps a name that was valid once.
+  if (strcmp(old->pw_name, user->szName) != 0 && !TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
   if (IsReservedUid(old->pw_uid)) {
     if (*key != oldNameUpper) return FAIL(kErrReservedUser, "Reserved user %s can't be renamed.", old->pw_name);
     if (user->uid != old->pw_uid)

@@ -22,11 +22,12 @@ using User = Owned<TEBOUSER, TEBOUserFree>;
 using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
 using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecretDbClose>;
 
-// Both databases, to be changed.
+// Both databases, to be changed. No other program sets a password between its reading and its writing.
 struct UsersToChange {
+  const AccountFilesLock files;
   const Owned<USER_DB, TEBOUserDbClose> db{TEBOUserDbOpen()};
   const Owned<USER_SECRET_DB, TEBOUserSecretDbClose> secrets{TEBOUserSecretDbOpen()};
-  explicit operator bool() const { return db && secrets; }
+  explicit operator bool() const { return files && db && secrets; }
 };
 
 // Refuses, recorded, what would leave no administrator whose account is valid: 0 or -1. The users are those who go, or

@@ -5,13 +5,13 @@
 
 namespace {
 
-constexpr std::string_view kNtOfNothing = "31D6CFE0D16AE931B73C59D7E0C089C0";
+constexpr char kNtOfNothing[] = "31D6CFE0D16AE931B73C59D7E0C089C0";
 
 std::string Days(long days) { return days < 0 ? "" : std::to_string(days); }
 
 // A user without a password, or whose last day is over, can't log in over SMB.
 std::string SmbPasswdLine(const TEBOUSER &user, const char *lm, const char *nt, const char *lastChange) {
-  const bool shut = nt == kNtOfNothing || TEBOUserIsExpired(user.expire);
+  const bool shut = strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(user.expire);
   return Format("%s:%u:%s:%s:[%-11s]:%s:", user.szName, user.uid, lm, nt, shut ? "DU" : "U", lastChange);
 }
 

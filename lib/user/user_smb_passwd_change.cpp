@@ -2,6 +2,8 @@
 
 #include <time.h>
 
+#include <unordered_set>
+
 namespace {
 
 // Samba locks the whole file while it changes a line.
@@ -17,6 +19,18 @@ bool LockForSamba(const Fd &file) {
 
 // A line that says nothing, and that a new account of this length can take later.
 std::string Blank(size_t length) { return '#' + std::string(length - 1, ' '); }
+
+// Where the lines of an account begin. Samba takes the first one, and its name in any case.
+std::vector<size_t> LinesOf(std::string_view text, std::string_view name) {
+  std::vector<size_t> lines;
+  for (size_t at = 0, end; at < text.size() && !name.empty(); at = end + 1) {
+    end = std::min(text.find('\n', at), text.size());
+    if (end - at > name.size() && text[at + name.size()] == ':' &&
+        strncasecmp(text.data() + at, name.data(), name.size()) == 0)
+      lines.push_back(at);
+  }
+  return lines;
+}
 
 }  // namespace
 
@@ -54,20 +68,20 @@ std::optional<off_t> SmbPasswdChange::FreeLine(size_t length) {
 }
 
 bool SmbPasswdChange::Plan(const LineChanges &changes) {
+  std::unordered_set<size_t> patched;
   for (const LineChanges::Change &change : changes.All()) {
-    size_t at = std::string::npos;
-    if (!change.name.empty()) {
-      const std::string start = change.name + ':';
-      at = text_.starts_with(start) ? 0 : text_.find('\n' + start);
-      if (at != std::string::npos && at > 0) at++;
-    }
-    if (at != std::string::npos) {
-      const std::string old = text_.substr(at, text_.find('\n', at) - at);
-      const bool fits = change.line && change.line->size() == old.size();
-      patches.push_back({kSmbPasswd, static_cast<off_t>(at), old, fits ? *change.line : Blank(old.size())});
-      if (fits) continue;
-    }
-    if (!change.line) continue;
+    bool isPlaced = !change.line;
+    const std::string_view newName = change.line ? AccountName(*change.line) : "";
+    // Also those that an older account of the new name has left: its password would count.
+    for (const std::string_view name : {std::string_view(change.name), newName})
+      for (const size_t at : LinesOf(text_, name)) {
+        if (!patched.insert(at).second) continue;
+        const std::string old = text_.substr(at, text_.find('\n', at) - at);
+        const bool fits = !isPlaced && change.line->size() == old.size();
+        patches.push_back({kSmbPasswd, static_cast<off_t>(at), old, fits ? *change.line : Blank(old.size())});
+        isPlaced |= fits;
+      }
+    if (isPlaced) continue;
     const auto free = FreeLine(change.line->size());
     if (!free) return false;
     patches.push_back({kSmbPasswd, *free, Blank(change.line->size()), *change.line});

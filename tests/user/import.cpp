@@ -55,6 +55,8 @@ TEST("passwords that were stored elsewhere are imported, and malformed ones chan
   EQUAL(Text("/etc/shadow"), before);
 
   // Nobody gets in without a password.
-  EQUAL(Import({{"bob", "!$1$salt$qJH7.N4xYta3aEG/dfqo/0", none.c_str(), "31D6CFE0D16AE931B73C59D7E0C089C0"}}), 0);
-  EQUAL(Shell("grep ^bob /usr/tebo/etc/private/smbpasswd | cut -d: -f5"), "[DU         ]\n");
+  for (const char *blank : {"31D6CFE0D16AE931B73C59D7E0C089C0", "31d6cfe0d16ae931b73c59d7e0c089c0"}) {
+    EQUAL(Import({{"bob", "!$1$salt$qJH7.N4xYta3aEG/dfqo/0", none.c_str(), blank}}), 0);
+    EQUAL(Shell("grep ^bob /usr/tebo/etc/private/smbpasswd | cut -d: -f5"), "[DU         ]\n");
+  }
 }

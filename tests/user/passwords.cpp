@@ -1,0 +1,78 @@
+#include <crypt.h>
+#include <sys/wait.h>
+
+#include "tests/user/accounts.h"
+
+namespace {
+
+std::string StoredHash(const char *name) { return Shell(Format("grep '^%s:' /etc/shadow | cut -d: -f2", name)); }
+
+}  // namespace
+
+TEST("a new user has his own password only, whatever an older one of the name has left") {
+  PutMachine({"ann"});
+  const std::string smb = "/usr/tebo/etc/private/smbpasswd", blank = ":[U          ]:LCT-00000001:\n";
+  const std::string old = ":1050:" + std::string(32, 'X') + ":" + std::string(32, 'B') + blank;
+  Put(smb, "BOB" + old + Text(smb) + "bob" + old);
+  Put("/etc/shadow", "bob:$6$left$behind:19000:0:99999:7:::\n" + Text("/etc/shadow"));
+  Put("/etc/tebouser.conf", "bob:0:left\n" + Text("/etc/tebouser.conf"));
+  Shell("chmod 0600 /etc/shadow " + smb);
+  EQUAL(Set({{nullptr, "bob"}, {"ann", "anna"}}), "0 0000 0000");
+  EQUAL(Shell("grep -i -c ^bob: /etc/shadow /etc/tebouser.conf " + smb),
+        "/etc/shadow:1\n/etc/tebouser.conf:1\n" + smb + ":1\n");
+  EQUAL(Shell("grep -c -e left -e BBBB /etc/shadow /etc/tebouser.conf " + smb + " || true"),
+        "/etc/shadow:0\n/etc/tebouser.conf:0\n" + smb + ":0\n");
+  EQUAL(Shell("grep -c ^anna: " + smb), "1\n");
+}
+
+TEST("a password that can't be read now is not changed to none") {
+  PutMachine({"ann"});
+  const std::string before = StoredHash("ann");
+  Put("/etc/nsswitch.conf", "passwd: files\ngroup: files\nshadow: nobody_knows\n");
+  EQUAL(Set({{"ann", "ann", "$6$salt$01234567890123456789012345678901234567890", 30000}}), "0 0000");
+  EQUAL(StoredHash("ann"), before);
+  // Without the cache of the hashes, too.
+  Shell("rm -f /tmp/.db.user.hash.9366 /tmp/.db.user.smb.9366; mkdir /tmp/.db.user.hash.9366");
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserGet("ann", &user), -1);
+}
+
+TEST("a password that is set while the account is changed stays") {
+  PutMachine({"ann"});
+  const pid_t other = fork();
+  if (other == 0) {
+    for (int i = 0; i < 40; i++) Set({{"ann", "ann", "$6$salt$01234567890123456789012345678901234567890", 30000 + i}});
+    _exit(0);
+  }
+  int lost = 0;
+  for (int i = 0; i < 8; i++) {
+    const std::string password = "secret" + std::to_string(i);
+    Shell("echo 'ann:" + password + "' | chpasswd");
+    usleep(20000);
+    std::string hash = StoredHash("ann");
+    hash.pop_back();
+    lost += std::string(crypt(password.c_str(), hash.c_str())) != hash;
+  }
+  waitpid(other, nullptr, 0);
+  EQUAL(lost, 0);
+}
+
+TEST("accounts that somebody else has put in the place of the caches count for nobody") {
+  PutMachine({"ann"});
+  const auto isFound = [] {
+    const pid_t process = fork();
+    if (process == 0) {
+      TEBOUSER *user = nullptr;
+      _exit(setresuid(65534, 65534, 65534) == 0 && TEBOUserGet("ann", &user) == 0);
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    return WEXITSTATUS(status);
+  };
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserGet("ann", &user), 0);
+  TEBOUserFree(user);
+  EQUAL(isFound(), 1);
+  Shell("chown 65533 /tmp/.db.user.*");
+  EQUAL(isFound(), 0);
+}
