@@ -8,28 +8,35 @@
 
 namespace {
 
+// Takes what stands before the next blank off a line.
+std::string_view TakeField(std::string_view &line) {
+  const std::string_view field = line.substr(0, line.find(' '));
+  line.remove_prefix(std::min(field.size() + 1, line.size()));
+  return field;
+}
+
 // 36 35 98:0 /mnt1 /mnt2 rw,noatime master:1 - ext3 /dev/root rw,errors=continue
 std::optional<Mount> ParseMount(std::string_view line) {
   const size_t dash = line.find(" - ");
   if (dash == std::string_view::npos) return std::nullopt;
-  const auto place = Fields(line.substr(0, dash), ' '), what = Fields(line.substr(dash + 3), ' ');
-  if (place.size() < 6 || what.size() < 2) return std::nullopt;
-  const auto number = Fields(place[2], ':');
-  const auto major = ParseNumber<unsigned>(number.front()), minor = ParseNumber<unsigned>(number.back());
-  if (!major || !minor) return std::nullopt;
-  // A mount without a source leaves its field empty.
-  return Mount{makedev(*major, *minor),
-               DecodeField(place[3]),
-               DecodeField(place[4]),
-               DecodeField(what[0]),
-               what.size() > 2 ? DecodeField(what[1]) : "",
-               std::string(place[5]),
-               std::string(what.back())};
+  std::string_view place = line.substr(0, dash), what = line.substr(dash + 3);
+  TakeField(place);
+  TakeField(place);
+  const std::string_view number = TakeField(place), root = TakeField(place), path = TakeField(place);
+  const size_t colon = std::min(number.find(':'), number.size());
+  const auto major = ParseNumber<unsigned>(number.substr(0, colon)),
+             minor = ParseNumber<unsigned>(number.substr(std::min(colon + 1, number.size())));
+  if (!major || !minor || path.empty() || place.empty()) return std::nullopt;
+  const std::string_view type = TakeField(what), source = TakeField(what);  // a mount without a source has none there
+  return Mount{makedev(*major, *minor), DecodeField(root),   DecodeField(path),
+               DecodeField(type),       DecodeField(source), std::string(TakeField(place)),
+               std::string(what)};
 }
 
 }  // namespace
 
 std::string DecodeField(std::string_view field) {
+  if (field.find('\\') == std::string_view::npos) return std::string(field);
   std::string text;
   for (size_t i = 0; i < field.size(); i++) {
     const auto code = field[i] == '\\' ? ParseNumber<unsigned char>(field.substr(i + 1, 3), 8) : std::nullopt;
@@ -54,8 +61,10 @@ bool Mount::IsBelow(std::string_view folder) const {
 std::optional<std::vector<Mount>> ReadMounts(Place caller) {
   const auto table = ReadFile("/proc/self/mountinfo");
   if (!table) return FAIL_AT(caller, kErrOpen, "Failed to read the mount table, errno=%m");
+  const auto lines = Fields(*table, '\n');
   std::vector<Mount> mounts;
-  for (const std::string_view line : Fields(*table, '\n'))
+  mounts.reserve(lines.size());
+  for (const std::string_view line : lines)
     if (auto mount = ParseMount(line)) mounts.push_back(*std::move(mount));
   return mounts;
 }

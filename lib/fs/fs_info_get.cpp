@@ -3,6 +3,8 @@
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
 
+#include <unordered_map>
+
 #include "common/owned.h"
 #include "fs/fs_internal.h"
 
@@ -54,16 +56,17 @@ int FSInfoGetAll(PTLIBSZLIST paths, FS_INFO ***infos) {
   if (!paths || !infos) return FAIL(kErrBadParameter, "null input found in FSInfoGetAll()");
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
+  std::unordered_map<std::string_view, const Mount *> mountedAt;
+  for (const Mount &mount : *mounts)
+    if (mount.type != "aufs") mountedAt[mount.path] = &mount;
   const auto count = static_cast<size_t>(paths->count);
   Heap<FS_INFO *> found(static_cast<FS_INFO **>(calloc(count + 1, sizeof(FS_INFO *))));
   if (!found) return FAIL(kErrNoMemory, "Failed to calloc for FS_INFO pointer array");
   int records = 0;
   for (size_t i = 0; i < count; i++) {
-    const auto mount = std::find_if(mounts->rbegin(), mounts->rend(), [&](const Mount &each) {
-      return each.path == paths->items[i] && each.type != "aufs";
-    });
-    if (mount == mounts->rend()) continue;
-    found.get()[i] = Describe(*mount).release();
+    const auto mount = mountedAt.find(paths->items[i]);
+    if (mount == mountedAt.end()) continue;
+    found.get()[i] = Describe(*mount->second).release();
     records += found.get()[i] != nullptr;
   }
   *infos = found.release();

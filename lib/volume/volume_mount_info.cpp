@@ -37,13 +37,11 @@ int TEBOMountVolInfoSearch(MOUNT_VOL_INFO *list, const MOUNT_VOL_FILTER *filter,
 }
 
 MOUNT_VOL_INFO *TEBOMountVolInfoSort(MOUNT_VOL_INFO *list) {
+  std::vector<MOUNT_VOL_INFO *> records;
+  for (; list; list = list->next) records.push_back(list);
+  std::stable_sort(records.begin(), records.end(), [](const auto *a, const auto *b) { return a->number < b->number; });
   MOUNT_VOL_INFO *sorted = nullptr;
-  while (MOUNT_VOL_INFO *record = list) {
-    list = record->next;
-    MOUNT_VOL_INFO **place = &sorted;
-    while (*place && (*place)->number <= record->number) place = &(*place)->next;
-    record->next = *place;
-    *place = record;
-  }
+  for (auto record = records.rbegin(); record != records.rend(); ++record)
+    sorted = TEBOMountVolInfoInsert(sorted, *record);
   return sorted;
 }

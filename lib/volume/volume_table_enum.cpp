@@ -5,10 +5,9 @@
 #include "volume/volume_table.h"
 
 std::optional<VOLUME_TABLE_ROW> ParseVolumeRow(std::string_view line) {
-  const std::string text(line);
-  const auto fields = Split(line);
+  const auto fields = Fields(line, ' ');
   if (fields.size() != 6) {
-    LOG(LOG_DEBUG, "Wrong volume table row format [%s]", text.c_str());
+    LOG(LOG_DEBUG, "Wrong volume table row format [%s]", std::string(line).c_str());
     return std::nullopt;
   }
   VOLUME_TABLE_ROW row{};
@@ -22,7 +21,7 @@ std::optional<VOLUME_TABLE_ROW> ParseVolumeRow(std::string_view line) {
   for (const VolumeWord &each : kVolumeContainers)
     if (fields[5] == each.word) row.container = each.code;
   if (row.location) return row;
-  LOG(LOG_DEBUG, "Fail to parse volume table column from [%s]", text.c_str());
+  LOG(LOG_DEBUG, "Fail to parse volume table column from [%s]", std::string(line).c_str());
   return RECORD(kErrBadLocation);
 }
 
