@@ -1,6 +1,7 @@
 /* Lists the machine's disks. */
-#include <stdio.h>
 #include <tebosdk/disk.h>
+
+#include "example.h"
 
 static const char *Place(const DISK_INFO *disk) {
   static char text[32];
@@ -22,16 +23,6 @@ static const char *Place(const DISK_INFO *disk) {
   }
 }
 
-/* As the disk's label gives it: 4.0 TB are 4 million million bytes. */
-static const char *Size(uint64_t bytes) {
-  static char text[32];
-  const char *unit = "kMGTPE";
-  double size = (double)bytes / 1000;
-  for (; size >= 999.5; size /= 1000) unit++;
-  snprintf(text, sizeof text, "%.*f %cB", size < 9.95, size, *unit);
-  return text;
-}
-
 static const char *Kind(const char *device) {
   const int ssd = TEBODiskIsSSD(device);
   return ssd < 0 ? "-" : ssd ? "SSD" : "rotating";
@@ -39,10 +30,7 @@ static const char *Kind(const char *device) {
 
 int main(void) {
   DISK_LIST *disks;
-  if (DiskInfoEnum(NULL, &disks) < 0) {
-    fprintf(stderr, "The disks can't be listed: error 0x%04X\n", (unsigned)TLIBCErrGet());
-    return 1;
-  }
+  if (DiskInfoEnum(NULL, &disks) < 0) return Fail("The disks can't be listed");
   const char *row = "%-5s  %-14s  %-16s  %-20s  %7s  %-8s  %s\n";
   printf(row, "DISK", "PLACE", "MODEL", "SERIAL NUMBER", "SIZE", "KIND", "TEMPERATURE");
   for (const DISK_LIST *each = disks; each; each = each->next) {
