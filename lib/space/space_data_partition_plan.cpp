@@ -42,8 +42,12 @@ int AppendLayers(PartitionList &list, std::vector<PlanDisk> disks, int first, in
   return 0;
 }
 
-// A new disk replaces those of similar size only with a partition like theirs.
-int AlignToSpace(const SPACE_INFO &space, int layout, std::vector<PlanDisk> &disks) {
+// A new disk replaces those of similar size only with a partition like theirs. Where the space also has arrays of whole
+// disks, only the disks of the array that grows have one.
+int AlignToSpace(const SPACE_DISK_INPUT &request, int layout, std::vector<PlanDisk> &disks) {
+  SPACE_INFO space = *request.space;
+  RAID_LIST growing = {const_cast<RAID_INFO *>(request.raid), nullptr, 1};
+  if (request.raid) space.raids = &growing;
   const auto others = ReadSpaceDisks(space, layout);
   if (!others) return FAILED("Fail to enum space disk size");
   for (PlanDisk &disk : disks) {
@@ -72,7 +76,7 @@ int PlanPrimary(const SPACE_DISK_INPUT &request, int layout, PartitionList &list
   if (!request.fill) {
     if (!request.space)
       EqualizeRoom(disks);
-    else if (AlignToSpace(*request.space, layout, disks) < 0)
+    else if (AlignToSpace(request, layout, disks) < 0)
       return -1;
   }
   for (const PlanDisk &disk : disks) {

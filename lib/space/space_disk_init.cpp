@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int kNewestLayout = 10;
+
 int CreateSystemPartitions(const char *disk, int layout) {
   if (PartitionClean(disk, PARTITION_ALL) < 0)
     return FAILED("Failed to clean all partition of %s, errno=0x%X", disk, TLIBCErrGet());
@@ -71,6 +73,14 @@ int Fold(PartitionList &list) {
   return 0;
 }
 
+// The disks of an expansion unit's own arrays have no partitions.
+bool IsWholeMember(const SPACE_INFO &space, const char *disk) {
+  for (const RAID_LIST &node : Each(space.raids))
+    for (const RAID_DISK &member : Each(node.info->disks))
+      if (strcmp(member.path, disk) == 0) return true;
+  return false;
+}
+
 }  // namespace
 
 std::optional<bool> HasDataRaid(const char *disk) {
@@ -126,16 +136,16 @@ int TLIBSpaceDiskPartitionGet(const SPACE_INFO *space, int *layout) {
   if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 1) return FAILED("Fail to enum space disks");
   int newest = 0, found;
   for (const char *disk : disks) {
+    if (IsWholeMember(*space, disk)) continue;
     if (!BlTEBOCheckPartitionLayout(disk, TLIBCSupportRAID(), &found))
       return FAIL(kErrNotSupported, "Fail to check partition layout version of [%s]", disk);
     newest = std::max(newest, found);
   }
-  *layout = newest;
+  *layout = newest ? newest : kNewestLayout;
   return 0;
 }
 
 int TEBOSpaceDiskInit(SPACE_DISK_INPUT *request, PTLIBSZLIST *partitions, SPACE_PARTITION_LIST **list) {
-  constexpr int kNewestLayout = 10;
   if (!request || !request->disks || (!partitions && !list)) return FAIL(kErrBadParameter, "Bad parameters: no disk");
   request->layout = kNewestLayout;
   if (!request->space && RefuseDisksWithData(request->disks) < 0) return -1;
