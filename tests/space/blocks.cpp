@@ -190,11 +190,13 @@ KERNEL_TEST("a space keeps its names on its disks, and gets new ones there") {
   source.cacheMode = 3;
   CopyText(source.reference, sizeof source.reference, "/volume1");
   CopyText(source.reuseId, sizeof source.reuseId, "reuse_1");
+  CopyText(source.description, sizeof source.description, "Photos\n[/dev/md9]");  // as another machine may write it
   source.disks = disks;
   source.mdPaths = paths;
   EQUAL(TEBOSpaceBlockInit(&source, block.get()), 0);
   EQUAL(TEBOSpaceDiskBlockSet(disks, block.get()), 0);
   EQUAL(TEBOSpaceMapFileDump(), 1);
+  EQUAL(TEBOSpaceMetaEnum(nullptr, nullptr), 1);
 
   const auto get = [](const char *path) {
     SPACE_INFO *space = nullptr;
