@@ -21,7 +21,10 @@ int LayoutOf(const char *disk, int installed) {
 int CreatePrimary(const char *disk, const SPACE_PARTITION_LIST &node, int installed) {
   LOG(LOG_ERR, "[Info] Create primary data partition on %s", disk);
   if (PartitionClean(disk, PARTITION_DATA) < 0) return -1;
-  const int layout = LayoutOf(disk, installed), row = TEBOPartitionLayoutIdxGet(layout, TLIBCSupportRAID());
+  const int layout = LayoutOf(disk, installed);
+  int row = -1;  // the newest layouts are not for every model
+  for (int version = layout; row < 0 && version > 0; version--)
+    row = TEBOPartitionLayoutIdxGet(version, TLIBCSupportRAID());
   if (node.fill || TEBOHAIsRunning()) return PartitionCreate(disk, PARTITION_DATA, &layout);
   if (row < 0) return FAIL(kErrNotSupported, "Failed to get partition layout: version=%d", layout);
   const PARTITION_SPEC partition = {3, PartitionType(), grgAllTeboPartLayout[row].creationSizes[2], node.size};
