@@ -85,4 +85,9 @@ KERNEL_TEST(
   EQUAL(TEBOSpaceCheckSystemStatus(space), 0);
   TEBOSpaceInfoFree(space);
   EQUAL(VolumeUnmount("/volume1"), 0);
+
+  // The tests after this one need the disk. Its name is free when nothing holds what it was.
+  Shell(
+      "vgchange -qan > /dev/null; for md in /dev/md?*; do [ ! -b $md ] || mdadm -qS $md; done; "
+      "echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; while [ ! -b /dev/sdc ]; do sleep 0.1; done");
 }
