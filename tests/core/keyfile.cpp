@@ -1,6 +1,7 @@
 #include <sys/ptrace.h>
 #include <sys/wait.h>
 
+#include "tests/emulated.h"
 #include "tests/test.h"
 
 namespace {
@@ -12,11 +13,6 @@ std::string Read(const char *key, int size = 32) {
   char value[32] = "old";
   const int length = TLIBCFileGetKeyValue(kPath, key, value, size, 0);
   return Format("%d %s", length, value);
-}
-
-bool IsEmulated() {
-  const char *emulator = getenv("EMULATOR");
-  return emulator && *emulator;
 }
 
 }  // namespace

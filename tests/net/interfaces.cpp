@@ -1,6 +1,7 @@
 #include <net/if.h>
 #include <tebosdk/net.h>
 
+#include "tests/emulated.h"
 #include "tests/test.h"
 
 namespace {
@@ -59,6 +60,7 @@ TEST("interfaces are listed by kind, with what the kernel and their configuratio
   EQUAL(TLIBNetBridgeIfIsSlave("lan3") + TLIBNetBridgeIfIsMaster("lbr0") + TLIBNetBridgeIfIsMaster("lan3"), 2);
   EQUAL(TEBONetRenameEth("lan1", "new"), -1);
   EQUAL(TEBONetRenameEth("lan4", "lan1"), -1);
+  if (IsEmulated()) return;  // the emulator passes on no such request
   EQUAL(TEBONetRenameEth("lan4", "new"), 0);
   int ethernet[3];
   EQUAL(TEBONetGetEthInfo(ethernet, "new"), 0);

@@ -1,4 +1,5 @@
 #include "tests/copy/copy_test.h"
+#include "tests/emulated.h"
 #include "tests/service/services.h"
 
 namespace {
@@ -21,6 +22,7 @@ std::string Database() {
 }  // namespace
 
 TEST("a database moves to another disk as a whole, or stays where it is") {
+  if (IsEmulated()) TestSkipped("the emulator can't read the folders of every file system");
   PutExternalDisks();
   EQUAL(Database(), "0 0  0");
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);

@@ -1,0 +1,9 @@
+// Whether the tests run on an emulated processor, which traces no processes and passes on not all that they ask.
+#pragma once
+
+#include <stdlib.h>
+
+inline bool IsEmulated() {
+  const char *emulator = getenv("EMULATOR");
+  return emulator && *emulator;
+}
