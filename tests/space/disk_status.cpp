@@ -89,6 +89,8 @@ TEST("a disk tells which space it serves, and what is wrong with it there and in
   EQUAL(TEBOSpaceDiskStatusGet(&grouped, &status), 0);
   EQUAL(status.space, "/dev/md2");
   TEBOSpaceInfoFree(spaces);
+  RAIDInfoFree(system.root);
+  RAIDInfoFree(system.swap);
 }
 
 TEST("disks are told apart by where they are") {
