@@ -183,7 +183,8 @@ int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user);
 int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user);
 int TEBOUserDbDelete(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper);
 int TEBOUserDbGetFreeUid(USER_DB *db, uint32_t *uid);
-/* Writes the changes made through these handles to the account files. 0; -1 and the files are as they were. */
+/* Writes the changes made through these handles to the account files, and new names to the members of the groups: then the
+ * caller holds LOCK_GROUP exclusively, too. 0; -1 and the files are as they were. */
 int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets);
 int TEBOUserDbClearPassword(PTLIBCBDB shadow); /* leaves no hash in a cache of shadow lines */
 /* Stores a line of /etc/shadow without its hash: 1; 0 when it is malformed; or -1. */

@@ -46,6 +46,8 @@ struct ACCOUNT_CHANGES {
   bool isStale = false;  // the caches could not be brought up to date: good to read, not to change
 };
 
+inline constexpr char kUserJournal[] = "/etc/.tebouser.journal", kGroupJournal[] = "/etc/.tebogroup.journal";
+
 template <class Handle>
 struct AccountCaches {
   const char *const *paths;  // ends with NULL
@@ -55,7 +57,7 @@ struct AccountCaches {
     const char *directory;  // a file of directory accounts that it holds, too, or NULL
   } caches[4];
   mode_t mode;
-  const char *journal;  // of changes to the files
+  const char *journal;  // of changes to the files, one of those below
   int (*build)(Handle *);
 
   void Close(Handle *db) const {
@@ -152,11 +154,15 @@ struct AccountCaches {
     return db;
   }
 
-  // A change of the files that was killed half-way is completed before anybody reads them.
+  // A change of the files that was killed half-way is completed before anybody reads them. That of users may have changed
+  // the groups' files, too.
   int Finish(Place caller) const {
-    if (access(journal, F_OK) != 0 && access((journal + std::string(".undo")).c_str(), F_OK) != 0) return 0;
-    const AccountFilesLock lock(caller);
-    return lock ? FinishTogether(journal, caller) : -1;
+    for (const std::string each : {kUserJournal, kGroupJournal}) {
+      if (access(each.c_str(), F_OK) != 0 && access((each + ".undo").c_str(), F_OK) != 0) continue;
+      const AccountFilesLock lock(caller);
+      if (!lock || FinishTogether(each, caller) < 0) return -1;
+    }
+    return 0;
   }
 };
 

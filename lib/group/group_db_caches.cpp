@@ -8,7 +8,7 @@ const AccountCaches<GROUP_DB> kGroupCaches = {rgszGroupDbPrefix,
                                                {&GROUP_DB::description, kGroupDesc, nullptr},
                                                {&GROUP_DB::gid, kGroup, nullptr}},
                                               0644,
-                                              "/etc/.tebogroup.journal",
+                                              kGroupJournal,
                                               TEBOGroupDbBuild};
 
 GROUP_DB *TEBOGroupDbOpen() { return kGroupCaches.Open(); }

@@ -10,13 +10,13 @@ const AccountCaches<USER_DB> kUserCaches = {rgszUserDbPrefix,
                                              {&USER_DB::uid, kPasswd, nullptr},
                                              {&USER_DB::shadow, kShadow, nullptr}},
                                             0644,
-                                            "/etc/.tebouser.journal",
+                                            kUserJournal,
                                             TEBOUserDbBuild};
 const AccountCaches<USER_SECRET_DB> kUserSecretCaches = {
     rgszUserSecretDbPrefix,
     {{&USER_SECRET_DB::smb, kSmbPasswd, nullptr}, {&USER_SECRET_DB::shadow, kShadow, nullptr}},
     0600,
-    "/etc/.tebouser.journal",
+    kUserJournal,
     TEBOUserSecretDbBuild};
 
 USER_DB *TEBOUserDbOpen() { return kUserCaches.Open(); }

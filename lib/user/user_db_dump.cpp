@@ -1,5 +1,22 @@
 #include "user/user_internal.h"
 
+namespace {
+
+// A user's memberships go with his name: without them a renamed administrator is none, and a later user of a deleted one's
+// name is one.
+int AddMembers(std::vector<NewText> &texts, const LineChanges &users) {
+  StringHash replacements;
+  for (const auto &[name, line] : users.All()) {
+    const std::string now(line ? AccountName(*line) : "");
+    if (name.empty() || name == now) continue;
+    const auto key = AccountKey(name);
+    if (!key || !replacements.Set(*key, now)) return -1;
+  }
+  return TLIBCSzHashPairNum(replacements.get) > 0 ? AddGroupFiles(texts, replacements.get) : 0;
+}
+
+}  // namespace
+
 int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
   if (INVALID(!db || !secrets)) return -1;
   const AsRoot root;
@@ -23,6 +40,8 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
     texts.push_back({path, changes[lines].Apply(*text), mode});
   }
   texts[0].text = WithIndex(texts[0].text, kUidIndex, *uid);
+
+  if (AddMembers(texts, changes[kPasswdLines]) < 0) return FAILED_BY("Failed to dump user DB");
 
   const SmbPasswdChange smb(secrets->changes->lines[0]);
   if (!smb || ReplaceTogether(kUserCaches.journal, texts, smb.patches) < 0) return FAILED_BY("Failed to dump user DB");

@@ -128,10 +128,9 @@ class UserDelete {
     StringHash gone;
     for (const std::string &name : Leaving())
       if (const auto key = AccountKey(name)) gone.Set(*key, "");
-    const int groups = TEBOUserModifyGroup(gone.get), shares = TEBOUserModifySmbConf(gone.get);
-    if (groups == 0 && shares == 0) return 0;
+    if (TEBOUserModifySmbConf(gone.get) == 0) return 0;
     batch_.NoteFailure();
-    return FAILED_BY("Deleted users are left in lists of groups or shares");
+    return FAILED_BY("Deleted users are left in the lists of shares");
   }
 
   // These go by uid, which nobody gets again soon.

@@ -68,6 +68,9 @@ int UserOfEntry(const passwd &entry, TEBOUSER **user);
 // Adds how many to *replaced.
 std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int *replaced);
 
+// Adds the files of the groups with such members replaced, where there are any. 0, or -1 recorded.
+int AddGroupFiles(std::vector<NewText> &texts, PTLIBSZHASH replacements, Place caller = Here());
+
 // Accounts that can't be deleted, renamed or given another uid.
 bool IsReservedUid(unsigned uid);
 

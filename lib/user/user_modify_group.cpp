@@ -1,6 +1,5 @@
 #include <tebosdk/group.h>
 
-#include "base/change.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -24,7 +23,22 @@ bool ReplaceMembers(std::string &text, size_t firstList, PTLIBSZHASH replacement
 
 }  // namespace
 
-// The caches of the groups hold only members who are users, and those have changed by now: so the files are what counts.
+int AddGroupFiles(std::vector<NewText> &texts, PTLIBSZHASH replacements, Place caller) {
+  const struct {
+    const char *path;
+    size_t firstList;
+    mode_t mode;
+  } files[] = {{"/etc/gshadow", 2, 0640}, {"/etc/group", 3, 0644}};
+  for (const auto &file : files) {
+    auto text = ReadFile(file.path);
+    if (!text && errno != ENOENT) return FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", file.path);
+    if (text && ReplaceMembers(*text, file.firstList, replacements)) texts.push_back({file.path, *text, file.mode});
+  }
+  return 0;
+}
+
+// The caches of the groups hold only members who are users, and those may have changed by now: so the files are what
+// counts.
 int TEBOUserModifyGroup(PTLIBSZHASH replacements) {
   if (INVALID(!replacements)) return -1;
   const AsRoot root;
@@ -33,16 +47,8 @@ int TEBOUserModifyGroup(PTLIBSZHASH replacements) {
   // What a killed change has left is completed first.
   const Owned<GROUP_DB, TEBOGroupDbClose> groups(TEBOGroupDbOpen());
   if (!groups) return RECORD(kErrOpen);
-  bool changed = false;
-  const auto change = [&](const char *path, size_t firstList) {
-    return ChangeFile(path, [&](std::string &text) {
-      const bool now = ReplaceMembers(text, firstList, replacements);
-      changed |= now;
-      return now;
-    });
-  };
-  if (const int code = change("/etc/gshadow", 2); code && errno != ENOENT)
-    return FAIL(code, "Failed to change /etc/gshadow, errno=%m");
-  if (const int code = change("/etc/group", 3)) return FAIL(code, "Failed to change /etc/group, errno=%m");
-  return changed ? TEBOGroupDbRebuild() : 0;
+  std::vector<NewText> texts;
+  if (AddGroupFiles(texts, replacements) < 0) return -1;
+  if (texts.empty()) return 0;
+  return ReplaceTogether(kUserCaches.journal, texts) == 0 ? TEBOGroupDbRebuild() : -1;
 }

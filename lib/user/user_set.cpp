@@ -166,8 +166,7 @@ class UserSet {
       MovePreferences(item.storedName, item.user->szName);
     }
     if (TLIBCSzHashPairNum(renames.get) == 0) return;
-    const int shares = TEBOUserModifySmbConf(renames.get), groups = TEBOUserModifyGroup(renames.get);
-    if (shares < 0 || groups < 0) batch_.NoteFailure();
+    if (TEBOUserModifySmbConf(renames.get) < 0) batch_.NoteFailure();
   }
 
   static void MovePreferences(const std::string &from, const std::string &to) {

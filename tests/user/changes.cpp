@@ -30,6 +30,8 @@ void Interrupt(bool (*work)(), const std::vector<std::pair<const char *, const c
   PutMachine({"ann", "bob", "eve", "joe", "kim", "lee"});
   std::string before[4];
   for (int i = 0; i < 4; i++) before[i] = Text(kAccountFiles[i]);
+  Put("/etc/group", "users:x:100:\nadministrators:x:101:admin\nstaff:x:65537:ann,bob\n");
+  const std::string groups = Text("/etc/group");
   for (const Fault fault : {kKilled, kRefused})
     SpoilEachWrite(
         fault, work,
@@ -39,6 +41,10 @@ void Interrupt(bool (*work)(), const std::vector<std::pair<const char *, const c
             if (old && now) EQUAL(IsThere(old), !IsThere(now));
             changed += now ? IsThere(now) : !IsThere(old);
           }
+          const std::string members = ',' + Shell("sed -n s/^staff.*://p /etc/group | tr '\\n' ,");
+          for (const char *name : {"ann", "bob"})
+            EQUAL(members.find(Format(",%s,", name)) != std::string::npos, IsThere(name));
+          EQUAL(ReplaceFile("/etc/group", groups), 0);
           if (!ended) CHECK(changed == 0 || changed == names.size());  // one that is refused a write leaves the others
           if (done) EQUAL(changed, names.size());
           for (int i = 0; i < 4; i++) EQUAL(ReplaceFile(kAccountFiles[i], before[i]), 0);
