@@ -76,6 +76,7 @@ int main() {
                                "smbpasswd -c /usr/tebo/etc/smb.conf -s -a theirs%d > /dev/null",
                                round, round)
                             .c_str()) == 0;
-        });
+        },
+        nullptr, Order::kOursFirst);
   }
 }
