@@ -161,7 +161,9 @@ typedef struct TLIBBDB *PTLIBCBDB;
 enum { TLIBC_BDB_READ = 0, TLIBC_BDB_WRITE = 2, TLIBC_BDB_CREATE = 0x42 };
 enum { TLIBC_BDB_FIRST = 2, TLIBC_BDB_LAST = 3, TLIBC_BDB_NEXT = 4 };
 
-PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int unused); /* NULL on failure */
+/* With O_EXCL added to TLIBC_BDB_CREATE the file must be new, and it holds the records once it is closed: many are stored
+ * fast. NULL on failure. */
+PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int unused);
 int TLIBCBdbClose(PTLIBCBDB db);
 void TLIBCBdbFree(void *buffer); /* free() */
 int TLIBCBdbGet(PTLIBCBDB db, const void *key, int keyLength, void **value, int *valueLength);

@@ -60,12 +60,15 @@ struct AccountCaches {
   const char *journal;  // of changes to the files, one of those below
   int (*build)(Handle *);
 
-  void Close(Handle *db) const {
-    if (!db) return;
+  // -1, recorded, when a new cache could not be written.
+  int Close(Handle *db) const {
+    int result = 0;
+    if (!db) return 0;
     for (size_t i = 0; paths[i]; i++)
-      if (db->*caches[i].database) TLIBCBdbClose(db->*caches[i].database);
+      if (db->*caches[i].database && TLIBCBdbClose(db->*caches[i].database) < 0) result = -1;
     delete db->changes;
     delete db;
+    return result;
   }
 
   int OpenFromFiles(Handle **db, int flags, const char *suffix) const {
@@ -112,10 +115,10 @@ struct AccountCaches {
     };
     remove();
     Handle *db = nullptr;
-    int result = OpenFromFiles(&db, TLIBC_BDB_CREATE, suffix.c_str());
+    int result = OpenFromFiles(&db, TLIBC_BDB_CREATE | O_EXCL, suffix.c_str());
     if (result == 0) result = build(db);
+    if (Close(db) < 0) result = -1;
     if (result < 0) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to build tmp DB files");
-    Close(db);
     for (size_t i = 0; paths[i] && result == 0; i++)
       result = TEBOFileReplace(paths[i], (paths[i] + suffix).c_str(), mode);
     remove();

@@ -30,6 +30,7 @@ struct Finalize {
 struct TLIBBDB {
   Sqlite sqlite;
   std::unique_ptr<sqlite3_stmt, Finalize> statements[kStatements];  // each prepared when it is first needed
+  bool isLoading = false;
   int cursor = TLIBC_BDB_FIRST;
   std::string position;  // the key that the cursor read last: records may come and go between its reads
   std::vector<std::pair<std::string, std::string>> ahead;  // the next records, the last one first, until one changes
@@ -111,14 +112,18 @@ PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
   auto db = std::make_unique<TLIBBDB>();
   db->sqlite = OpenSqlite(std::move(fd), (flags & O_ACCMODE) != O_RDONLY, !temporary);
   if (db->sqlite && (flags & O_CREAT)) sqlite3_exec(db->sqlite.get(), kSchema, nullptr, nullptr, nullptr);
+  // A file that nobody else knows yet gets all its records at once.
+  db->isLoading = db->sqlite && (flags & O_CREAT) && (flags & O_EXCL) &&
+                  sqlite3_exec(db->sqlite.get(), "BEGIN IMMEDIATE", nullptr, nullptr, nullptr) == SQLITE_OK;
   if (!db->sqlite || !Prepare(db.get(), kGet)) return RECORD(TLIBC_ERR_OPEN);  // that file is no database
   return db.release();
 }
 
 int TLIBCBdbClose(PTLIBCBDB db) {
   if (!db) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  delete db;
-  return 0;
+  const std::unique_ptr<TLIBBDB> owner(db);
+  if (!db->isLoading || sqlite3_exec(db->sqlite.get(), "COMMIT", nullptr, nullptr, nullptr) == SQLITE_OK) return 0;
+  return RECORD(TLIBC_ERR_WRITE);
 }
 
 void TLIBCBdbFree(void *buffer) { free(buffer); }
