@@ -195,14 +195,14 @@ TEST("a real daemon runs, and one that ends at once is no success") {
   for (const char *service : {"smbd", "broken"}) PutService(service);
   EQUAL(TLIBServiceStart("smbd", 0), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 1);
-  const std::string first = Shell("cat /tmp/samba/smbd.pid");
+  const std::string first = Shell("while [ ! -s /tmp/samba/smbd.pid ]; do sleep 0.1; done; cat /tmp/samba/smbd.pid");
   EQUAL(TLIBServiceReload("smbd"), 0);
   EQUAL(TLIBServiceRestart("smbd"), 0);
   Shell("for i in $(seq 100); do [ \"$(cat /tmp/samba/smbd.pid)\" != " + std::string(Trim(first)) +
         " ] && exit; sleep 0.1; done; exit 1");
   EQUAL(TLIBServicePause("smbd"), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 0);
-  Shell("! pgrep -x smbd");
+  Shell("for i in $(seq 100); do pgrep -x smbd || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TLIBServiceStart("broken", 0), -1);
   EQUAL(TLIBServiceStart("none", 0), -1);
 }
