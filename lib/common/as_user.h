@@ -1,33 +1,39 @@
-// Acting as an ordinary user, for what lies where that user may have put anything.
+// Acting as another user, with all groups of that user, for what lies where the user may have put anything.
 #pragma once
 
 #include <grp.h>
+#include <stdlib.h>
+#include <unistd.h>
 
 #include <vector>
 
-#include "base/as_root.h"
-
+// Only a process that acts as root, or as that user already, can: see AsRoot.
 class AsUser {
  public:
-  AsUser(uid_t uid, gid_t gid) : group_(getegid()) {
-    const int count = getgroups(0, nullptr);
-    groups_.resize(count > 0 ? static_cast<size_t>(count) : 0);
-    if (!root_ || getgroups(count, groups_.data()) != count) return;
+  AsUser(const char *name, uid_t uid, gid_t gid) : uid_(geteuid()), gid_(getegid()) {
+    if (uid_ == uid) {
+      ready_ = true;
+      return;
+    }
+    const int count = uid_ == 0 ? getgroups(0, nullptr) : -1;
+    if (count < 0) return;
+    groups_.resize(static_cast<size_t>(count));
+    if (getgroups(count, groups_.data()) != count) return;
     changed_ = true;
-    valid_ = setgroups(1, &gid) == 0 && setegid(gid) == 0 && seteuid(uid) == 0;
+    ready_ = initgroups(name, gid) == 0 && setegid(gid) == 0 && seteuid(uid) == 0;
   }
   ~AsUser() {
     // Never go on with rights that the caller lacks, or without those it has.
-    if (changed_ && (seteuid(0) != 0 || setegid(group_) != 0 || setgroups(groups_.size(), groups_.data()) != 0))
+    if (changed_ && (seteuid(uid_) != 0 || setegid(gid_) != 0 || setgroups(groups_.size(), groups_.data()) != 0))
       abort();
   }
   AsUser(const AsUser &) = delete;
   AsUser &operator=(const AsUser &) = delete;
-  explicit operator bool() const { return valid_; }
+  explicit operator bool() const { return ready_; }
 
  private:
-  const AsRoot root_;
-  gid_t group_;
+  uid_t uid_;
+  gid_t gid_;
   std::vector<gid_t> groups_;
-  bool changed_ = false, valid_ = false;
+  bool changed_ = false, ready_ = false;
 };

@@ -161,9 +161,3 @@ int RemoveTree(const std::string &path, Place caller) {
   if (!folder) return FAIL_AT(caller, kErrUnlink, "Failed to open %s, errno=%m", above.c_str());
   return RemoveTree(folder.Get(), end ? path.substr(name, end - name) : "", caller);
 }
-
-int EmptyFolder(const std::string &path, Place caller) {
-  Fd folder = Open(path.c_str(), kFolder | O_NOFOLLOW);
-  if (!folder) return FAIL_AT(caller, kErrUnlink, "Failed to open %s, errno=%m", path.c_str());
-  return EmptyUnmounted(std::move(folder), path, caller);
-}

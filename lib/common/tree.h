@@ -13,8 +13,6 @@
 // anything is mounted at the path or below it. 0; -1, recorded in the caller's name, with whatever could be deleted gone.
 int RemoveTree(const std::string &path, Place caller = Here());
 int RemoveTree(int folder, const std::string &name, Place caller = Here());  // `name` in an open folder
-// The same for what a folder holds: it stays itself.
-int EmptyFolder(const std::string &path, Place caller = Here());
 
 // A way down a tree and up again. However deep it leads, only its last folders are held open.
 class Descent {

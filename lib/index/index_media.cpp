@@ -126,7 +126,7 @@ int TEBOIndexIsEnabled(const char *path, int *recycled) {
   if (isRecycled) return 0;
   if (IsInHomes(path)) {
     for (const auto &each : kPersonal)
-      if (strcasecmp(KeyValue(each.settings, each.key).value_or("").c_str(), "yes") == 0 &&
+      if (TLIBCFileCheckKeyValue(each.settings, each.key, "yes", 0) &&
           TEBOIndexIsPersonalPackagePath(path, each.folder, nullptr, 0))
         return 1;
     return 0;

@@ -16,9 +16,7 @@ constexpr char kSchema[] = "/usr/tebo/teboman/phpsrc/sql/pphoto.sql";
 
 using User = Owned<TEBOUSER, TEBOUserFree>;
 
-bool IsYes(const char *path, const char *key) {
-  return strcasecmp(KeyValue(path, key).value_or("").c_str(), "yes") == 0;
-}
+bool IsYes(const char *path, const char *key) { return TLIBCFileCheckKeyValue(path, key, "yes", 0); }
 
 std::string SettingsOf(const char *user) {
   char folder[PATH_MAX];
@@ -41,7 +39,8 @@ int MakeFolder(const TEBOUSER &user) {
   if (TEBOIndexQPLPhotoPathGet(user.szName, folder, sizeof folder) < 0 ||
       TEBOIndexQPLDBPathGet(user.szName, database, sizeof database) < 0)
     return -1;
-  const AsUser self(user.uid, user.gid);
+  const AsRoot root;
+  const AsUser self(user.szName, user.uid, user.gid);
   if (!self) return FAIL(kErrPermission, "Fail to seteuid(%u). %m", user.uid);
   const int state = SDKICheckFolderState(folder);
   if (state < 0) return -1;

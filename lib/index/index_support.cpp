@@ -6,7 +6,7 @@ int gfSupportPhoto = -1, gfSupportMedia = -1, gfSupportVideo = -1, gfSupportPers
     gfNeedIndex = -1;
 
 static int Support(int *flag, const char *key) {
-  if (*flag == -1) *flag = strcasecmp(KeyValue(kDefaults, key).value_or("").c_str(), "yes") == 0;
+  if (*flag == -1) *flag = TLIBCFileCheckKeyValue(kDefaults, key, "yes", 0);
   return *flag;
 }
 

@@ -79,9 +79,7 @@ int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid) {
                     : authType == AUTH_LDAP   ? "enableluserhome"
                                               : nullptr;
   if (!key) return 0;
-  const auto isOn = [](const char *name) {
-    return strcasecmp(KeyValue(kSettings, name).value_or("").c_str(), "yes") == 0;
-  };
+  const auto isOn = [](const char *name) { return TLIBCFileCheckKeyValue(kSettings, name, "yes", 0); };
   const bool remote = TEBOServiceRemoteHomeCheck(authType, nullptr, 0);
   if (!remote && !isOn("userHomeEnable")) return 0;
   const char *link = remote ? kDirectoryHomes : kLocalHomes;

@@ -1,50 +1,16 @@
-#include <grp.h>
 #include <sys/syscall.h>
 #include <teboacl.h>
 #include <tebosdk/user.h>
 
+#include "common/as_user.h"
 #include "share/share_internal.h"
-
-namespace {
-
-// Acts as another user, with his groups, where the process is root's.
-class AsUser {
- public:
-  explicit AsUser(const TEBOUSER &user) : uid_(geteuid()), gid_(getegid()) {
-    if (uid_ == user.uid) {
-      ready_ = true;
-      return;
-    }
-    const int count = uid_ == 0 ? getgroups(0, nullptr) : -1;
-    if (count < 0) return;
-    groups_.resize(static_cast<size_t>(count));
-    if (getgroups(count, groups_.data()) != count) return;
-    changed_ = true;
-    ready_ = initgroups(user.szName, user.gid) == 0 && setegid(user.gid) == 0 && seteuid(user.uid) == 0;
-  }
-  ~AsUser() {
-    if (changed_ && (seteuid(uid_) != 0 || setegid(gid_) != 0 || setgroups(groups_.size(), groups_.data()) != 0))
-      abort();
-  }
-  AsUser(const AsUser &) = delete;
-  AsUser &operator=(const AsUser &) = delete;
-  explicit operator bool() const { return ready_; }
-
- private:
-  uid_t uid_;
-  gid_t gid_;
-  std::vector<gid_t> groups_;
-  bool changed_ = false, ready_ = false;
-};
-
-}  // namespace
 
 int TLIBShareUserACLPrivGet(const char *user, const char *path) {
   if (INVALID(!user || !path)) return -1;
   Owned<TEBOUSER, TEBOUserFree> account;
   if (TEBOUserGet(user, Out(account)) < 0) return -1;
   const uid_t caller = geteuid();
-  const AsUser asUser(*account);
+  const AsUser asUser(account->szName, account->uid, account->gid);
   if (!asUser) return FAIL(kErrPermission, "euid(%u) is not target user(%u) or root", caller, account->uid);
   return TLIBShareACLPrivGet(path);
 }
