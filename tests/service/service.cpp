@@ -202,7 +202,8 @@ TEST("a real daemon runs, and one that ends at once is no success") {
         " ] && exit; sleep 0.1; done; exit 1");
   EQUAL(TLIBServicePause("smbd"), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 0);
-  Shell("for i in $(seq 100); do pgrep -x smbd || exit 0; sleep 0.1; done; exit 1");
+  // Nobody collects the ended ones in a copy of the machine.
+  Shell("for i in $(seq 100); do pgrep -x -r R,S,D smbd || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TLIBServiceStart("broken", 0), -1);
   EQUAL(TLIBServiceStart("none", 0), -1);
 }
