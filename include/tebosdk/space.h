@@ -119,8 +119,8 @@ typedef struct SPACE_DISK_LIMIT {
 /* What long operations tell their callers on the way. */
 typedef struct SPACE_PROGRESS {
   int step;
-  PTLIBSZLIST devices; /* only for the call */
-  int unused;
+  PTLIBSZLIST devices; /* only for the call; or NULL */
+  SPACE_INFO *space;   /* that changes, or NULL */
 } SPACE_PROGRESS;
 typedef void (*SPACE_PROGRESS_CALLBACK)(SPACE_PROGRESS *progress);
 

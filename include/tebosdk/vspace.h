@@ -1,31 +1,223 @@
-/* Layers between a storage space and what lies on it, such as an SSD cache or the origin of snapshots: each is a device
- * over the one below it, and the topmost is the one to use. This version finds the layers that run and makes none. */
+/* Layers between a storage space and what lies on it: each is a device over the one below it, and the topmost is the one to
+ * use. From the bottom up: an SSD cache, the device that a high-availability pair replicates, and the origin of snapshots.
+ *
+ * Functions return 0 or -1 unless told otherwise. A buffer gets the device to use now; where it may be NULL, that is said.
+ * Callers hold the lock of the storage action (TEBOSpaceLock) around changes. */
 #ifndef TEBOSDK_VSPACE_H
 #define TEBOSDK_VSPACE_H
 
+#include <stdio.h>
+#include <tebocore.h>
 #include <tebosdk/api.h>
 #include <tebosdk/space.h>
 
+enum {
+  VSPACE_FCACHE = 1, /* "FCACHE", the SSD cache */
+  VSPACE_SNAPSHOT_ORG = 2,
+  VSPACE_HA = 4,
+  VSPACE_ALL = 7 /* a mask */
+};
+
+/* ======== The table of layers: what each can do ======== */
+
+/* Results of the functions in the table, besides 0 and -1. */
+enum {
+  VSPACE_NOT_IMPLEMENTED = -99,
+  /* Of load: the layer holds data that the device below it lacks, and can't give it. Nothing may use that device. */
+  VSPACE_KEEP_OFF = -2
+};
+
+typedef struct VSPACE_LAYER_CTX {
+  const char *device; /* the one below */
+  SPACE_INFO *space;
+  void *config; /* of the layer for this space, or NULL */
+} VSPACE_LAYER_CTX;
+
+typedef struct VSPACE_UNLOAD_CTX {
+  const char *layer; /* its device */
+  SPACE_INFO *space;
+} VSPACE_UNLOAD_CTX;
+
+typedef struct VSPACE_DELETE_CTX {
+  const char *layer;
+  SPACE_INFO *space;
+  const char *device; /* the one below */
+  int extra;          /* the caller's word to the layer */
+} VSPACE_DELETE_CTX;
+
+typedef struct VSPACE_NEED_CTX {
+  int referenceType;
+  void *config;
+  int action; /* VSPACE_ACT_... */
+  int force;  /* also without a configuration */
+} VSPACE_NEED_CTX;
+
+typedef struct VSPACE_SEARCH_CTX {
+  SPACE_INFO *space;
+  void *configs;
+} VSPACE_SEARCH_CTX;
+
+typedef struct VSPACE_RESIZE_CTX {
+  SPACE_INFO *space;
+  const char *device; /* the one below, which has grown */
+} VSPACE_RESIZE_CTX;
+
 enum { VSPACE_CHANGE_REF_PATH = 1, VSPACE_CHANGE_RAID_UUID = 2 };
+
+typedef struct VSPACE_CHANGE_CTX {
+  int what; /* VSPACE_CHANGE_... joined */
+  SPACE_INFO *space;
+  const char *oldUuid, *newUuid, *reference;
+} VSPACE_CHANGE_CTX;
+
+typedef struct VSPACE_CONFDEL_CTX {
+  const char *uuid; /* of the space */
+  int unused[2];
+} VSPACE_CONFDEL_CTX;
+
+typedef struct VSPACE_ALIVE_CTX {
+  SPACE_INFO *space;
+  const char *layer;
+} VSPACE_ALIVE_CTX;
+
+/* Each function may be missing. Negative is a failure; a device that is made goes into a buffer of 128 bytes. Where the layer
+ * runs already, because somebody died before he could say so, create and load give its device. */
+typedef struct VSPACE_IMP {
+  int type; /* 0 ends the table */
+  const char *name;
+  int (*create)(VSPACE_LAYER_CTX *context, char *layer);
+  int (*remove)(VSPACE_DELETE_CTX *context);
+  int (*load)(VSPACE_LAYER_CTX *context, char *layer);
+  int (*unload)(VSPACE_UNLOAD_CTX *context);
+  int (*change)(VSPACE_CHANGE_CTX *context);
+  int (*onlineResize)(VSPACE_RESIZE_CTX *context);
+  int (*isAlive)(VSPACE_ALIVE_CTX *context, int *alive);
+  int (*init)(int event);
+  int (*isNeeded)(VSPACE_NEED_CTX *context); /* 1 or 0 */
+  int (*isSupported)(void);                  /* 1 or 0 */
+  int (*configSearch)(VSPACE_SEARCH_CTX *context, void **config);
+  void *(*configGet)(void); /* a list, or NULL */
+  void (*configFree)(void *configs);
+  int (*configCheck)(void); /* 1 or 0 */
+  int (*configDelete)(VSPACE_CONFDEL_CTX *context);
+} VSPACE_IMP;
+
+/* ======== Requests ======== */
+
+/* What is done with layers. */
+enum {
+  VSPACE_ACT_CREATE = 0,
+  VSPACE_ACT_DELETE = 1,
+  VSPACE_ACT_LOAD = 2,
+  VSPACE_ACT_UNLOAD = 3,
+  VSPACE_ACT_RELOAD = 4,
+  VSPACE_ACT_CREATE_ALL = 5,
+  VSPACE_ACT_LOAD_ALL = 7,
+  VSPACE_ACT_LOAD_STAGE = 8,
+  VSPACE_ACT_UNLOAD_STAGE = 9,
+  VSPACE_ACT_RESIZE_ALL = 11,
+  VSPACE_ACT_CHANGE_ALL = 12
+};
+
+/* Which layers are meant, in the order of the walk: up when they are loaded, down when they are unloaded. */
+enum { VSPACE_STAGE_BEFORE = 1, VSPACE_STAGE_AFTER = 2, VSPACE_STAGE_AT = 3 };
+
+typedef struct VSPACE_RESIZE_REQ {
+  SPACE_INFO *space;
+  SPACE_PROGRESS_CALLBACK progress; /* or NULL. Steps 8 and 10: the space is about to go off, 11 and 9: it is back */
+} VSPACE_RESIZE_REQ;
 
 typedef struct VSPACE_CHANGE_REQ {
   int what; /* VSPACE_CHANGE_... joined */
   SPACE_INFO *space;
   const char *reference, *raidUuid; /* the new ones */
-  SPACE_PROGRESS_CALLBACK progress; /* or NULL */
+  SPACE_PROGRESS_CALLBACK progress; /* not called */
 } VSPACE_CHANGE_REQ;
+
+/* An array of the layers' configurations, in the order of the table; type 0 ends it. */
+typedef struct VSPACE_CONF {
+  int type;
+  void *configs;
+} VSPACE_CONF;
+
+enum { VSPACE_CHECK_BY_TYPE = 1, VSPACE_CHECK_BY_STAGE = 2 };
+
+typedef struct VSPACE_CONF_CHECK_REQ {
+  int mode;  /* VSPACE_CHECK_..., else all layers */
+  int stage; /* VSPACE_STAGE_... */
+  int type;  /* a mask, or the layer of the stage */
+} VSPACE_CONF_CHECK_REQ;
+
+/* Names a space; what is NULL is not asked. */
+typedef struct VSPACE_KEY {
+  const char *uuid, *path;
+} VSPACE_KEY;
+typedef struct VSPACE_PATH_KEY {
+  const char *reference, *path;
+} VSPACE_PATH_KEY;
+
+/* A pair of an entry, in the order of its text. */
+typedef struct VSPACE_PAIR {
+  int type; /* of the layer that the name is of, or -1 */
+  char *name, *value;
+  struct VSPACE_PAIR *next;
+} VSPACE_PAIR;
 
 TEBO_API_BEGIN
 
-/* Functions return 0 or -1. */
+extern const VSPACE_IMP gVSpaceImp[]; /* from the bottom up */
 
-int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size); /* the space below a layer's device */
+/* ======== All layers of a space ======== */
+
+/* The buffers of this group may be NULL. */
+int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size); /* those that the model and the settings ask for */
+int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size); /* the buffer gets the path of the space */
+int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request);        /* the names of the space change */
+
 int TEBOVSpaceInfoCheck(SPACE_INFO *space);                                /* fills topPath and originPath */
+int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size); /* the space below a layer's device */
+int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int size); /* a layer's device */
 
-/* The device to use when all layers of a new space are made; the path of the space when they are gone. */
-int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size);
-int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size); /* the buffer may be NULL */
-int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request);        /* after a change of the space's names */
+/* ======== What the operations are made of ======== */
+
+/* An entry tells the layers of a space: names and devices, from "SPACE" over "FCACHE" to "REFERENCE". "UUID" is where it was
+ * read. It is a hash of the caller's. */
+
+/* ---- Entries ---- */
+
+int LayerConfInit(const SPACE_INFO *space, PTLIBSZHASH *entry);                     /* of a space without layers */
+int LayerConfEntryParse(const char *text, PTLIBSZHASH *entry, VSPACE_PAIR **pairs); /* either may be NULL */
+void LayerConfFree(VSPACE_PAIR **pairs);
+char *LayerConfEntryToStr(PTLIBSZHASH entry); /* released with free() */
+
+/* ---- "/tmp/vspace_layer.status", a line for each space that has layers ---- */
+
+int LayerConfLock(int mode, FILE **lock); /* 1 to read, 2 to write */
+void LayerConfUnLock(FILE **lock);
+FILE *LayerConfOpen(FILE **lock, const char *mode); /* locked, with the mode of fopen() */
+int LayerConfClose(FILE *file, FILE **lock);
+int LayerConfArchive(void); /* copies it to /etc/space */
+int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry, VSPACE_PAIR **pairs); /* 0x2000: absent */
+int LayerConfSet(const char *uuid, PTLIBSZHASH entry); /* without layers the line goes */
+int LayerConfDelete(const char *uuid, int archive);    /* NULL: all */
+int LayerConfWrite(FILE *file, const char *key, PTLIBSZHASH entry);
+
+/* ---- The table ---- */
+
+const VSPACE_IMP *FindImp(int type); /* NULL: there is none */
+const char *GetStrSpaceType(int type);
+void *GetConfig(int type);
+void *FindConfig(int type, VSPACE_SEARCH_CTX *context);
+void FreeConfig(int type, void *configs);
+
+int GetLayerTopPath(PTLIBSZHASH entry, char *path, int size); /* empty without layers */
+int GetLayerPath(PTLIBSZHASH entry, int type, char *path, int size);
+int FillVSpace(PTLIBSZHASH entry, SPACE_INFO *space);
+
+/* ---- Libraries that may be missing. The handle starts as NULL; with one the library's name isn't needed ---- */
+
+void *MyDlOpen(void **handle, const char *library, const char *symbol); /* the symbol, or NULL */
+void MyDlClose(void *handle);
 
 TEBO_API_END
 #endif

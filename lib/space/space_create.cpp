@@ -192,7 +192,7 @@ int Creation::Run() {
 
 void Creation::Tell(int step, PTLIBSZLIST devices) const {
   if (!input_.progress) return;
-  SPACE_PROGRESS progress = {step, devices, 0};
+  SPACE_PROGRESS progress = {step, devices, nullptr};
   input_.progress(&progress);
 }
 

@@ -6,12 +6,9 @@
 
 // A layer that runs must be taken down by those who made it: nothing below it may change.
 static int RefuseLayers(const SPACE_INFO &space) {
-  const auto stacks = ReadLayerStacks();
-  if (!stacks) return -1;
-  for (const LayerStack &stack : *stacks)
-    if (stack["SPACE"] == space.path && !stack.Top().empty())
-      return FAIL(kErrNoInterface, "%s is in use by the layer %s", space.path, stack.Top().c_str());
-  return 0;
+  SPACE_INFO now = space;
+  if (TEBOVSpaceInfoCheck(&now) < 0) return -1;
+  return *now.topPath ? FAIL(kErrNoInterface, "%s is in use by the layer %s", space.path, now.topPath) : 0;
 }
 
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size) {

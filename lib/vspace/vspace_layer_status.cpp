@@ -1,62 +1,182 @@
 #include "common/common.h"
 
-#include <tebosdk/vspace.h>
+#include <sys/file.h>
 
+#include "base/deadline.h"
+#include "base/lock_file.h"
+#include "common/lines.h"
+#include "common/tmp_files.h"
 #include "vspace/vspace_internal.h"
 
-// A line for each space: its UUID, then "SPACE:/dev/md2,FCACHE:/dev/mapper/cachedev_0,REFERENCE:/volume1" in quotes.
-static constexpr char kStatus[] = "/tmp/vspace_layer.status";
+// A line for each space: its UUID, then SPACE:/dev/md2,FCACHE:/dev/mapper/cachedev_0,REFERENCE:/volume1 in quotes.
 
-std::string LayerStack::operator[](std::string_view name) const {
-  for (const auto &[known, device] : devices)
-    if (known == name) return device;
-  return {};
+namespace {
+
+constexpr char kLock[] = "/tmp/vspace_layer.lock";
+constexpr char kCopyFolder[] = "/etc/space", kCopy[] = "/etc/space/vspace_layer.conf";
+
+enum LockMode { kShared = LOCK_SH, kExclusive = LOCK_EX };
+
+class StatusLock {
+ public:
+  explicit StatusLock(LockMode mode) { LayerConfLock(mode, &lock_); }
+  ~StatusLock() { LayerConfUnLock(&lock_); }
+  StatusLock(const StatusLock &) = delete;
+  StatusLock &operator=(const StatusLock &) = delete;
+  explicit operator bool() const { return lock_; }
+
+ private:
+  FILE *lock_ = nullptr;
+};
+
+std::string_view KeyOf(std::string_view line) { return Trim(line.substr(0, line.find('='))); }
+
+// The text of a line's entry, which may stand in quotes; nothing when the line was cut off.
+std::optional<std::string_view> EntryOf(std::string_view line) {
+  const size_t equals = line.find('=');
+  if (equals == std::string_view::npos) return std::nullopt;
+  const std::string_view text = Trim(line.substr(equals + 1));
+  if (!text.starts_with('"')) return text;
+  if (text.size() < 2 || !text.ends_with('"')) return std::nullopt;
+  return text.substr(1, text.size() - 2);
 }
 
-std::string LayerStack::Top() const {
-  std::string top;
-  for (const char *name : {"FCACHE", "HA", "SNAPSHOT_ORG"})
-    if (std::string device = (*this)[name]; !device.empty()) top = std::move(device);
-  return top;
+// The live file's text, empty when there is none; nothing when it can't be read.
+std::optional<std::string> ReadStatus(const char *file) {
+  if (!IsOwnFile(file)) return "";  // in /tmp anybody may have put something there
+  auto text = ReadFile(file);
+  return text || errno != ENOENT ? text : "";
 }
 
-std::optional<std::vector<LayerStack>> ReadLayerStacks(Place caller) {
-  const auto text = ReadFile(kStatus);
-  if (!text && errno != ENOENT) return FAIL_AT(caller, kErrQuery, "failed to fopen [%s], errno=%m", kStatus);
-  std::vector<LayerStack> stacks;
-  for (std::string_view line : Split(text ? std::string_view(*text) : "", "\n")) {
-    const size_t start = line.find("=\""), end = line.rfind('"');
-    if (start == std::string_view::npos || end <= start + 1) continue;
-    LayerStack &stack = stacks.emplace_back();
-    for (std::string_view layer : Split(line.substr(start + 2, end - start - 2), ",")) {
-      const size_t colon = layer.find(':');
-      if (colon != std::string_view::npos) stack.devices.emplace_back(layer.substr(0, colon), layer.substr(colon + 1));
+int ChangeStatus(std::initializer_list<const char *> uuids, const char *line, bool archive, Place caller) {
+  const StatusLock lock(kExclusive);
+  if (!lock) return -1;
+  const AsRoot root;
+  const auto old = ReadStatus(kLayerStatus);
+  if (!old) return FAIL_AT(caller, kErrRead, "failed to read %s, errno=%m", kLayerStatus);
+  const std::string changed = WithLine(
+      *old,
+      [&](std::string_view text) {
+        return std::any_of(uuids.begin(), uuids.end(), [&](const char *uuid) { return KeyOf(text) == uuid; });
+      },
+      line);
+  if (changed != *old)
+    if (const int code = ReplaceFile(kLayerStatus, changed, 0644, Links::kReplace))
+      return FAIL_AT(caller, code, "failed to write %s, errno=%m", kLayerStatus);
+  return archive ? LayerConfArchive() : 0;
+}
+
+}  // namespace
+
+const std::string *LayerLine::operator[](std::string_view name) const {
+  for (const auto &[known, value] : pairs)
+    if (known == name) return &value;
+  return nullptr;
+}
+
+std::optional<std::vector<LayerLine>> ReadLayerLines(const char *file, Place caller) {
+  const StatusLock lock(kShared);
+  if (!lock) return RECORD(kErrLock);
+  const auto text = ReadStatus(file);
+  if (!text) return FAIL_AT(caller, kErrQuery, "failed to fopen [%s], errno=%m", file);
+  std::vector<LayerLine> lines;
+  for (const std::string_view line : Split(*text, "\n"))
+    if (const auto entry = EntryOf(line))
+      lines.push_back({std::string(KeyOf(line)), std::string(*entry), SplitEntry(*entry, caller)});
+  return lines;
+}
+
+int StoreEntry(const char *uuid, const char *oldUuid, PTLIBSZHASH entry, bool archive, Place caller) {
+  const Heap<char> text(LayerConfEntryToStr(entry));
+  if (!text || strpbrk(text.get(), "\r\n") || strpbrk(uuid, "=\r\n"))
+    return FAIL_AT(caller, kErrBadParameter, "the layers of space %s can't be written into %s", uuid, kLayerStatus);
+  const bool hasLayers = TLIBCSzHashPairNum(entry) != 2 || !Value(entry, kSpace) || !Value(entry, kReference);
+  const std::string line = Format("%s=\"%s\"", uuid, text.get());
+  return ChangeStatus({uuid, oldUuid}, hasLayers ? line.c_str() : nullptr, archive, caller);
+}
+
+int LayerConfLock(int mode, FILE **lock) {
+  if ((mode != kShared && mode != kExclusive) || !lock) return RECORD(kErrBadParameter);
+  const AsRoot root;
+  for (Deadline end(10);;) {
+    if (!IsOwnFile(kLock)) unlink(kLock);  // whoever put it there could hold everybody up
+    Fd file = OpenLockFile(kLock);
+    if (!file && errno != EEXIST) return FAIL(kErrOpen, "failed to fopen %s, errno=%m", kLock);
+    if (file && flock(file.Get(), mode | LOCK_NB) == 0 && IsStillAt(file, kLock)) {
+      *lock = fdopen(file.Get(), "r+");
+      return *lock ? (file.Release(), 0) : RECORD(kErrNoMemory);
     }
+    if (!end.Sleep()) return FAIL(kErrLock, "failed to lock %s, errno=%m", kLock);
   }
-  return stacks;
 }
 
-int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size) {
-  if (!device || !path || size < 1) return RECORD(kErrBadParameter);
-  const auto stacks = ReadLayerStacks();
-  if (!stacks) return -1;
-  for (const LayerStack &stack : *stacks)
-    for (const auto &layer : stack.devices)
-      if (layer.second == device)
-        return CopyText(path, static_cast<size_t>(size), stack["SPACE"]) ? 0 : RECORD(kErrFailure);
-  return RECORD(kErrNotFound);
+void LayerConfUnLock(FILE **lock) {
+  if (!lock || !*lock) return;
+  flock(fileno(*lock), LOCK_UN);  // a child may have a copy of the descriptor
+  fclose(std::exchange(*lock, nullptr));
 }
 
-int TEBOVSpaceInfoCheck(SPACE_INFO *space) {
-  if (!space) return 0;
-  *space->topPath = *space->originPath = '\0';
-  const auto stacks = ReadLayerStacks();
-  if (!stacks) return -1;
-  for (const LayerStack &stack : *stacks) {
-    if (stack["SPACE"] != space->path) continue;
-    CopyText(space->topPath, sizeof space->topPath, stack.Top());
-    CopyText(space->originPath, sizeof space->originPath, stack["SNAPSHOT_ORG"]);
-    break;
+FILE *LayerConfOpen(FILE **lock, const char *mode) {
+  if (!lock || !mode) return RECORD(kErrBadParameter);
+  if (LayerConfLock(kExclusive, lock) < 0) return nullptr;
+  const AsRoot root;
+  const bool isOwn = *mode == 'r' ? IsOwnFile(kLayerStatus) : MakeOwnFile(kLayerStatus);
+  FILE *file = isOwn ? fopen(kLayerStatus, mode) : nullptr;
+  if (file) return file;
+  LayerConfUnLock(lock);
+  return FAIL(kErrOpen, "failed to fopen [%s], errno=%m", kLayerStatus);
+}
+
+int LayerConfClose(FILE *file, FILE **lock) {
+  if (!file) return RECORD(kErrBadParameter);
+  const bool isChanged = (fcntl(fileno(file), F_GETFL) & O_ACCMODE) != O_RDONLY;
+  int result = fclose(file) == 0 ? 0 : FAIL(kErrWrite, "failed to write %s, errno=%m", kLayerStatus);
+  if (isChanged && result == 0) result = LayerConfArchive();
+  LayerConfUnLock(lock);
+  return result;
+}
+
+int LayerConfArchive() {
+  const AsRoot root;
+  if (!IsOwnFile(kLayerStatus)) return 0;  // nothing has layers, and the copy keeps what had
+  const auto text = ReadFile(kLayerStatus);
+  if (!text) return FAIL(kErrRead, "failed to read %s, errno=%m", kLayerStatus);
+  mkdir(kCopyFolder, 0755);
+  const int code = ReplaceFile(kCopy, *text);
+  return code == 0 ? 0 : FAIL(code, "failed to write %s, errno=%m", kCopy);
+}
+
+int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry, VSPACE_PAIR **pairs) {
+  if (!file || !key || (!key->uuid && !key->path) || (entry && !*entry)) return RECORD(kErrBadParameter);
+  const auto lines = ReadLayerLines(file);
+  if (!lines) return -1;
+  for (const LayerLine &line : *lines) {
+    const std::string *path = line[kSpace];
+    if (key->uuid ? line.uuid != key->uuid : line.pairs.size() < 2 || !path || *path != key->path) continue;
+    if (LayerConfEntryParse(line.text.c_str(), entry, pairs) < 0) return -1;
+    return !entry || TLIBCSzHashSetValue(entry, kUuid, key->uuid ? "" : line.uuid.c_str()) == 0 ? 0
+                                                                                                : RECORD(kErrNoMemory);
   }
+  return RECORD(kErrKeyAbsent);
+}
+
+int LayerConfSet(const char *uuid, PTLIBSZHASH entry) {
+  if (!uuid || !entry) return RECORD(kErrBadParameter);
+  return TLIBCSzHashPairNum(entry) < 1 ? 0 : StoreEntry(uuid, uuid, entry, true);
+}
+
+int LayerConfDelete(const char *uuid, int archive) {
+  if (uuid) return ChangeStatus({uuid}, nullptr, archive, Here());
+  const StatusLock lock(kExclusive);
+  if (!lock) return -1;
+  const AsRoot root;
+  if (unlink(kLayerStatus) != 0 && errno != ENOENT)
+    return FAIL(kErrUnlink, "failed to remove %s, errno=%m", kLayerStatus);
   return 0;
+}
+
+int LayerConfWrite(FILE *file, const char *key, PTLIBSZHASH entry) {
+  if (!file || !key || !entry) return RECORD(kErrBadParameter);
+  const Heap<char> text(LayerConfEntryToStr(entry));
+  return text && fprintf(file, "%s=%s\n", key, text.get()) > 0 ? 0 : -1;
 }
