@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
+#include "common/carry_rest.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -78,8 +79,8 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
                   TLIBCErrGet());
   }
   if (keepOld) return 0;
-  if (!tree.whole)
-    LOG(LOG_WARNING, "%s stays: not all of it was copied to %s", oldPath, newPath);
+  if (!CarryRest(oldPath, target))
+    LOG(LOG_WARNING, "%s stays: not all of it has arrived at %s", oldPath, newPath);
   else if (SHAREIRemoveDir(oldPath, 0) < 0 || access(oldPath, F_OK) == 0)
     LOG(LOG_ERR, "Failed to remove the dir which path =%s and type = [0]", oldPath);
   return 0;

@@ -11,13 +11,7 @@ namespace {
 constexpr size_t kWaitTogether = 128;  // new files that share one sync, each with an open descriptor
 
 // The system's own folders and files of metadata, which go with what they belong to.
-bool IsLeftOut(const CopyJob &copy, const std::string &name) {
-  const bool appleDouble = name.starts_with("._");
-  if (!appleDouble && TEBOEAIsHiddenDir(name.c_str()) != 1) return false;
-  const bool carried = appleDouble ? copy.sourceType == FS_VFAT || copy.sourceType == FS_NTFS : name == "@eaDir";
-  if (!carried) copy.Left();
-  return true;
-}
+bool IsLeftOut(const std::string &name) { return name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1; }
 
 // 0 done, 1 when it must be copied, -1.
 int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
@@ -167,7 +161,7 @@ class FolderCopy {
     });
     const CopyJob copy = Job(*level);
     for (FolderEntry &entry : entries) {
-      if (IsLeftOut(copy, entry.name)) continue;
+      if (IsLeftOut(entry.name)) continue;
       if (entry.type == DT_DIR) {
         level->folders.push_back(std::move(entry.name));
         continue;
@@ -222,7 +216,7 @@ class FolderCopy {
     if (!whole || !described)
       return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.path.c_str()), false;
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
-    if (!level.into.isNew && copy.options->overwrite != 1) return copy.Left() == 0;
+    if (!level.into.isNew && copy.options->overwrite != 1) return true;
     return RemoveMoved(copy, source, level.status, target) == 0;
   }
 

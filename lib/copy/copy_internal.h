@@ -50,7 +50,6 @@ struct CopyTree {
   size_t movedBytes = 0;
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
-  bool whole = true;  // false: something of the source was left out
 };
 
 // A folder of the target that a folder of the tree is copied into.
@@ -84,11 +83,6 @@ struct CopyJob {
   int Failed(const std::string &path) const {
     if (options->failed) options->failed(path.c_str(), TLIBCErrGet());
     return -1;
-  }
-  // What the source keeps: the result is no failure.
-  int Left() const {
-    if (tree) tree->whole = false;
-    return 0;
   }
   // In a new folder only this copy can have put something.
   bool MayReplace() const { return options->overwrite == 1 && !(into && into->isNew); }

@@ -36,13 +36,13 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
-    if (!folder || !IsEmptied(folder.Get())) return copy.Left();
-    if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return copy.Left();
+    if (!folder || !IsEmptied(folder.Get())) return 0;
+    if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return 0;
   } else if (HasChanged(source, copied)) {
     return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", source.path.c_str());
   }
   if (Unlink(source) != 0 && errno != ENOENT) {
-    if (errno == EBUSY) return copy.Left();
+    if (errno == EBUSY) return 0;
     return FAIL(kErrUnlink, "failed to remove(%s), reason=[(%d)%m]", source.path.c_str(), errno);
   }
   TEBOEARemove(source.Reach().c_str(), copy.sourceType, nullptr);

@@ -46,7 +46,7 @@ int NameIsTaken(const Spot &source, Place caller) {
   return FAIL_AT(caller, kErrExists, "[%s] stays: another one has taken its name", source.path.c_str());
 }
 
-int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : copy.Left(); }
+int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0; }
 
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   const char *from = source.path.c_str(), *to = target.path.c_str();
@@ -58,7 +58,7 @@ int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
         now;  // of one file with several names, a rename would leave both; of one name, only the case changes
     if (source.Stat(&old) && target.Stat(&now) && old.st_dev == now.st_dev && old.st_ino == now.st_ino &&
         (old.st_nlink > 1 || source.name == target.name))
-      return copy.Left();
+      return 0;
     Claim(copy, target, true);
     result = renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str());
   } else if (result == 0) {
@@ -87,7 +87,7 @@ int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &fro
   if (IsTaken(copy, *target)) return NameIsTaken(source);
   struct stat end {};
   if (copy.targetType != FS_GVFS && target->Stat(&end, 0) && end.st_dev == from.st_dev && end.st_ino == from.st_ino)
-    return copy.Left();
+    return 0;
   if (options.overwrite != 1) {
     if (!options.newName) return KeepTarget(copy);
     char name[PATH_MAX];

@@ -43,9 +43,6 @@ inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "te
 std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller = Here());
 int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller = Here());
 
-// Whether all that a folder holds is in its copy, where it puts what copies leave out.
-bool CarryRest(const std::string &folder, const std::string &copy);
-
 // The share database, open to be read and locked as long.
 class SharesToRead {
  public:

@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/volume.h>
 
+#include "common/carry_rest.h"
 #include "common/draft.h"
 #include "common/tree.h"
 #include "share/share_internal.h"

@@ -38,7 +38,6 @@ TEST("a share that did not arrive whole stays where it is") {
        "fallocate -l 200M /volume2/full",
        0, -1, "./index ./large ./sub/page ", "./old "},
       {"true", 1, 0, "./index ./sub/page ", "./old "},
-      {"touch /volume1/web/._index", 0, 0, "./._index ./index ./sub/page ", "./index ./sub/page "},
   };
   for (const auto &each : cases) {
     if (fork() == 0) {
@@ -58,4 +57,20 @@ TEST("a share that did not arrive whole stays where it is") {
     wait(&status);
     EQUAL(status, 0);
   }
+}
+
+TEST("what is written to a share while it moves is not lost, nor what copies leave out") {
+  MakeShare();
+  static int steps;
+  const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) {
+    if (++steps == 2)
+      Shell("cd /volume1/web && touch -r index time && echo next > index && touch -r time -d +1sec index");
+  }};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
+  EQUAL(Text("/volume1/web/index"), "next\n");
+  Shell("touch /volume1/web/._index");
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, nullptr), 0);
+  EQUAL(Files("/volume2/web"), "./._index ./index ./sub/page ./time ");
+  EQUAL(Text("/volume2/web/index"), "next\n");
+  CHECK(access("/volume1/web", F_OK) != 0);
 }

@@ -48,6 +48,15 @@ TEST("a share moves with all that it holds, in each way") {
   }
 }
 
+TEST("a share that has moved is in its new place after a power cut, too") {
+  MountVolumes();
+  MakeShare();
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  Shell("cp /volumeUSB2/usbshare.img /tmp/disk && mkdir /tmp/after && mount -o loop /tmp/disk /tmp/after");
+  EQUAL(Files("/tmp/after/web"), kFiles);
+  Shell("umount /tmp/after");
+}
+
 TEST("what did not arrive stays where it was") {
   MountVolumes();
   MakeShare();

@@ -1,15 +1,23 @@
+#include "common/carry_rest.h"
+
+#include "common/common.h"
+
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
 
 #include "common/tree.h"
-#include "share/share_internal.h"
 
 namespace {
 
+// The copy has the file's time, cut to the units of its file system: two seconds are the coarsest.
+bool HasSameTime(const timespec &file, const timespec &copy) {
+  if (copy.tv_nsec == 0) return copy.tv_sec == file.tv_sec || copy.tv_sec == (file.tv_sec & ~time_t{1});
+  return copy.tv_sec == file.tv_sec && copy.tv_nsec <= file.tv_nsec && copy.tv_nsec >= file.tv_nsec / 1000 * 1000;
+}
+
 bool HasSameContent(int folder, const char *name, const struct stat &file, const struct stat &copy) {
-  if (S_ISREG(file.st_mode))  // FAT keeps times by two seconds
-    return file.st_size == copy.st_size && std::abs(file.st_mtim.tv_sec - copy.st_mtim.tv_sec) <= 2;
+  if (S_ISREG(file.st_mode)) return file.st_size == copy.st_size && HasSameTime(file.st_mtim, copy.st_mtim);
   struct stat now;  // a link's length is that of its text
   return !S_ISLNK(file.st_mode) ||
          (fstatat(folder, name, &now, AT_SYMLINK_NOFOLLOW) == 0 && now.st_size == copy.st_size);
@@ -48,7 +56,7 @@ class Comparison {
       if (entry.type == DT_DIR && (!from_.Enter(entry.name) || !to_.Enter(name) || !enter()))
         return Missing(entry.name);
     }
-    return true;
+    return syncfs(to_.Top()) == 0 || Missing(".");
   }
 
  private:
