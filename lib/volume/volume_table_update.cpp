@@ -59,13 +59,13 @@ std::string Updated(std::string_view table, const SPACE_INFO *spaces) {
 }  // namespace
 
 int TLIBVolumeTableUpdate() {
-  Spaces spaces;
-  if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) return FAILED("Fail enum space info of volume");
   const std::string folder = std::string(kVolumeTable).substr(0, std::string_view(kVolumeTable).rfind('/'));
   if (mkdir(folder.c_str(), 0755) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Fail to mkdir [%s]. errno=%m", folder.c_str());
   const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAIL(kErrLock, "Fail to lock LOCK_SPACE");
+  Spaces spaces;  // as they are now: an older view could replace a newer one
+  if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) return FAILED("Fail enum space info of volume");
   const auto update = [&spaces](std::string &text) { return text = Updated(text, spaces.get()), true; };
   const int code = ChangeFile(kVolumeTable, update, {.create = true});
   return code ? FAIL(code, "Fail to write [%s], errno=%m", kVolumeTable) : 0;

@@ -118,9 +118,24 @@ TEST("the volume table follows the spaces and keeps what is about other disks") 
   EQUAL(TLIBVolumeTableUpdate(), 0);
   EQUAL(Shell("stat -c %i /run/tebostorage/volumetab"), inode);  // nothing was written
 
+  // Whoever waits for his turn sees what has changed meanwhile.
+  int held[2];
+  CHECK(pipe(held) == 0);
+  if (fork() == 0) {
+    CHECK(TLIBCFileLock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 5) == 0 && write(held[1], "", 1) == 1);
+    usleep(300'000);
+    Put("/tmp/space/space_mapping.xml", "<spaces>" + space(1) + "</spaces>");
+    _exit(TLIBCFileUnlock(LOCK_SPACE));
+  }
+  char none;
+  CHECK(read(held[0], &none, 1) == 1);
+  EQUAL(TLIBVolumeTableUpdate(), 0);
+  const std::string last = Text(kTable);
+  CHECK(last.find("/volume1 ") != std::string::npos && last.find("/volume6 ") == std::string::npos);
+
   Put("/tmp/space/space_mapping.xml", "damaged");
   EQUAL(TLIBVolumeTableUpdate(), -1);
-  EQUAL(Text(kTable), table);
+  EQUAL(Text(kTable), last);
 }
 
 TEST("what file systems allow is kept by device") {
