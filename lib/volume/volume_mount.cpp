@@ -3,6 +3,7 @@
 #include <tebosdk/quota.h>
 #include <tebosdk/system.h>
 
+#include "base/change.h"
 #include "common/run_logged.h"
 #include "volume/volume_event.h"
 
@@ -26,16 +27,28 @@ int TurnOnQuota(const std::string &mountPoint) {
   return counted ? QuotaOn(mountPoint.c_str()) : TEBOQuotaInit(mountPoint.c_str());
 }
 
-// Mounts a volume and makes it ready for use.
+// Whether this device is what lies there already.
+bool IsMountedFrom(const char *device, const char *mountPoint) {
+  char source[PATH_MAX];
+  struct stat mounted, wanted;
+  return TEBOVolPathToDevPath(mountPoint, source, sizeof source) == 0 && stat(source, &mounted) == 0 &&
+         stat(device, &wanted) == 0 && S_ISBLK(wanted.st_mode) && mounted.st_rdev == wanted.st_rdev;
+}
+
+// Mounts a volume and makes it ready for use, also one whose mounting was cut off.
 int MountVolume(const char *device, const char *mountPoint, int fsType, const char *options, Place caller = Here()) {
-  // A second file system on the same folder would hide the first one's files.
+  constexpr int kSeconds = 60;
+  const ChangeLock lock(mountPoint, kSeconds);
+  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Others mount '%s', errno=%m", mountPoint);
   const int there = TEBOFSIsInMountTable(mountPoint);
   if (there < 0) return FAIL_AT(caller, kErrQuery, "Failed to mount '%s' on '%s'", device, mountPoint);
-  if (there != FS_NOT_MOUNTED && fsType != FS_ZFS)
+  const bool isMounted = there != FS_NOT_MOUNTED;
+  // A second file system on the same folder would hide the first one's files.
+  if (isMounted && fsType != FS_ZFS && !IsMountedFrom(device, mountPoint))
     return FAIL_AT(caller, kErrExists, "Failed to mount '%s' on '%s': it is in use", device, mountPoint);
-  if (fsType == FS_ZFS && there == FS_NOT_MOUNTED && TEBOZFSVolumeMount(mountPoint) < 0)
+  if (fsType == FS_ZFS && !isMounted && TEBOZFSVolumeMount(mountPoint) < 0)
     return FAIL_AT(caller, kErrCommand, "Failed to import zpool '%s' on '%s'", device, mountPoint);
-  if (fsType != FS_ZFS && MountFs(device, mountPoint, rgszFsType[fsType], options, caller) < 0)
+  if (fsType != FS_ZFS && !isMounted && MountFs(device, mountPoint, rgszFsType[fsType], options, caller) < 0)
     return FAILED("Failed to mount '%s' on '%s'", device, mountPoint);
 
   if (chmod(mountPoint, 0755) != 0) return FAIL_AT(caller, kErrFailure, "chmod '%s' failed (%m)", mountPoint);

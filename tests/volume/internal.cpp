@@ -76,7 +76,10 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
         "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 32\n"
         "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 0\n");
 
+  // What a killed process has only mounted gets the rest.
+  Shell("mount -o usrjquota=aquota.user,grpjquota=aquota.group,jqfmt=vfsv0 /dev/sda1 /volume1");
   EQUAL(VolumeMount("/dev/sda1", "/volume1"), 0);
+  Shell("quotaon -pu /volume1 | grep -q 'is on' && grep -q /volume1 /etc/fstab");
   EQUAL(VolumeMount("/dev/sdb1", "/volume12"), 0);
   CheckFolder("/volume1");
   const pid_t last = StartWriter("/volume1/last");
