@@ -33,7 +33,8 @@ int TypeOfBootSector(const Block &boot) {
 int Probe(const Fd &device) {
   const Block boot(device, 0), super(device, 1024), btrfs(device, 0x10000);
   if (!boot || !super || !btrfs) return RECORD(kErrRead);
-  if (super.Half(0) == 0x2B48 || super.Half(0) == 0x5848) return FS_HFSPLUS;
+  if (super.Has(0, {"H+\0\4", 4}) || super.Has(0, {"HX\0\5", 4}))
+    return FS_HFSPLUS;  // an ext's number of inodes has half
   if (super.Half(56) == kExtMagic) return super.Word(96) & 0x40 ? FS_EXT4 : FS_EXT3;
   // Making a btrfs clears the boot sector, but making an NTFS leaves an old btrfs further in.
   const int type = TypeOfBootSector(boot);

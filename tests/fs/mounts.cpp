@@ -149,6 +149,7 @@ TEST("what a device holds is told from its content, whatever was on it before") 
                {"mkfs.btrfs -qf", FS_BTRFS},
                {"mkfs.vfat -F 32", FS_VFAT},
                {"mkfs.ext3 -qF", FS_EXT3},
+               {"mkfs.ext4 -qF -b 1024 -N 22600", FS_EXT4},  // a number that begins like an HFS+
                {"mkfs.ext4 -qF -O ^extents,^64bit,^metadata_csum", FS_EXT3}};
   Shell("truncate -s 200M /tmp/disk");
   char device[64];
