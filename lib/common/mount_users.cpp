@@ -13,7 +13,8 @@ struct MountedTree {
   std::vector<std::string> inner;  // what is mounted below it
   bool Has(std::string_view file) const {
     const auto below = [file](std::string_view folder) {
-      return file.starts_with(folder) && (file.size() == folder.size() || strchr("/ ", file[folder.size()]));
+      const std::string_view rest = file.starts_with(folder) ? file.substr(folder.size()) : "no";
+      return rest.empty() || rest[0] == '/' || rest == " (deleted)";
     };
     return below(path) && std::none_of(inner.begin(), inner.end(), below);
   }
