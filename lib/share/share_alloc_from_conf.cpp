@@ -41,7 +41,8 @@ TEBOSHARE *TLIBShareAllocFromConf(const char *name, PTLIBSZHASH section, int che
     return found && value == found;
   };
   const bool isReadOnly = get(kReadWriteList);
-  const Heap<char> deny = CleanList(get(get("forbidden") ? "forbidden" : "invalid users"), check),
+  const char *denied = get("forbidden") ? "forbidden" : get(kDenyList) ? kDenyList : "invalid users";
+  const Heap<char> deny = CleanList(get(denied), check),
                    readWrite = CleanList(get(isReadOnly ? kReadWriteList : "write list"), check),
                    readOnly = CleanList(get(isReadOnly ? kReadOnlyList : "read list"), check);
   TEBOSHARE share = {.szName = name,

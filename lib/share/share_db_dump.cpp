@@ -1,74 +1,115 @@
+#include <grp.h>
+#include <pwd.h>
+
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/change.h"
+#include "common/name_service.h"
+#include "common/samba_names.h"
 #include "share/share_internal.h"
 
 namespace {
 
-// The groups as they are spelled: shares may name them in any case, Samba knows them in one only.
-class GroupNames {
+// The users and groups that shares name, as Samba knows them.
+class SambaAccounts {
  public:
-  std::string Spell(const std::string &name) {
-    if (!read_) Read();
-    const auto key = ShareKey(name.c_str());
-    const auto found = key ? names_.find(*key) : names_.end();
-    return found == names_.end() ? name : found->second;
+  struct Account {
+    std::string entry;  // of a list; empty when there is no such account
+    bool isNamed;       // by its number otherwise: Samba would take its name for another
+  };
+
+  const Account &Find(std::string_view name) {
+    const auto [found, isNew] = accounts_.try_emplace(std::string(name));
+    if (isNew) found->second = Describe(found->first);
+    return found->second;
   }
 
  private:
-  void Read() {  // not from the caches, whose lock others may hold while they wait for that of the shares
-    read_ = true;
+  Account Describe(const std::string &account) {
+    const bool isGroup = account.starts_with('@');
+    const std::string name = isGroup ? Spell(account.substr(1)) : account;
+    if (IsNameForSamba(name)) return {SambaName(isGroup ? "@" + name : name), true};
+    Heap<char> texts;
+    passwd user;
+    group group;
+    if (isGroup && FindEntry(getgrnam_r, "getgrnam_r", name.c_str(), kErrNoSuchGroup, group, texts) == 0)
+      return {Format("S-1-22-2-%u", group.gr_gid), false};
+    if (!isGroup && FindEntry(getpwnam_r, "getpwnam_r", name.c_str(), kErrNoSuchUser, user, texts) == 0)
+      return {Format("S-1-22-1-%u", user.pw_uid), false};
+    return {};
+  }
+
+  // Shares may name a group in any case, Samba knows it in one only.
+  std::string Spell(const std::string &group) {
+    if (groups_.empty()) ReadGroups();
+    const auto key = ShareKey(group.c_str());
+    const auto found = key ? groups_.find(*key) : groups_.end();
+    return found == groups_.end() ? group : found->second;
+  }
+
+  void ReadGroups() {  // not from the caches, whose lock others may hold while they wait for that of the shares
     const std::string text = ReadFile("/etc/group").value_or("");
     for (const std::string_view line : Split(text, "\n")) {
       const std::string name(line.substr(0, line.find(':')));
-      if (const auto key = ShareKey(name.c_str())) names_.emplace(*key, name);
+      if (const auto key = ShareKey(name.c_str())) groups_.emplace(*key, name);
     }
   }
 
-  std::unordered_map<std::string, std::string> names_;
-  bool read_ = false;
+  std::unordered_map<std::string, Account> accounts_;
+  std::unordered_map<std::string, std::string> groups_;
 };
+
+using Names = std::vector<std::string_view>;
 
 // An empty list of Samba's admits everybody, so each has somebody who may do nothing.
 constexpr char kNobody[] = "nobody,nobody";
 
-std::string SambaList(std::string_view list, GroupNames &groups, bool admits = true) {
-  std::string names = "nobody,";
-  for (const std::string_view each : NamesIn(list)) {
-    if (admits && each.find('%') != std::string_view::npos) continue;  // "%U" would be everybody
-    std::string name(each);
-    if (name.starts_with('@')) name = "@" + groups.Spell(name.substr(1));
-    const bool isSplit = name.find_first_of(" ;") != std::string::npos;  // unless it is quoted
-    names += isSplit ? '"' + name + "\"," : name + ",";
-  }
-  return names + "nobody";
+std::string Framed(std::string_view list) {
+  return list.empty() ? kNobody : std::string("nobody,").append(list) + ",nobody";
+}
+
+std::string SambaList(const Names &names, SambaAccounts &accounts, bool admits = true) {
+  std::string list = "nobody,";
+  for (const std::string_view name : names)
+    if (const auto &[entry, isNamed] = accounts.Find(name); isNamed || (!admits && !entry.empty()))
+      list.append(entry) += ',';
+  return list += "nobody";
 }
 
 // The names of two lists, each once.
-std::string Joined(const char *first, const char *second) {
-  std::string list;
+Names Joined(Names names, const Names &others) {
+  names.insert(names.end(), others.begin(), others.end());
   std::unordered_set<std::string_view> seen;
-  for (const char *each : {first, second})
-    for (const std::string_view name : NamesIn(each))
-      if (seen.insert(name).second) list.append(list.empty() ? "" : ",").append(name);
-  return list;
+  std::erase_if(names, [&](std::string_view name) { return !seen.insert(name).second; });
+  return names;
 }
 
-void AppendSection(std::string &text, const TEBOSHARE &share, GroupNames &groups) {
-  const auto add = [&](const char *key, std::string_view value) {
+void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &accounts) {
+  const auto add = [&](std::string_view key, std::string_view value) {
     text.append("\t").append(key).append("=").append(value).append("\n");
   };
-  const auto addFlag = [&](const char *key, bool value) { add(key, value ? "yes" : "no"); };
+  const auto addFlag = [&](std::string_view key, bool value) { add(key, value ? "yes" : "no"); };
   const auto has = [&](uint32_t bit) { return (share.status & bit) != 0; };
+  const Names denied = NamesIn(share.szDeny), readOnly = NamesIn(share.szReadOnly),
+              readWrite = NamesIn(share.szReadWrite), valid = Joined(readOnly, readWrite);
+  const auto areDenied = [&](const auto &test) {
+    return std::all_of(denied.begin(), denied.end(), [&](std::string_view name) { return test(accounts.Find(name)); });
+  };
   const bool isLocked = has(SHARE_ENCRYPTED) && has(SHARE_LOCKED);
-  const std::string valid = Joined(share.szReadOnly, share.szReadWrite);
+  const bool isShut =
+      has(SHARE_FORBIDDEN) || isLocked || !areDenied([](const auto &each) { return !each.entry.empty(); });
 
   text.append("[").append(SectionName(share.szName)).append("]\n");
-  add(has(SHARE_FORBIDDEN) ? "forbidden" : "invalid users", SambaList(share.szDeny, groups, false));
-  if (has(SHARE_FORBIDDEN)) add("invalid users", "nobody,@users,nobody");
-  // What is stored in a locked share would lie in the clear.
-  add("valid users", has(SHARE_FORBIDDEN) || isLocked ? kNobody : SambaList(valid, groups));
+  if (has(SHARE_FORBIDDEN)) {
+    add("forbidden", Framed(share.szDeny));
+    add("invalid users", "nobody,@users,nobody");
+  } else {
+    add("invalid users", SambaList(denied, accounts, false));
+    if (!areDenied([](const auto &each) { return each.isNamed; })) add(kDenyList, Framed(share.szDeny));
+  }
+  // What is stored in a locked share would lie in the clear, and who can't be shut out must not get in with the others.
+  add("valid users", isShut ? kNobody : SambaList(valid, accounts));
   add("comment", '"' + std::string(share.szComment) + '"');
   add("path", share.szPath);
   add("guest ok", "yes");
@@ -90,32 +131,39 @@ void AppendSection(std::string &text, const TEBOSHARE &share, GroupNames &groups
   addFlag("ftp disable modify", share.ftpLimits & 2);
   addFlag("ftp disable download", share.ftpLimits & 4);
   if (has(SHARE_READ_ONLY)) {  // whoever is in the write list writes, whatever else is said
-    add("read list", SambaList(valid, groups));
+    add("read list", SambaList(valid, accounts));
     add("write list", kNobody);
-    add(kReadOnlyList, SambaList(share.szReadOnly, groups));
-    add(kReadWriteList, SambaList(share.szReadWrite, groups));
+    add(kReadOnlyList, SambaList(readOnly, accounts));
+    add(kReadWriteList, SambaList(readWrite, accounts));
   } else {
-    add("read list", SambaList(share.szReadOnly, groups));
-    add("write list", SambaList(share.szReadWrite, groups));
+    add("read list", SambaList(readOnly, accounts));
+    add("write list", SambaList(readWrite, accounts));
   }
   addFlag("writeable", !has(SHARE_READ_ONLY));
 }
 
-// The reserved sections as they are; nothing when the text has no section at all.
-std::optional<std::string> ReservedSections(std::string_view text) {
+// The reserved sections as they are, with room for the shares; nothing, recorded, when the file has no section at all.
+std::optional<std::string> ReservedSections(Place caller = Here()) {
+  const File file(fopen(kSambaConf, "re"));
   std::string reserved;
   bool any = false, keep = false;
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    text.remove_prefix(line.size());
-    if (Trim(line).starts_with('[')) {
+  struct stat status;
+  if (file && fstat(fileno(file.get()), &status) == 0) reserved.reserve(static_cast<size_t>(status.st_size) + 4096);
+  char *line = nullptr;
+  size_t size = 0;
+  ssize_t length;
+  while (file && (length = getline(&line, &size, file.get())) > 0) {
+    if (line[strspn(line, kBlanks.data())] == '[') {
       char name[493];
       any = true;
-      keep = ShareParseSectionName(std::string(Trim(line)).c_str(), name, sizeof name) == 0 && ReservedSection(name);
+      keep = ShareParseSectionName(line, name, sizeof name) == 0 && ReservedSection(name);
     }
-    if (keep) reserved += line;
+    if (keep) reserved.append(line, static_cast<size_t>(length));
   }
-  if (!any) return std::nullopt;
+  free(line);
+  if (!file || ferror(file.get()))
+    return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", kSambaConf), std::nullopt;
+  if (!any) return FAIL_AT(caller, kErrSectionAbsent, "%s has no sections", kSambaConf), std::nullopt;
   if (!reserved.empty() && !reserved.ends_with('\n')) reserved += '\n';
   return reserved;
 }
@@ -127,19 +175,16 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
   const AsRoot root;
   const ChangeLock lock(kSambaConf, 30);
   if (lock.Code()) return FAIL(lock.Code(), "%s is locked, errno=%m", kSambaConf);
-  const auto old = ReadFile(kSambaConf);
-  if (!old) return FAIL(kErrOpen, "Failed to read %s, errno=%m", kSambaConf);
-  auto text = ReservedSections(*old);
-  if (!text) return FAIL(kErrSectionAbsent, "%s has no sections", kSambaConf);
-  text->reserve(old->size() + 4096);
+  auto text = ReservedSections();
+  if (!text) return -1;
   TLIBCBdbCursorSetType(db->shares, TLIBC_BDB_FIRST);
-  GroupNames groups;
+  SambaAccounts accounts;
   Share share;
   while (TEBOShareDBCursorGet(db, Out(share)) == 0) {
     if (ReservedSection(share->szName) || IsGlobalSection(share->szName) || !IsPathForSamba(share->szPath))
       LOG(LOG_ERR, "Samba can't serve the share %s at %s", share->szName, share->szPath);
     else
-      AppendSection(*text, *share, groups);
+      AppendSection(*text, *share, accounts);
   }
   if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("Failed to read the shares");
   if (const int code = ReplaceFile(kSambaConf, *text)) return FAIL(code, "Failed to write %s, errno=%m", kSambaConf);

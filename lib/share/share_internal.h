@@ -36,8 +36,9 @@ inline bool IsPathForSamba(std::string_view path) {
   return path.find('%') == std::string_view::npos && path.find("  ") == std::string_view::npos &&
          !path.ends_with(' ') && !path.ends_with('\\') && path.find_first_of("\r\n") == std::string_view::npos;
 }
-// The lists of a read-only share, whose others say what Samba is to do.
-inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "tebo:write list";
+// A share's lists where Samba's say something else: those of a read-only share, and of the denied that it knows by number.
+inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "tebo:write list",
+                      kDenyList[] = "tebo:invalid users";
 
 // What the database holds for a share; nothing, recorded, when a share can't be like that.
 std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller = Here());

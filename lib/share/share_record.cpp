@@ -43,15 +43,18 @@ std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller) {
 }
 
 int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller) {
-  std::vector<std::string_view> fields;
+  std::string_view fields[kFields];
+  long long numbers[kFields - kTexts];
   size_t start = 0;
-  for (size_t end; fields.size() < kFields && (end = packed.find('\0', start)) != std::string_view::npos;
-       start = end + 1)
-    fields.push_back(packed.substr(start, end - start));
-  std::vector<long long> numbers;
-  for (size_t i = kTexts; i < fields.size(); i++)
-    if (const auto number = ParseNumber<long long>(fields[i])) numbers.push_back(*number);
-  if (numbers.size() != kFields - kTexts) return FAIL_AT(caller, kErrBufferTooSmall, "A stored share is damaged");
+  for (size_t i = 0; i < kFields; i++) {
+    const size_t end = packed.find('\0', start);
+    const bool isWhole = end != std::string_view::npos;
+    fields[i] = packed.substr(start, end - start);
+    start = end + 1;
+    const auto number = isWhole && i >= kTexts ? ParseNumber<long long>(fields[i]) : 0;
+    if (!isWhole || !number) return FAIL_AT(caller, kErrBufferTooSmall, "A stored share is damaged");
+    if (i >= kTexts) numbers[i - kTexts] = *number;
+  }
 
   const size_t length = static_cast<size_t>(fields[kTexts].data() - packed.data());
   void *block = *share;

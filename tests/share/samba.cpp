@@ -3,7 +3,7 @@
 
 namespace {
 
-constexpr const char *kUsers[] = {"ann", "bob", "eve", "john", "john smith"};
+constexpr const char *kUsers[] = {"ann", "bob", "eve", "john", "john  smith", "john smith"};
 
 // Starts Samba with the configuration that the shares are written to.
 void StartSamba() {
@@ -16,7 +16,7 @@ void StartSamba() {
   }
   Put("/etc/passwd", passwd);
   Put("/etc/shadow", shadow);
-  Put("/etc/group", Text("/etc/group") + "My Team:x:65536:bob\n");
+  Put("/etc/group", Text("/etc/group") + "My Team:x:65536:bob\nodd  ones:x:65537:eve\n");
   Put("/etc/tebouser.conf", "");
   Put("/etc/group_desc", "");
   Put("/usr/tebo/etc/private/smbpasswd", "");
@@ -59,14 +59,16 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
     const char *name, *deny, *readWrite, *readOnly;
     uint32_t status;
     const char *rights;
-  } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "22441"},
-               {"blank", "\"john smith\"", "@users", "", 0, "22224"},
-               {"group", "@my team", "bob", "@Users", 0, "14111"},
-               {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "11444"},
-               {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "44444"},
-               {"locked", "eve", "@users", "", SHARE_ENCRYPTED | SHARE_LOCKED, "44444"},
-               {"percent", "", "%U", "", 0, "44444"},
-               {"homes", "", "ann", "", 0, "24444"}};
+  } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "224441"},
+               {"blank", "\"john smith\"", "@users", "", 0, "222224"},
+               {"blanks", "john  smith,@odd  ones", "@users", "", 0, "224242"},
+               {"unknown", "50%", "@users", "", 0, "444444"},
+               {"group", "@my team", "bob", "@Users", 0, "141111"},
+               {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "114444"},
+               {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "444444"},
+               {"locked", "eve", "@users", "", SHARE_ENCRYPTED | SHARE_LOCKED, "444444"},
+               {"percent", "", "%U", "", 0, "444444"},
+               {"homes", "", "ann", "", 0, "244444"}};
   for (const auto &each : cases) {
     const std::string path = std::string("/volume1/") + each.name;
     Shell("mkdir -p '" + path + "/bob' && chmod -R 0777 /volume1");
@@ -86,45 +88,48 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
   for (const auto &each : cases) {
     const std::string name = each.name;
     EQUAL(name + " " + RealRights(name == "homes" ? "homes$" : name), name + " " + each.rights);
-    if (name != "locked") EQUAL(name + " " + Rights(each.name), name + " " + each.rights);
+    if (name != "locked" && name != "unknown") EQUAL(name + " " + Rights(each.name), name + " " + each.rights);
   }
-  EQUAL(RealRights("bob"), "44444");  // nobody's home is a share by itself
-  EQUAL(RealRights("old share"), "44444");
+  EQUAL(RealRights("bob"), "444444");  // nobody's home is a share by itself
+  EQUAL(RealRights("old share"), "444444");
 
   EQUAL(StoreShare({.szName = "Größe 2", .szPath = "/volume1/Größe 1", .szReadWrite = "eve"}, "Größe 1"), 0);
   WriteShares();
-  EQUAL(RealRights("Größe 1") + RealRights("GRÖßE 2"), "4444444244");
+  EQUAL(RealRights("Größe 1") + RealRights("GRÖßE 2"), "444444442444");
   Shell("kill $(cat /run/smb/smbd.pid)");
 }
 
 TEST("a share's section is written and read back") {
   Put("/usr/tebo/etc/smb.conf", "# first\n[global]\n\tworkgroup = W\n[gone]\n\tpath=/\n[printers]\n\tpath = /p");
   Put("/etc/group", "users:x:100:\nstaff:x:65536:\n");
-  const TEBOSHARE shares[] = {
-      {.szName = "a",
-       .szComment = "\"A\" 50%",
-       .szPath = "/volume1/a",
-       .szDeny = "eve",
-       .szReadWrite = "carol",
-       .szReadOnly = "bob smith,carol,@STAFF",
-       .browseable = 1,
-       .ftpLimits = 5,
-       .status = SHARE_ACL | SHARE_RECYCLE_BIN,
-       .keyLength = 32},
-      {.szName = "hidden", .szPath = "/volume1/hidden", .status = SHARE_ENCRYPTED, .keyLength = 16},
-      {.szName = "locked",
-       .szPath = "/volume1/locked",
-       .szReadWrite = "ann",
-       .browseable = 1,
-       .status = SHARE_ENCRYPTED | SHARE_LOCKED | SHARE_AUTO_DECRYPT,
-       .keyLength = 32},
-      {.szName = "shut",
-       .szPath = "/volume1/shut",
-       .szDeny = "eve",
-       .szReadWrite = "ann",
-       .szReadOnly = "bob",
-       .status = SHARE_FORBIDDEN | SHARE_READ_ONLY | SHARE_FILE_INDEX,
-       .keyLength = 32}};
+  const TEBOSHARE shares[] = {{.szName = "a",
+                               .szComment = "\"A\" 50%",
+                               .szPath = "/volume1/a",
+                               .szDeny = "eve",
+                               .szReadWrite = "carol",
+                               .szReadOnly = "bob smith,carol,@STAFF",
+                               .browseable = 1,
+                               .ftpLimits = 5,
+                               .status = SHARE_ACL | SHARE_RECYCLE_BIN,
+                               .keyLength = 32},
+                              {.szName = "hidden",
+                               .szPath = "/volume1/hidden",
+                               .szDeny = "john  smith,ann",
+                               .status = SHARE_ENCRYPTED,
+                               .keyLength = 16},
+                              {.szName = "locked",
+                               .szPath = "/volume1/locked",
+                               .szReadWrite = "ann",
+                               .browseable = 1,
+                               .status = SHARE_ENCRYPTED | SHARE_LOCKED | SHARE_AUTO_DECRYPT,
+                               .keyLength = 32},
+                              {.szName = "shut",
+                               .szPath = "/volume1/shut",
+                               .szDeny = "eve",
+                               .szReadWrite = "ann",
+                               .szReadOnly = "bob",
+                               .status = SHARE_FORBIDDEN | SHARE_READ_ONLY | SHARE_FILE_INDEX,
+                               .keyLength = 32}};
   for (const TEBOSHARE &share : shares) EQUAL(StoreShare(share), 0);
   WriteShares();
   const std::string text = Text("/usr/tebo/etc/smb.conf");
