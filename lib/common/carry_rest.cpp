@@ -25,11 +25,12 @@ bool HasSameContent(int folder, const char *name, const struct stat &file, const
 
 class Comparison {
  public:
-  Comparison(const std::string &folder, const std::string &copy)
+  Comparison(const std::string &folder, const std::string &copy, bool renews)
       : from_(Open(folder.c_str(), O_RDONLY | O_DIRECTORY)),
         to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
         path_(folder),
         sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
+        renews_(renews),
         toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT) {}
 
   // False: something of the folder is not in the copy, or is another there.
@@ -74,20 +75,23 @@ class Comparison {
   bool Carry(const FolderEntry &entry, const std::string &name) {
     struct stat file, copy;
     if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    if (fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) {
-      const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
-      if (errno != ENOENT || !leftOut) return false;
-      constexpr TEBOCopyArgs kAll = {.overwrite = -1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
-      const auto reach = [](int folder, const std::string &each) {
-        return Format("/proc/self/fd/%d/%s", folder, each.c_str());
-      };
-      const std::string source = reach(from_.Folder(), entry.name), target = reach(to_.Folder(), name);
-      const int result = S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory(source.c_str(), target.c_str(), &kAll)
-                                               : TEBOFileCopy(source.c_str(), target.c_str(), &kAll);
-      if (result < 0 || fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    }
-    return (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
-           HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
+    const bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+    const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
+    if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
+    const auto isSame = [&] {
+      return (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
+             HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
+    };
+    if (exists && (!renews_ || isSame())) return isSame();
+    constexpr TEBOCopyArgs kAll = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+    const auto reach = [](int folder, const std::string &each) {
+      return Format("/proc/self/fd/%d/%s", folder, each.c_str());
+    };
+    const std::string source = reach(from_.Folder(), entry.name), target = reach(to_.Folder(), name);
+    const int result = S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory(source.c_str(), target.c_str(), &kAll)
+                                             : TEBOFileCopy(source.c_str(), target.c_str(), &kAll);
+    // A client may have gone on writing to it meanwhile.
+    return result >= 0 && fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
   }
 
   bool Missing(const std::string &name) const {
@@ -98,9 +102,11 @@ class Comparison {
   Descent from_, to_;
   std::string path_;
   int sourceType_;
-  bool toFat_;
+  bool renews_, toFat_;
 };
 
 }  // namespace
 
-bool CarryRest(const std::string &folder, const std::string &copy) { return Comparison(folder, copy).Run(); }
+bool CarryRest(const std::string &folder, const std::string &copy, bool renews) {
+  return Comparison(folder, copy, renews).Run();
+}

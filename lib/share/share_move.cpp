@@ -60,7 +60,7 @@ int CheckVolume(const std::string &target) {
 }
 
 // All of it or a failure; a cancelled copy is one, too.
-int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options, bool isNew) {
   TEBOCopyArgs copy = options ? *options : TEBOCopyArgs{};
   copy.move = 0;
   copy.stopOnError = 1;
@@ -69,7 +69,7 @@ int CopyWhole(const std::string &source, const std::string &target, const TEBOCo
   const int result = TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
   if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
   const Fd folder = result == 0 ? Open(target.c_str(), O_RDONLY | O_DIRECTORY) : Fd();
-  if (folder && CarryRest(source, target) && syncfs(folder.Get()) == 0) return 0;
+  if (folder && CarryRest(source, target, isNew) && syncfs(folder.Get()) == 0) return 0;
   return FAIL(kErrCopy, "Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(),
               target.c_str(), TLIBCErrGet());
 }
@@ -80,9 +80,30 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
   if (!staged || Clear(*staged) < 0) return -1;
   // Everybody may put something there: the folder must be a new one, and ours.
   if (mkdir(staged->c_str(), 0700) != 0) return FAIL(kErrMakeFolder, "Failed to mkdir = %s, errno=%m", staged->c_str());
-  if (CopyWhole(source, *staged, options) == 0) return 0;
+  if (CopyWhole(source, *staged, options, true) == 0) return 0;
   Discard(*staged);
   return -1;
+}
+
+void PutBack(const std::string &aside, const std::string &path) {
+  const KeepRecord keep;
+  if (RenameToNew(AT_FDCWD, aside, AT_FDCWD, path) == 0)
+    TEBOEACopy(aside.c_str(), path.c_str(), 1, 1, -1, -1, 0, 0);
+  else
+    LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
+}
+
+// Removes a folder whose copy is in use. Clients may have written there until it is out of their way.
+int Retire(const std::string &folder, const std::string &copy) {
+  struct stat status;
+  if (lstat(folder.c_str(), &status) != 0 && errno == ENOENT) return 0;  // the copy is all there is
+  char aside[PATH_MAX];
+  if (TEBOShareMove2Tmp(folder.c_str(), aside, sizeof aside) < 0) {
+    FAILED("Move %s to @tmp failed. teboerr=0x%04x", folder.c_str(), TLIBCErrGet());
+    return CarryRest(folder, copy, true) ? 0 : -1;
+  }
+  if (CarryRest(aside, copy, true)) return Discard(aside), 0;
+  return PutBack(aside, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
 }
 
 // Puts the staged copy in the place of whatever is there, which is set aside until all is done.
@@ -108,9 +129,7 @@ int MoveIntoPlace(const std::string &source, const std::string &target) {
   if (RenameToNew(AT_FDCWD, *staged, AT_FDCWD, target) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staged->c_str(),
          target.c_str(), errno);
-    const KeepRecord keep;
-    if (replaces && RenameToNew(AT_FDCWD, aside, AT_FDCWD, target) == 0)
-      TEBOEACopy(aside, target.c_str(), 1, 1, -1, -1, 0, 0);
+    if (replaces) PutBack(aside, target);
     Discard(*staged);
     return -1;
   }
@@ -120,21 +139,20 @@ int MoveIntoPlace(const std::string &source, const std::string &target) {
   if (!isDatabase &&
       (TEBOACLCopy(old.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(old.c_str(), target.c_str()) < 0))
     LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", old.c_str(), target.c_str());
-  // What has changed since the copy was made is in the old folder only.
-  if (CarryRest(old, target)) Discard(old);
-  if (replaces && !inPlace) Discard(aside);
-  return 0;
+  const bool isWhole = inPlace ? CarryRest(aside, target, true) : Retire(source, target) == 0;
+  if (replaces && isWhole) Discard(aside);
+  if (isWhole) return 0;
+  Discard(target);
+  if (replaces) PutBack(aside, target);
+  return -1;
 }
 
 int CopyStraight(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
   if (IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s is there already", source.c_str());
-  if (CheckVolume(target) < 0 || CopyWhole(source, target, options) < 0) return -1;
-  char discarded[PATH_MAX];
-  if (TEBOShareMove2Tmp(source.c_str(), discarded, sizeof discarded) < 0)
-    FAILED("Move %s to @tmp failed. teboerr=0x%04x", source.c_str(), TLIBCErrGet());
-  else
-    Discard(discarded);
-  return 0;
+  struct stat status;
+  const bool isNew = lstat(target.c_str(), &status) != 0;
+  if (CheckVolume(target) < 0 || CopyWhole(source, target, options, isNew) < 0) return -1;
+  return Retire(source, target);
 }
 
 }  // namespace

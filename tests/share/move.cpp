@@ -44,7 +44,8 @@ TEST("a share moves with all that it holds, in each way") {
       EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
     }
     EQUAL(Files(kNew) + "|" + Files(kOld), std::string(kFiles) + "|");
-    EQUAL(Shell("cat /volumeUSB2/usbshare/@eaDir/web@TeboResource; ls /volumeUSB?/usbshare/@tmp"), "icon\n");
+    EQUAL(Shell("cat /volumeUSB2/usbshare/@eaDir/web@TeboResource; find /volumeUSB?/usbshare/@tmp -mindepth 1"),
+          "icon\n");
   }
 }
 
@@ -98,5 +99,27 @@ TEST("every file of a share is in the old place or the new one, whatever interru
           if (ended && worked) EQUAL(now, kFiles);
           MakeShare();
         });
+  }
+}
+
+TEST("a client may write while a share moves: nothing that it has written is lost") {
+  MountVolumes();
+  for (const int steps : {SHARE_MOVE_BOTH, SHARE_MOVE_STRAIGHT}) {
+    Shell(Format("rm -rf /volumeUSB?/usbshare/*; mkdir %s; for i in $(seq 200); do echo $i > %s/old$i; done", kOld,
+                 kOld));
+    const pid_t client = fork();
+    for (int i = 0; client == 0; i++) {  // until its folder is gone
+      const Fd file = Open(Format("%s/%d", kOld, i).c_str(), O_WRONLY | O_CREAT | O_EXCL);
+      const Fd log = Open(Format("%s/log", kOld).c_str(), O_WRONLY | O_CREAT | O_APPEND);
+      if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
+      usleep(300);
+    }
+    usleep(20000);
+    EQUAL(ShareMove(kOld, kNew, steps, nullptr), 0);
+    int status;
+    waitpid(client, &status, 0);
+    CHECK(WEXITSTATUS(status) > 0);
+    for (int i = 0; i < WEXITSTATUS(status); i++) EQUAL(Text(Format("%s/%d", kNew, i)), "new");
+    CHECK(Text(std::string(kNew) + "/log").size() >= static_cast<size_t>(WEXITSTATUS(status)));
   }
 }
