@@ -86,6 +86,13 @@ int BlTEBOLnxIsDHCP(const char *interface);                           /* 1 or 0,
 int TEBONetIfIsStaticIP(const char *interface);
 int TEBONetIfIsBondingPassive(const char *interface); /* a member of a bond */
 
+/* ---- Ports that are open here: for TCP those that somebody listens on ---- */
+
+enum { NET_PROTOCOL_TCP = 1, NET_PROTOCOL_UDP = 2 };
+int TEBONetIsPortRangeUsed(int first, int last, int protocol); /* whether one of them is: 1 or 0 */
+/* Those from first to last: *count is how many fit, then how many there are. 0 or -1. */
+int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int protocol);
+
 /* ---- Traffic and bridges ---- */
 
 NET_STAT_INFO *TLIBNetStatInit(unsigned int count); /* records for as many interfaces */

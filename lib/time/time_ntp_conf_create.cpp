@@ -1,19 +1,24 @@
 #include "common/common.h"
 
+#include <tebosdk/serviceport.h>
 #include <tebosdk/time.h>
 
 int TEBONTPConfCreate() {
-  constexpr char kFolder[] = "/usr/tebo/etc/services.d";
-  const std::string path = Format("%s/%s", kFolder, "tebo_ntp.sc");
-  if (mkdir(kFolder, 0777) != 0 && errno != EEXIST) return FAIL(kErrOpen, "failed to mkdir %s", kFolder);
-  if (TLIBCFileExist(path.c_str())) return 0;
-  StringHash section;
-  section.Set("port_forward", "\"yes\"");
-  section.Set("desc", "\"NTP\"");
-  section.Set("desc_key", "\"time:ntp_service\"");
-  section.Set("title", "\"NTP\"");
-  section.Set("dst.ports", "\"123/udp\"");
-  if (TLIBCFileAddSection(path.c_str(), "ntp", section.get, nullptr) < 0)
-    return FAILED("set section fail! (%s, %s)\n", "tebo_ntp.sc", strerror(errno));
-  return 0;
+  TEBO_SERVICE_CONF_SET_INFO change = {.restart = 2,
+                                       .targets = SERVICE_PORT_TELL_RELAY,
+                                       .operation = SERVICE_PORT_ADD,
+                                       .updates = SERVICE_PORT_FILE,
+                                       .file = "tebo_ntp.sc",
+                                       .section = "time",
+                                       .folder = SERVICE_PORT_SYSTEM};
+  if (TLIBCFileExist("/usr/tebo/etc/services.d/tebo_ntp.sc")) return 0;
+  TEBO_SERVICE_CONF_PORT port = {.direction = SERVICE_PORT_DESTINATION, .protocol = SERVICE_PORT_UDP, .begin = 123};
+  const TEBO_SERVICE_CONF_SECTION section = {.name = "ntp",
+                                             .title = "NTP",
+                                             .descSection = "time",
+                                             .descKey = "ntp_service",
+                                             .desc = "NTP",
+                                             .portForward = 1,
+                                             .dstPorts = &port};
+  return TLIBServiceConfSectionSet(&change, &section) < 0 ? FAILED("set section fail! (%s)", change.file) : 0;
 }

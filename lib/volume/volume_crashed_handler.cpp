@@ -1,8 +1,8 @@
 #include "common/common.h"
 
+#include <tebosdk/daemon.h>
 #include <tebosdk/ha.h>
 #include <tebosdk/iscsi.h>
-#include <tebosdk/service.h>
 #include <tebosdk/volume.h>
 
 #include "common/iscsi_luns.h"

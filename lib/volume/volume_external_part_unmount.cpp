@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/log.h>
-#include <tebosdk/service.h>
+#include <tebosdk/servicedata.h>
 
 #include "common/mount_users.h"
 #include "volume/volume_event.h"

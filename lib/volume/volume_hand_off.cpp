@@ -1,9 +1,11 @@
 // A machine without disks of its own lives on external ones: what it has on one of them must leave before that goes.
 #include "common/common.h"
 
+#include <tebosdk/daemon.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/printer.h>
 #include <tebosdk/service.h>
+#include <tebosdk/servicedata.h>
 #include <tebosdk/swap.h>
 #include <tebosdk/system.h>
 

@@ -1,8 +1,10 @@
 // Services to try things on.
 #pragma once
 
+#include <tebosdk/daemon.h>
 #include <tebosdk/error.h>
 #include <tebosdk/service.h>
+#include <tebosdk/servicedata.h>
 
 #include "tests/test.h"
 

@@ -242,8 +242,6 @@ TEST("one line of ntp.conf is added, replaced and removed") {
 
 TEST("the port of the time service is described once") {
   constexpr char kFile[] = "/usr/tebo/etc/services.d/tebo_ntp.sc";
-  EQUAL(TEBONTPConfCreate(), -1);
-  Shell("mkdir -p /usr/tebo/etc");
   EQUAL(TEBONTPConfCreate(), 0);
   char value[32];
   EQUAL(TLIBCFileGetSectionValue(kFile, "ntp", "dst.ports", value, sizeof value), 0);

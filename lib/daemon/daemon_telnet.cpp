@@ -1,0 +1,47 @@
+#include "common/common.h"
+
+#include "base/change.h"
+#include "base/deadline.h"
+#include "common/lines.h"
+#include "daemon/daemon_internal.h"
+
+namespace {
+
+constexpr char kInetd[] = "/etc/inetd.conf", kPid[] = "/var/run/inetd.pid";
+
+bool IsTelnet(std::string_view line) {
+  const auto words = Split(line);
+  return !words.empty() && words[0] == "telnet";
+}
+
+int Switch(const TEBO_SERVICE_INFO &service, bool on) {
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL(kErrLock, "lock %s failed", "LOCK_TEBOINFO");
+  const auto change = [&](std::string &text) {
+    text = WithLine(text, IsTelnet, on ? "telnet\tstream\ttcp\tnowait\troot\t/usr/sbin/telnetd\ttelnetd" : nullptr);
+    return true;
+  };
+  if (const int code = ChangeFile(kInetd, change, {.create = true}))
+    return FAIL(code, "Failed to change %s, errno=%m", kInetd);
+  if (SetSetting(service.runkey, on ? "yes" : "no") < 0) return -1;
+  if (!on) TLIBCKill("telnetd", 1);
+  if (RunDaemonScript(service.script, "restart") < 0 && on) return -1;
+  for (Deadline end(3); on && TLIBCProcAliveByPidFile(kPid) != 1;)
+    if (!end.Sleep()) return FAIL(kErrJobNotRunning, "inetd doesn't run");
+  return 0;
+}
+
+}  // namespace
+
+int TEBOServiceTelnet(const TEBO_SERVICE_INFO *service, int action) {
+  if (INVALID(!service || !service->script || !service->runkey || action < LEGACY_START || action > LEGACY_RESTART))
+    return -1;
+  return action == LEGACY_RESTART ? TEBOServiceSTDAction(service, action) : Switch(*service, action == LEGACY_START);
+}
+
+int TEBOServiceTelnetStatus() {
+  const std::string text = ReadFile(kInetd).value_or("");
+  const auto lines = Split(std::string_view(text), "\n");
+  return std::any_of(lines.begin(), lines.end(), IsTelnet) && TLIBCProcAliveByPidFile(kPid) == 1 &&
+         TEBONetServiceEnable("runtelnet") == 1;
+}

@@ -1,0 +1,243 @@
+// Giving the data of a service a place, and moving it to another one.
+#include "common/name_service.h"
+
+#include <pwd.h>
+#include <tebosdk/copy.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/service.h>
+
+#include "base/change.h"
+#include "common/links.h"
+#include "common/service_config.h"
+#include "common/tree.h"
+#include "servicedata/servicedata_internal.h"
+
+namespace {
+
+constexpr uid_t kOwner = 1024;
+constexpr gid_t kGroup = 100;
+constexpr char kReason[] = "data-move";
+
+// What has the data open: the service of that name.
+std::string ServiceOf(const TEBO_SERVICE_SETTING &setting) { return BaseName(setting.link); }
+
+bool IsConfigured(const std::string &service) {
+  return access(ServiceLayerPath(service, kShipped).c_str(), F_OK) == 0 || errno != ENOENT;
+}
+
+constexpr char kMySql[] = "/usr/tebo/etc/rc.d/S21mysql.sh";
+bool RunsMySql(const TEBO_SERVICE_SETTING &setting) {
+  return setting.id == SERVICE_DATA_MYSQL && KeyValue(kSettings, "runmysql") == "yes" && access(kMySql, X_OK) == 0;
+}
+
+int PauseUser(const TEBO_SERVICE_SETTING &setting) {
+  const std::string service = ServiceOf(setting);
+  if (IsConfigured(service)) return TLIBServicePauseByReason(service.c_str(), kReason);
+  return RunsMySql(setting) && Run({kMySql, "stop"}) != 0 ? int{RECORD(kErrScript)} : 0;
+}
+
+int ResumeUser(const TEBO_SERVICE_SETTING &setting) {
+  const std::string service = ServiceOf(setting);
+  const KeepRecord record;
+  if (IsConfigured(service)) return TLIBServiceResumeByReason(service.c_str(), kReason);
+  return RunsMySql(setting) && Run({kMySql, "start"}) != 0 ? -1 : 0;
+}
+
+// Somebody was interrupted: the service waits still.
+bool IsWaiting(const TEBO_SERVICE_SETTING &setting) {
+  const std::string service = ServiceOf(setting);
+  const KeepRecord record;
+  return IsConfigured(service) && TLIBServicecfgInfoFind(service.c_str(), kReason, TLIB_SERVICECFG_CUSTOM) == 1;
+}
+
+// A copy with its owners and modes, without which a database doesn't start. It takes its place when all of it is on the
+// disk; what was there before stays beside it.
+int CopyWhole(const std::string &from, const std::string &to, Place caller = Here()) {
+  const std::string draft = to + ".new", aside = Format("%s.%lld", to.c_str(), static_cast<long long>(time(nullptr)));
+  if (RemoveTree(draft, caller) < 0) return -1;
+  const auto fail = [&](int code, const std::string &path) {
+    FAIL_AT(caller, code, "Failed to make %s, errno=%m", path.c_str());
+    const KeepRecord keep;
+    return RemoveTree(draft), -1;
+  };
+  if (Run({"/bin/cp", "-a", "--", from, draft}, caller) != 0) return fail(kErrCopy, draft);
+  const Fd copied = Open(draft.c_str(), O_RDONLY | O_DIRECTORY);
+  if (!copied || syncfs(copied.Get()) != 0) return fail(kErrWrite, draft);
+  if (rmdir(to.c_str()) != 0 && errno != ENOENT && rename(to.c_str(), aside.c_str()) != 0) return fail(kErrMove, aside);
+  if (rename(draft.c_str(), to.c_str()) != 0) return fail(kErrMove, to);
+  return syncfs(copied.Get()) == 0 ? 0 : fail(kErrWrite, to);
+}
+
+int CopyData(const TEBO_SERVICE_SETTING &setting, const std::string &path, int volumeType) {
+  constexpr int kForeign = VOLUME_USB | VOLUME_SATA;
+  // Such a disk may have no owners, and fewer letters for names.
+  if (setting.shareKind == SERVICE_DATA_IN_FOLDER && volumeType & kForeign && !TLIBCIsJackBrick())
+    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, nullptr);
+  return CopyWhole(setting.target, path);
+}
+
+int SetLink(const TEBO_SERVICE_SETTING &setting, const std::string &target, Place caller = Here()) {
+  constexpr char kLinks[] = "/var/services";
+  if (!IsFolder(kLinks)) {
+    unlink(kLinks);
+    if (mkdir(kLinks, 0755) != 0 || chmod(kLinks, 01777) != 0)
+      return FAIL_AT(caller, errno == ENOSPC ? kErrNoSpace : kErrMakeFolder, "Failed to mkdir : %s, errno=%m", kLinks);
+  }
+  if (ReplaceLink(setting.link, target)) return 0;
+  return FAIL_AT(caller, kErrWrite, "Failed to create link of %s for share=%s, errno=%m", setting.link, setting.share);
+}
+
+// Which external disk has the database, whatever number that gets next time.
+int RememberVolume(const char *volume, Place caller = Here()) {
+  char uuid[64];
+  if (TEBOFSUuidGet(volume, uuid, sizeof uuid) == 0 && SetSetting("pgsql_fs_uuid", uuid) == 0) return 0;
+  LogLine(LOG_ERR, caller.file, caller.line, "Fail to set pgsql FS UUID");
+  return -1;
+}
+
+int MakeFolder(const TEBO_SERVICE_SETTING &setting, const std::string &path, Place caller = Here()) {
+  const std::string parent = path.substr(0, path.rfind('/'));
+  if (TEBOFSMkdirP(parent.c_str(), nullptr, 1, kOwner, kGroup, 0755) < 0 ||
+      TEBOFSMkdirP(path.c_str(), nullptr, 1, kOwner, kGroup, 0755) < 0)
+    return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to prepare path [%s]", path.c_str()), -1;
+  if (setting.shareKind != SERVICE_DATA_IN_DATABASES) return 0;
+  // The server takes a folder that is its own.
+  const char *server = setting.id == SERVICE_DATA_PGSQL ? "postgres" : "mysql";
+  passwd account{};
+  Heap<char> texts;
+  const KeepRecord record;
+  if (FindEntry(getpwnam_r, "getpwnam_r", server, kErrNoSuchUser, account, texts) < 0) return 0;
+  return chown(path.c_str(), account.pw_uid, account.pw_gid) == 0 && chmod(path.c_str(), 0700) == 0 ? 0 : -1;
+}
+
+struct Destination {
+  VOLUME_PATH_INFO volume;
+  std::string path;
+};
+
+std::optional<Destination> DestinationOn(const char *volume, const TEBO_SERVICE_SETTING &setting,
+                                         Place caller = Here()) {
+  Destination to;
+  char folder[PATH_MAX];
+  if (VolumePathParseEx(volume, &to.volume) < 0 || TEBOShareBinPathGet(to.volume.root, folder, sizeof folder) < 0) {
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Fail to get share repo path of volume [%s]", volume);
+    return std::nullopt;
+  }
+  to.path = std::string(folder) + '/' + setting.sharePath;
+  return to;
+}
+
+// The link follows as soon as the data has arrived, and the old data goes only when the service runs again.
+int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place caller = Here()) {
+  const std::string_view target = setting.target;
+  if (!target.ends_with(setting.sharePath))
+    return FAIL_AT(caller, kErrBadPath, "%s is no data of ours", setting.target);
+  const std::string oldFolder(target.substr(0, target.size() - strlen(setting.sharePath) - 1));
+  if (CheckTargetFolderSize(setting.sharePath, nullptr, oldFolder.c_str(), to.volume.root) != 0)
+    return FAIL_AT(caller, kErrNoRoom, "Failed to get check free space. [Volume %s] ", to.volume.root);
+  const std::string parent = to.path.substr(0, to.path.rfind('/'));
+  if (TEBOFSMkdirP(parent.c_str(), nullptr, 1, kOwner, kGroup, 0755) < 0) return -1;
+  if (PauseUser(setting) < 0) {
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "%s can't be moved while it is in use", setting.target);
+    return ResumeUser(setting), -1;
+  }
+  const bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
+  if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
+  const bool runs = ResumeUser(setting) == 0;
+  if (!runs) LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't run again", setting.share);
+  if (!isMoved || !runs) return -1;
+  if (TEBOVolumeIsWritable(setting.volumePath) && RemoveTree(setting.target) < 0)
+    LOG(LOG_ERR, "%s stays", setting.target);
+  return 0;
+}
+
+}  // namespace
+
+int TEBOServiceShareCreate(const TEBO_SERVICE_SETTING *setting, const char *path) {
+  if (INVALID(!setting || setting->shareKind > SERVICE_DATA_IN_DATABASES || !path || !*path)) return -1;
+  if (setting->shareKind != SERVICE_DATA_IN_SHARE) return MakeFolder(*setting, path);
+  if (TLIBServiceShareDefaultShareCreateWrapper(setting->share, path) < 0 && TLIBCErrGet() != kErrShareExists)
+    return FAILED_BY("failed to Set share");
+  TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
+  return 0;
+}
+
+int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting, const char *volume) {
+  if (INVALID(!setting || setting->shareKind > SERVICE_DATA_IN_DATABASES || !volume || !*volume)) return -1;
+  if (setting->shareKind == SERVICE_DATA_IN_SHARE) return 0;
+  const auto to = DestinationOn(volume, *setting);
+  if (!to) return -1;
+  return setting->onVolume ? MoveData(*setting, *to) : MakeFolder(*setting, to->path);
+}
+
+int TEBOServiceSet(int id, const char *volume) {
+  if (INVALID(!volume || !*volume)) return -1;
+  TEBO_SERVICE_SETTING setting;
+  if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
+  const ChangeLock lock(Format("/run/servicedata.%d", id), 30);
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the data of service %d, errno=%m", id);
+  if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to Get info of service id = %d", id);
+  auto to = DestinationOn(volume, setting);
+  if (!to) return -1;
+  const bool isThere = setting.onVolume && strcmp(setting.volumePath, to->volume.root) == 0;
+  if (setting.shareKind == SERVICE_DATA_IN_SHARE) {
+    Share share;
+    if (TEBOShareGet(setting.share, Out(share)) == 0)
+      to->path = share->szPath;  // wherever it is
+    else if (TLIBCErrGet() != kErrNoSuchShare || TEBOServiceShareCreate(&setting, to->path.c_str()) < 0)
+      return -1;
+    if (to->path != setting.target && SetLink(setting, to->path) < 0) return -1;
+  } else if (setting.onVolume && !isThere) {
+    if (MoveData(setting, *to) < 0) return -1;
+  } else if (!isThere) {
+    if ((!IsFolder(to->path) && MakeFolder(setting, to->path) < 0) || SetLink(setting, to->path) < 0) return -1;
+  } else if (IsWaiting(setting) && ResumeUser(setting) < 0) {
+    return -1;
+  }
+  return TLIBCIsJackBrick() && id == SERVICE_DATA_PGSQL ? RememberVolume(to->volume.root) : 0;
+}
+
+int TEBOServiceShareSet(int id) {
+  TEBO_SERVICE_SETTING setting;
+  char volume[PATH_MAX];
+  if (TEBOServiceSettingGet(id, &setting) < 0) return -1;
+  CopyText(volume, sizeof volume, setting.volumePath);
+  if (!setting.onVolume && TEBOServiceNewVolumeDecide(&setting, volume, sizeof volume) < 1) return -1;
+  if (TEBOServiceSet(id, volume) == 0) return 0;
+  return FAILED_BY("Failed to set service share %s: volume = %s", setting.share, volume);
+}
+
+int TEBOServiceShareSetByName(const char *share) {
+  if (INVALID(!share)) return -1;
+  const int id = TEBOServiceShareIDGetByShareName(share);
+  return id == SERVICE_DATA_NONE ? int{RECORD(kErrBadParameter)} : TEBOServiceShareSet(id);
+}
+
+int TEBOServiceLinkSet(int id, const char *target) {
+  TEBO_SERVICE_SETTING setting;
+  if (INVALID(!target || !*target)) return -1;
+  if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to get service info : id = %d", id);
+  return SetLink(setting, target);
+}
+
+int TEBOServiceLinkRemove(int id) {
+  TEBO_SERVICE_SETTING setting;
+  if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to get service info : id = %d", id);
+  if (unlink(setting.link) == 0 || errno == ENOENT) return 0;
+  return FAIL(kErrUnlink, "unlink : %s, errno=%m", setting.link);
+}
+
+int TEBOServiceShareGen(const TEBO_SERVICE_SETTING *setting, char *name, int size) {
+  if (INVALID(!setting || setting->shareKind > SERVICE_DATA_IN_DATABASES || !name || size < 1)) return -1;
+  constexpr const char *kFolders[] = {"@", "", "@database/"};
+  const std::string text = std::string(kFolders[setting->shareKind]) + setting->share;
+  return CopyText(name, static_cast<size_t>(size), text) ? 0 : (RECORD(kErrNoMemory), static_cast<int>(text.size()));
+}
+
+int TEBOServiceShareUpdate(const char *oldShare, const char *newShare, const char *path) {
+  if (INVALID(!oldShare || !newShare || !path)) return -1;
+  const int old = TEBOServiceIDGet(oldShare), now = TEBOServiceIDGet(newShare);
+  if (old && TEBOServiceLinkRemove(old) < 0) FAILED("Failed to remove the link of %s", oldShare);
+  if (now && TEBOServiceLinkSet(now, path) < 0) FAILED("Failed to link %s to %s", newShare, path);
+  return 0;
+}

@@ -1,0 +1,164 @@
+// Giving services ports: in the file that defines them, in the router, and in the minds of those who serve them.
+#include "common/common.h"
+
+#include <tebosdk/daemon.h>
+#include <tebosdk/firewall.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/service.h>
+
+#include "common/lines.h"
+#include "serviceport/serviceport_internal.h"
+
+namespace {
+
+constexpr char kQuoted[] = "%s=\"%s\"\n";
+
+// As texts that can be read again.
+std::optional<PortTexts> SoundPorts(const TEBO_SERVICE_CONF_PORT *ports, Place caller = Here()) {
+  auto texts = PrintPorts(ports, caller);
+  if (texts && !ParsePortRanges(texts->ports))
+    return FAIL_AT(caller, kErrBadParameter, "illegal ports number, port=%s", texts->ports.c_str()), std::nullopt;
+  return texts;
+}
+
+std::string Join(const PortTexts &texts) { return texts.ports + '/' + texts.protocols; }
+
+// The service itself is no other, whichever of its names it has.
+bool AreFree(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, const char *name = "",
+             Place caller = Here()) {
+  ServicePorts conflicts;
+  const int taken = TLIBIsPortConflict(Format("%s,%s", change.section, name).c_str(), texts.ports.c_str(),
+                                       texts.protocols.c_str(), change.updates, Out(conflicts));
+  if (taken == 1) FAIL_AT(caller, kErrPresent, "Port conflict with existing ports! (port: %s)", Join(texts).c_str());
+  return taken == 0;
+}
+
+int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
+  std::string ports = texts.ports;
+  std::replace(ports.begin(), ports.end(), ':', '-');
+  const ToolOutput answer = RunForOutput({kRouterTool, "--set", change.section, ports, texts.protocols,
+                                          change.targets & SERVICE_PORT_TELL_ROUTER ? "yes" : "no"},
+                                         caller);
+  if (answer.status < 0) return -1;
+  if (answer.text.empty()) return FAIL_AT(caller, kErrCommand, "%s gave no answer", kRouterTool);
+  if (Trim(answer.text) == "Exceed max router rule") return FAIL_AT(caller, kErrListFull, "Exceed max router rules!");
+  return 0;
+}
+
+// What follows when the file is written.
+int Announce(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
+  if (change.updates & SERVICE_PORT_ROUTER && SetRouterRule(change, texts, caller) < 0) return -1;
+  if (change.restart == 2 && TLIBServiceConfServRestart(change.targets) < 0)
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Restart service fail");
+  return 0;
+}
+
+// Keys that we don't know stay in the section.
+int WriteSection(const std::string &path, const TEBO_SERVICE_CONF_SECTION &section, const PortTexts &ports,
+                 const std::optional<PortTexts> &sources, Place caller = Here()) {
+  StringHash keys;
+  const bool isFile = access(path.c_str(), F_OK) == 0;
+  const int found = isFile ? TLIBCFileGetSection(path.c_str(), section.name, &keys.get) : 0;
+  const auto set = [&](const char *key, const std::string &value) { return keys.Set(key, value); };
+  bool isSet = found >= 0 && set("port_forward", section.portForward == 1 ? "yes" : "no") &&
+               set("title", section.title) && set("desc", section.desc) && set("dst.ports", Join(ports));
+  if (isSet && sources) isSet = set("src.ports", Join(*sources));
+  if (isSet && *section.titleSection && *section.titleKey)
+    isSet = set("title_key", Format("%s:%s", section.titleSection, section.titleKey));
+  if (isSet && *section.descSection && *section.descKey)
+    isSet = set("desc_key", Format("%s:%s", section.descSection, section.descKey));
+  if (!isSet) return -1;
+  const int written = found > 0 ? TLIBCFileSetSection(path.c_str(), section.name, nullptr, keys.get, kQuoted)
+                                : TLIBCFileAddSection(path.c_str(), section.name, keys.get, kQuoted);
+  if (written == 1) return 0;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to write section %s of %s", section.name, path.c_str());
+  return -1;
+}
+
+}  // namespace
+
+std::string PathOf(const TEBO_SERVICE_CONF_SET_INFO &change) {
+  return Format("%s/%s", PortFolder(change.folder), change.file);
+}
+
+bool IsSoundChange(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  return change && IsText(change->file) && IsFileName(change->file) && IsText(change->section) &&
+         (change->restart == 1 || change->restart == 2);
+}
+
+static bool IsSoundWrite(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const auto isMask = [](int value, int most) { return value >= 1 && value <= most; };
+  return IsSoundChange(change) && IsSectionName(change->section) && isMask(change->targets, 31) &&
+         isMask(change->operation, 3) && isMask(change->updates, 31) && isMask(change->folder, 3);
+}
+
+int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_SECTION *section) {
+  if (INVALID(!IsSoundWrite(change) || !section || !HasTexts(*section) || !IsSectionName(section->name) ||
+              !*section->title || !*section->desc || !section->dstPorts))
+    return -1;
+  const auto ports = SoundPorts(section->dstPorts);
+  const auto sources = section->srcPorts ? SoundPorts(section->srcPorts) : std::nullopt;
+  if (!ports || (section->srcPorts && !sources)) return -1;
+  const PortsLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!AreFree(*change, *ports, section->name)) return -1;
+  if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
+
+  const std::string path = PathOf(*change);
+  const bool isNew = access(path.c_str(), F_OK) != 0;
+  if (change->updates & SERVICE_PORT_FILE && change->operation == SERVICE_PORT_ADD) {
+    if (TEBOFSMkdirP(PortFolder(change->folder), nullptr, 0, 0, 0, 0755) < 0)
+      return FAILED_BY("Failed to make %s", PortFolder(change->folder));
+    if (WriteSection(path, *section, *ports, sources) < 0) return -1;
+  }
+  if (Announce(*change, *ports) == 0) return 0;
+  if (isNew) unlink(path.c_str());
+  return -1;
+}
+
+int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_PORT *ports) {
+  if (INVALID(!IsSoundWrite(change) || !ports)) return -1;
+  const auto texts = SoundPorts(ports);
+  if (!texts) return -1;
+  const PortsLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!AreFree(*change, *texts)) return -1;
+  if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
+  const char *key = ports->direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
+  const std::string path = PathOf(*change);
+  if (change->updates & SERVICE_PORT_FILE &&
+      TLIBCFileSetSectionValue(path.c_str(), change->section, key, Join(*texts).c_str(), kQuoted) < 0)
+    return FAILED_BY("Failed to set the ports of section(%s) in %s", change->section, path.c_str());
+  return Announce(*change, *texts);
+}
+
+int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *section,
+                                  const TEBO_SERVICE_CONF_PORT *ports) {
+  if (INVALID(!file || !IsFileName(file) || !section || !ports)) return -1;
+  const std::string path =
+      Format("%s/%s", PortFolder(folder == SERVICE_PORT_SYSTEM ? folder : int{SERVICE_PORT_PACKAGES}), file);
+  const auto texts = SoundPorts(ports);
+  const char *key = ports->direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
+  if (!texts) return -1;
+  {
+    const PortsLock lock;
+    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+    if (TLIBCFileSetSectionValue(path.c_str(), section, key, Join(*texts).c_str(), "%s=%s\n") < 0)
+      return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
+  }
+  if (TEBOFwRuleHup() < 0) return -1;
+  TEBOUpnpDaemonAction(ACTION_RELOAD);
+  return 0;
+}
+
+int TLIBServiceConfServRestart(int targets) {
+  if (INVALID(targets < 1 || targets > 31)) return -1;
+  if (targets & SERVICE_PORT_TELL_ROUTER && Run({kRouterTool, "--hup"}) != 0)
+    return FAIL(kErrCommand, "%s --hup failed!", kRouterTool);
+  constexpr char kRelay[] = "teborelayd";
+  if (targets & (SERVICE_PORT_TELL_RELAY | SERVICE_PORT_TELL_ROUTER)) {
+    const KeepRecord record;  // most systems have none
+    if (TLIBServiceIsRunning(kRelay)) TLIBServiceReload(kRelay);
+  }
+  return 0;
+}

@@ -1,0 +1,180 @@
+#include <tebosdk/error.h>
+#include <tebosdk/firewall.h>
+#include <tebosdk/serviceport.h>
+
+#include "base/system.h"
+#include "tests/faults.h"
+#include "tests/test.h"
+
+namespace {
+
+constexpr char kFile[] = "/usr/local/etc/services.d/chat.sc", kWall[] = "/etc/firewall/global.conf";
+
+TEBO_SERVICE_CONF_SET_INFO Change(int operation, int updates) {
+  return {.restart = 2,
+          .targets = SERVICE_PORT_TELL_ROUTER,
+          .operation = operation,
+          .updates = updates,
+          .file = "chat.sc",
+          .section = "chat",
+          .folder = SERVICE_PORT_PACKAGES};
+}
+
+int Set(const TEBO_SERVICE_CONF_SET_INFO &change, const char *ports, const char *name = "chat") {
+  TEBO_SERVICE_CONF_SECTION section = {.title = "Chat", .desc = "Talk", .portForward = 1};
+  CopyText(section.name, sizeof section.name, name);
+  EQUAL(TEBOServiceConfPortsGet(ports, SERVICE_PORT_DESTINATION, &section.dstPorts), 0);
+  const int result = TLIBServiceConfSectionSet(&change, &section);
+  TEBOServiceConfPortsFree(section.dstPorts);
+  return result;
+}
+
+// Both tools write down what they are asked; the router's answers are in a file.
+void PutTools() {
+  Put("/usr/tebo/sbin/teboroutertool",
+      "#!/bin/sh\necho \"router $*\" >> /tmp/done\ncat /tmp/answer 2> /dev/null\n[ ! -e /tmp/refuse ]\n");
+  Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"firewall $*\" >> /tmp/done\n");
+  Put("/tmp/answer", "ok\n");
+}
+std::string Done() { return Shell("cat /tmp/done 2> /dev/null; rm -f /tmp/done"); }
+
+std::string PortsOf(const char *service) {
+  TEBO_FW_SERVICE *services = nullptr;
+  CHECK(TEBOFwServiceEnum(&services) >= 16);
+  const TEBO_FW_SERVICE *found = TEBOFWServiceFind(services, service);
+  std::string ports = found ? std::to_string(found->dstProtocol) : "none";
+  for (int i = 0; found && i < found->dstPorts->count; i++) ports.append(" ").append(found->dstPorts->items[i]);
+  TEBOFwServiceFree(services);
+  return ports;
+}
+
+}  // namespace
+
+TEST("a service gets ports that nobody has, and the firewall and the router know them") {
+  PutTools();
+  constexpr int kAll = SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
+  EQUAL(Set(Change(SERVICE_PORT_ADD, kAll), "5110:5100,99/tcp"), 0);
+  EQUAL(Done(), "router --set chat 99,5100-5110 tcp yes\nrouter --hup\n");
+  EQUAL(PortsOf("chat"), "1 5100-5110 99");
+  Shell(std::string("echo colour=blue >> ") + kFile);
+  EQUAL(Set(Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE), "5000/tcp"), 0);  // its own ports are free
+  CHECK(Text(kFile).find("colour=\"blue\"") != std::string::npos);
+  EQUAL(PortsOf("chat"), "1 5000");
+
+  auto other = Change(SERVICE_PORT_ADD, kAll);
+  CopyText(other.file, sizeof other.file, "video.sc");
+  CopyText(other.section, sizeof other.section, "group");
+  EQUAL(Set(other, "4000:6000/tcp", "video"), -1);
+  EQUAL(TLIBCErrGet(), kErrPresent);
+  Put("/tmp/answer", "Exceed max router rule");
+  EQUAL(Set(other, "6000/tcp", "video"), -1);
+  EQUAL(access("/usr/local/etc/services.d/video.sc", F_OK), -1);
+  Put("/tmp/answer", "ok\n");
+  for (int i = 0; i < 2; i++) EQUAL(Set(other, "6000/tcp", "video"), 0);  // the request has another name for it
+  EQUAL(PortsOf("video"), "1 6000");
+
+  for (const char *name : {"", "a b", "a]\n[ssh", "a/b"}) EQUAL(Set(other, "6001/tcp", name), -1);
+  for (const char *file : {"", "../x", "..", "a\nb"}) {
+    CopyText(other.file, sizeof other.file, file);
+    EQUAL(Set(other, "6001/tcp", "x"), -1);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
+  }
+}
+
+TEST("a file of definitions is installed, malformed parts of it are left out, and its ports can be changed") {
+  PutTools();
+  Put("/tmp/mail.sc",
+      "[global]\nsupport_key=supportmail\n[mail]\ntitle=Mail\ntitle_key=tree : leaf_mail\ndesc=Mail\nport_forward=YES\n"
+      "dst.ports=25,143/tcp\n[my mail]\ntitle=a\ndesc=a\ndst.ports=1\n[none]\ntitle=a\ndesc=a\n[bad]\ntitle=a\ndesc=a\n"
+      "dst.ports=99999\n");
+  Put("/tmp/empty.sc", "[global]\nversion=2\n");
+  for (const char *file : {"/tmp/mail.sc", "/tmp/mail.sc", "/tmp/empty.sc"})
+    EQUAL(TEBOServiceConfInstall(file, SERVICE_PORT_SYSTEM), 0);
+  EQUAL(TEBOServiceConfInstall("/tmp/none.sc", SERVICE_PORT_SYSTEM), -1);
+  TEBO_SERVICE_CONF *files = nullptr;
+  EQUAL(TEBOServiceConfEnum(&files, SERVICE_PORT_SYSTEM | SERVICE_PORT_PACKAGES), 1);
+  EQUAL(files->version, 1);
+  EQUAL(files->supportKey, "supportmail");
+  const TEBO_SERVICE_CONF_SECTION &mail = *files->sections;
+  EQUAL(Format("%s %s %s %d", mail.name, mail.titleSection, mail.titleKey, mail.portForward), "mail tree leaf_mail 1");
+  EQUAL(mail.next, nullptr);
+  TEBO_SERVICE_CONF_SECTION *copy = nullptr;
+  EQUAL(TEBOServiceComposeSectionInfo(&mail, &copy), 0);
+  copy->dstPorts->begin = 993;
+  EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), 0);
+  EQUAL(Done(), "firewall --reload\n");
+  EQUAL(PortsOf("mail"), "1 25 993");
+  copy->dstPorts->begin = 70000;
+  EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), -1);
+  EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "none.sc", "mail", copy->dstPorts), -1);
+  TEBOServiceConfSectionFree(copy);
+  TEBOServiceConfFree(files);
+}
+
+TEST("a service loses its ports everywhere or nowhere") {
+  PutTools();
+  constexpr int kAll = SERVICE_PORT_FIREWALL | SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
+  const std::string rules =
+      "[ADAPTER_global]\n\t policy=1 \n[RULE_00001]\n\tports=SYS:chat\n\tallow=0\n[RULE_00002]\n\tports=SYS:ssh,chat,"
+      "chats\n\tallow=0\n";
+  const auto put = [&] {
+    Shell("rm -rf /etc/firewall* /usr/local/etc/services.d*");
+    Put(kWall, rules);
+    Put(kFile, "[global]\nversion=1\n[chat]\ntitle=a\ndesc=a\ndst.ports=5000\n");
+    Put("/etc/portforward/rule.conf", "[1]\nservice_id=chat\n");
+  };
+  const auto remove = Change(SERVICE_PORT_REMOVE, kAll);
+  put();
+  const std::string file = Text(kFile);
+  EQUAL(TLIBFwServCheckExist("chat"), 1);
+  EQUAL(TLIBFwServCheckExist("cha"), 0);
+  Put("/tmp/refuse", "");
+  for (const auto call : {TLIBServiceConfSectionRemove, TLIBServiceConfRemove}) {
+    EQUAL(call(&remove), -1);
+    EQUAL(Text(kFile) + Text(kWall), file + rules);
+  }
+  Shell("rm /tmp/refuse /tmp/done");
+  EQUAL(TLIBServiceConfSectionRemove(&remove), 0);
+  EQUAL(Done(), "router --delete chat\nrouter --hup\nfirewall --reload\n");
+  EQUAL(access(kFile, F_OK), -1);
+  EQUAL(Text(kWall), "[ADAPTER_global]\n\t policy=1 \n[RULE_00002]\n\tports=SYS:ssh,chats\n\tallow=0\n");
+  for (const auto call : {TLIBServiceConfSectionRemove, TLIBServiceConfRemove}) EQUAL(call(&remove), 0);
+  EQUAL(Shell("ls -d /etc/*.tmp.* /usr/local/etc/*.tmp.* /etc/portforward/*.tmp.* 2> /dev/null | cat"), "");
+
+  // Interrupted anywhere, each file is as it was or as it is to be, and the next try completes it.
+  put();
+  SpoilEachWrite(
+      kKilled, [&] { return TLIBServiceConfSectionRemove(&remove) == 0; },
+      [&](bool, bool) {
+        CHECK(access(kFile, F_OK) != 0 || Text(kFile) == file);
+        CHECK(Text(kWall).find("SYS:ssh") != std::string::npos);
+        EQUAL(TLIBServiceConfSectionRemove(&remove), 0);
+        EQUAL(access(kFile, F_OK), -1);
+        EQUAL(TLIBFwServCheckExist("chat"), 0);
+        put();
+      });
+  SpoilEachWrite(
+      kRefused, [&] { return TLIBServiceConfSectionRemove(&remove) == 0; },
+      [&](bool, bool done) {
+        if (done) EQUAL(access(kFile, F_OK), -1);
+        if (!done) EQUAL(Text(kFile) + Text(kWall), file + rules);
+        put();
+      });
+}
+
+TEST("a definition that is written anew is the old one or the new one, whatever interrupts") {
+  PutTools();
+  const auto change = Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE);
+  const std::string other = "[other]\ntitle=a\ndesc=a\ndst.ports=7000/tcp\n";
+  const auto put = [&] { Put(kFile, other + "[chat]\ntitle=a\ndesc=a\ndst.ports=5000/tcp\n"); };
+  const auto check = [&](bool, bool done) {
+    EQUAL(PortsOf("other"), "1 7000");
+    const std::string ports = PortsOf("chat");
+    CHECK(ports == "1 5001" || (!done && ports == "1 5000"));
+    put();
+  };
+  put();
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(
+        fault, [&] { return Set(change, "5001/tcp") == 0; }, check);
+}
