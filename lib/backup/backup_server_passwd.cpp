@@ -19,17 +19,20 @@ bool IsSame(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-// The list of users with a new name in the place of the old one; either may be empty.
-std::string ChangedUsers(std::string_view list, std::string_view oldName, std::string_view newName) {
+// The list of users with a new name in the place of the old one; either may be empty. A list that doesn't `gain` anybody, as
+// it is a module's own, knows the new name only if it knew the old one.
+std::string ChangedUsers(std::string_view list, std::string_view oldName, std::string_view newName, bool gains) {
   std::string users;
   const auto add = [&](std::string_view name) { users.append(users.empty() ? "" : ",").append(name); };
   for (const std::string_view each : Split(list, ",")) {
     const std::string_view name = Trim(each);
-    if (IsSame(name, newName)) newName = {};
-    if (name.empty() || name == kNobody || IsSame(name, oldName)) continue;
-    add(name);
+    if (name.empty() || name == kNobody) continue;
+    if (IsSame(name, oldName) || IsSame(name, newName))
+      gains = true;
+    else
+      add(name);
   }
-  if (!newName.empty()) add(newName);
+  if (gains && !newName.empty()) add(newName);
   return users.empty() ? kNobody : users;
 }
 
@@ -49,9 +52,9 @@ std::string ChangedConf(std::string_view text, std::string_view oldName, std::st
     if (modules == std::string::npos && Trim(line).starts_with('[')) modules = changed.size();
     hasSecrets = hasSecrets || Trim(line) == kSecretsLine;
     if (IsKeyLine(line, kUsersKey)) {
-      hasUsers = true;
       const size_t value = line.find('=') + 1;
-      changed.append(line.substr(0, value)).append(" ") += ChangedUsers(line.substr(value), oldName, newName);
+      changed.append(line.substr(0, value)).append(" ") +=
+          ChangedUsers(line.substr(value), oldName, newName, !std::exchange(hasUsers, true));
     } else {
       changed += line;
     }

@@ -31,15 +31,17 @@ TEST("an account of the backup server gets in with its password, and nobody else
   CHECK(GetsIn("root", "secret") && !GetsIn("root", "old|secret"));
   EQUAL(TEBONetBackupSetServerPasswd("admin", "rsync", "new", NETBACKUP_CHANGE), 0);
   CHECK(GetsIn("rsync", "new") && !GetsIn("root", "secret"));
+  EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", "newer", NETBACKUP_CHANGE), 0);
+  CHECK(GetsIn("rsync", "newer") && !GetsIn("rsync", "new"));
   char password[8];
   EQUAL(TEBONetBackupGetServerPasswd("rsync", password, sizeof password), 0);
-  EQUAL(password, "new");
+  EQUAL(password, "newer");
   EQUAL(TEBONetBackupGetServerPasswd("admin", password, sizeof password), -1);
   for (const char *bad : {"", "x\nroot:y"})
     EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", bad, NETBACKUP_CHANGE), -1);
-  CHECK(GetsIn("rsync", "new"));
+  CHECK(GetsIn("rsync", "newer"));
   EQUAL(TEBONetBackupSetServerPasswd("rsync", nullptr, nullptr, NETBACKUP_REMOVE), 0);
-  CHECK(!GetsIn("rsync", "new") && !GetsIn("", ""));
+  CHECK(!GetsIn("rsync", "newer") && !GetsIn("", ""));
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "root", "again", NETBACKUP_ADD), 0);
   CHECK(GetsIn("root", "again"));
   Shell("kill $(cat /run/rsyncd.pid)");
@@ -52,6 +54,9 @@ TEST("accounts of the backup server are told apart, in every list of the configu
   EQUAL(TEBONetBackupSetServerPasswd("bob", nullptr, nullptr, NETBACKUP_REMOVE), 0);
   EQUAL(Files(),
         "[a]\nauth users = bobby\n[b]\n  auth users = *:deny\nsecrets file = /etc/rsyncd.secrets\nbobby:1\n# note\n");
+  EQUAL(TEBONetBackupSetServerPasswd(nullptr, "eve", "4", NETBACKUP_ADD), 0);
+  EQUAL(Text("/etc/rsyncd.conf"),
+        "[a]\nauth users = bobby,eve\n[b]\n  auth users = *:deny\nsecrets file = /etc/rsyncd.secrets\n");
   Shell("rm /etc/rsyncd.secrets");
   EQUAL(TEBONetBackupSetServerPasswd("bobby", nullptr, nullptr, NETBACKUP_REMOVE), -1);
   EQUAL(NetBackupSetRsyncdSecrets(nullptr, "ann", "1"), 0);
