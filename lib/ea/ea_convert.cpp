@@ -11,17 +11,6 @@ namespace {
 constexpr std::string_view kBlankFork = "This resource fork intentionally left blank   ";
 constexpr uint32_t kBlankTextAt = 16;
 
-int CopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t target) {
-  char piece[16384];
-  for (uint64_t done = 0; done < length;) {
-    const size_t size = static_cast<size_t>(std::min<uint64_t>(sizeof piece, length - done));
-    if (!ReadAt(from, piece, size, offset + done)) return RECORD(kErrRead);
-    if (!WriteAt(to, piece, size, target + done)) return RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
-    done += size;
-  }
-  return 0;
-}
-
 int WriteHead(int file, const void *finderInfo, uint32_t forkLength) {
   TEBOEAS_HEADER head = NewAppleDouble();
   if (finderInfo) memcpy(head.finderInfo, finderInfo, sizeof head.finderInfo);
@@ -102,6 +91,17 @@ int StreamToAttributes(int file, const char *path) {
 
 }  // namespace
 
+int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t target) {
+  char piece[16384];
+  for (uint64_t done = 0; done < length;) {
+    const size_t size = static_cast<size_t>(std::min<uint64_t>(sizeof piece, length - done));
+    if (!ReadAt(from, piece, size, offset + done)) return RECORD(kErrRead);
+    if (!WriteAt(to, piece, size, target + done)) return RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+    done += size;
+  }
+  return 0;
+}
+
 int EACopyAppleDouble(int source, int target, Place caller) {
   const auto parts = ReadAppleDoubleParts(source, caller);
   if (!parts) return -1;
@@ -116,7 +116,7 @@ int EACopyAppleDouble(int source, int target, Place caller) {
                      ReadAt(source, text, sizeof text, uint64_t{fork.offset} + kBlankTextAt) &&
                      std::string_view(text, sizeof text) == kBlankFork;
   const uint32_t length = blank ? 0 : fork.length;
-  return WriteHead(target, finderInfo, length) < 0 ? -1 : CopyPart(source, fork.offset, length, target, kForkAt);
+  return WriteHead(target, finderInfo, length) < 0 ? -1 : EACopyPart(source, fork.offset, length, target, kForkAt);
 }
 
 int EAAppleDoubleToStreams(const char *source, const char *destination) {

@@ -86,6 +86,8 @@ std::optional<AppleDoubleParts> ReadAppleDoubleParts(int fd, Place caller = Here
 // Reads from, or writes to, a place in a file: all or nothing.
 bool ReadAt(int fd, void *buffer, size_t size, uint64_t offset);
 bool WriteAt(int fd, const void *data, size_t size, uint64_t offset);
+// From one place to another, in pieces: 0, or -1, recorded.
+int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t target);
 
 // The head of a file without attributes and fork, in the machine's order; and between that and the file's, both ways.
 TEBOEAS_HEADER NewAppleDouble();

@@ -41,28 +41,15 @@ int Arrange(TEBOEAS *stream) {
   return 0;
 }
 
-// A fork may be larger than the memory: it moves in pieces, from the end that its new place doesn't cover.
-int MoveFork(int fd, uint64_t from, uint64_t to, uint64_t length) {
-  char piece[16384];
-  if (to == from) return 0;
-  for (uint64_t done = 0; done < length;) {
-    const size_t size = static_cast<size_t>(std::min<uint64_t>(sizeof piece, length - done));
-    const uint64_t at = to > from ? length - done - size : done;
-    if (!ReadAt(fd, piece, size, from + at)) return FAIL(kErrRead, "failed to read, reason=%m.");
-    if (!WriteAt(fd, piece, size, to + at)) return FAIL(kErrWrite, "failed to write, reason=%m.");
-    done += size;
-  }
-  return 0;
-}
-
-// The head and the table as they stand in the file.
-std::string MakeHead(TEBOEAS *stream) {
+// The head and the table as they stand in the file; the fork follows the values, or lies at another place for a while.
+std::string MakeHead(TEBOEAS *stream, uint64_t forkAt = 0) {
   TEBOEAS_HEADER &header = stream->header;
   header.parts = 2;
   header.totalSize = header.dataStart + header.dataLength;
   header.finder = {kFinderPart, kFinderInfoAt, header.totalSize - kFinderInfoAt};
   header.fork = {kForkPart, header.totalSize, header.fork.length};
   TEBOEAS_HEADER head = header;
+  if (forkAt) head.fork.offset = static_cast<uint32_t>(forkAt);
   SwapAppleDouble(&head);
   std::string text(reinterpret_cast<const char *>(&head), sizeof head);
   for (int i = 0; i < header.count; i++) {
@@ -80,14 +67,28 @@ std::string MakeHead(TEBOEAS *stream) {
   return text;
 }
 
-// Puts a changed stream into its file: in one write, so that whoever is killed leaves the old one or the new one.
+// Puts a changed stream into its file: head, table and values in one write, so that whoever is killed leaves the old ones or
+// the new ones. The fork waits behind all of it until its new place is free, and the head always tells where it is whole.
 int Store(TEBOEAS *stream, const void *values) {
   const TEBOEAS_HEADER &header = stream->header;
-  const uint64_t end = uint64_t{header.dataStart} + header.dataLength, forkLength = header.fork.length;
-  if (MoveFork(stream->fd, header.fork.offset, end, forkLength) < 0) return -1;
-  const std::string text = MakeHead(stream).append(static_cast<const char *>(values), header.dataLength);
-  if (!WriteAt(stream->fd, text.data(), text.size(), 0)) return RECORD(kErrWrite);
-  if (ftruncate(stream->fd, static_cast<off_t>(end + forkLength)) != 0) return RECORD(kErrWrite);
+  const int fd = stream->fd;
+  const uint64_t end = uint64_t{header.dataStart} + header.dataLength, length = header.fork.length;
+  uint64_t fork = header.fork.offset;
+  const bool moves = length > 0 && fork != end;
+  if (moves && fork < end + length) {
+    const uint64_t behind = std::max(end, fork) + length;
+    if (behind > UINT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
+    if (EACopyPart(fd, fork, length, fd, behind) < 0) return -1;
+    fork = behind;
+  }
+  const std::string text =
+      MakeHead(stream, moves ? fork : end).append(static_cast<const char *>(values), header.dataLength);
+  if (!WriteAt(fd, text.data(), text.size(), 0)) return RECORD(kErrWrite);
+  const uint32_t place = htobe32(header.fork.offset);
+  if (moves && (EACopyPart(fd, fork, length, fd, end) < 0 ||
+                !WriteAt(fd, &place, sizeof place, offsetof(TEBOEAS_HEADER, fork) + offsetof(TEBOEAS_PART, offset))))
+    return RECORD(kErrWrite);
+  if (ftruncate(fd, static_cast<off_t>(end + length)) != 0) return RECORD(kErrWrite);
   return TEBOEASFlush(stream);
 }
 

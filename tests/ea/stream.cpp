@@ -28,6 +28,20 @@ int Write(TEBOEAS *stream, const char *name, std::string_view value, size_t offs
   return TEBOEASWrite(stream, name, value.data(), value.size(), offset, flags);
 }
 
+// 50000 bytes, each place told from the others.
+std::string Fork() {
+  std::string fork;
+  for (int i = 0; fork.size() < 50000; i++) fork += std::to_string(i);
+  return fork.substr(0, 50000);
+}
+
+// A file as Macs write it, with Finder info and a fork.
+void PutWithFork(const std::string &fork) {
+  constexpr std::string_view kHead(
+      "\0\5\26\7\0\2\0\0Mac OS X        \0\2\0\0\0\11\0\0\0\62\0\0\0\40\0\0\0\2\0\0\0\122\0\0\303\120", 50);
+  Put("/tmp/s", std::string(kHead) + std::string(32, 'F') + fork);
+}
+
 }  // namespace
 
 TEST("attributes lie in one file with Finder info and fork, as Macs know it") {
@@ -64,14 +78,16 @@ TEST("attributes lie in one file with Finder info and fork, as Macs know it") {
   EQUAL(Shell("stat -c %s /tmp/s"), "120\n");
 }
 
-TEST("who is killed while changing an attribute leaves all of them whole") {
+TEST("who is killed while changing an attribute leaves all of them whole, and the resource fork") {
+  const std::string fork = Fork();
+  PutWithFork(fork);
   const auto work = [] {
-    const Fd file = Open("/tmp/s", O_RDWR | O_CREAT | O_TRUNC);
+    const Fd file = Open("/tmp/s", O_RDWR);
     const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
     return Write(stream.get(), "a", "one") == 3 && Write(stream.get(), "b", "two") == 3 &&
            Write(stream.get(), "a", "longer") == 6 && TEBOEASRemove(stream.get(), "b") == 0;
   };
-  const auto check = [](bool ended, int) {
+  const auto check = [&](bool ended, int) {
     const Fd file = Open("/tmp/s", O_RDWR);
     const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
     CHECK(stream);
@@ -80,18 +96,16 @@ TEST("who is killed while changing an attribute leaves all of them whole") {
     if (std::find(std::begin(states), std::end(states), state) == std::end(states))
       TestFailed(__FILE__, __LINE__, state);
     CHECK(!ended || state == states[4]);
+    const TEBOEAS_PART &place = stream->header.fork;
+    CHECK(Text("/tmp/s").substr(place.offset, place.length) == fork);
+    PutWithFork(fork);
   };
   SpoilEachWrite(kKilled, work, check, 1);
 }
 
 TEST("a resource fork makes room for attributes, and keeps its content") {
-  std::string fork;
-  for (int i = 0; fork.size() < 50000; i++) fork += std::to_string(i);
-  fork.resize(50000);
-  Shell(
-      "echo 00051607000200004d6163204f5320582020202020202020000200000009000000320000002000000002000000520000c350 | "
-      "xxd -r -p > /tmp/s");
-  Put("/tmp/s", Text("/tmp/s") + std::string(32, 'F') + fork);
+  const std::string fork = Fork();
+  PutWithFork(fork);
   const Fd file = Open("/tmp/s", O_RDWR);
   const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
   CHECK(stream);
