@@ -72,5 +72,11 @@ TEST("shares that can't leave are not kept apart; those in the folder of a disk 
   Put("/usr/tebo/etc/volume_uuid.map", "/volumeUSB1/usbshare1=\"1-2\"\n");
   EQUAL(ShareMapSet("below", nullptr, nullptr), 0);
   EQUAL(Sections(), "1-2|below below ");
-  EQUAL(std::string(Mapped("below", 2)->szPath), "/volumeUSB1/usbshare1/@sharebin/below");
+  const TestShare below = Mapped("below", 2);
+  EQUAL(std::string(below->szPath), "/volumeUSB1/usbshare1/@sharebin/below");
+  below->szName = const_cast<char *>("under");
+  EQUAL(StoreShare(*below, "below"), 0);
+  EQUAL(WriteSamba(), 0);
+  EQUAL(ShareMapSet("below", below.get(), nullptr), 0);
+  EQUAL(Sections(), "1-2|under under ");
 }

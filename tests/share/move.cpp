@@ -78,6 +78,13 @@ TEST("what did not arrive stays where it was") {
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
   EQUAL(TLIBCErrGet(), 0x3B00);
   EQUAL(Files(kNew) + "|" + Shell("ls /volumeUSB2/usbshare/@tmp"), std::string(kStale) + "|");
+  // Also when there was room for the copy, but not for what came to it.
+  Shell(std::string("mv ") + kOld + "/large /volumeUSB1/usbshare");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+  Shell(std::string("mv /volumeUSB1/usbshare/large ") + kOld);
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), -1);
+  EQUAL(Files(kNew) + "|" + Files(kOld),
+        std::string(kStale) + "|./._index ./index ./large ./link ./sub/@tmp/t ./sub/page ");
   // What was there already is kept when asked for, and then the old one is the only copy.
   Shell(std::string("rm ") + kOld + "/large; echo other > " + kNew + "/index");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_STRAIGHT, nullptr), -1);

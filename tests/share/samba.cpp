@@ -1,5 +1,6 @@
 #include "tests/faults.h"
 #include "tests/share/shares.h"
+#include "tests/user/accounts.h"
 
 namespace {
 
@@ -137,6 +138,7 @@ TEST("a share's section is written and read back") {
         "[global]\n\tworkgroup = W\n[printers]\n\tpath = /p\n[a]\n\tinvalid users=nobody,eve,nobody\n"
         "\tvalid users=nobody,\"bob smith\",carol,@staff,nobody\n\tcomment=\"\"A\" 50%\"\n\tpath=/volume1/a\n");
   EQUAL(text.find("[gone]"), std::string::npos);
+  CHECK(text.find("\tbrowseable=no\n\tencryption=show\n") != std::string::npos);  // the locked one
   for (const TEBOSHARE &share : shares) {
     PTLIBSZHASH section = TLIBCSzHashAlloc(0);
     CHECK(TLIBCFileGetSection("/usr/tebo/etc/smb.conf", share.szName, &section) > 0);
@@ -186,6 +188,16 @@ TEST("lists keep whom the machine knows, each once") {
     const std::unique_ptr<char, decltype(&free)> result(each.clean(each.list), free);
     EQUAL(result.get(), each.result);
   }
+}
+
+TEST("who may be denied is, and nobody leaves a list, while the accounts can't be asked") {
+  PutMachine({"bob", "ann"});  // of whom bob is in the staff
+  TEBOSHARE share = {};
+  share.szName = "a", share.szPath = "/a", share.szDeny = "@staff", share.szReadWrite = "ann";
+  EQUAL(TEBOShareUserPrivGet("ann", &share), SHARE_PRIV_WRITE);
+  Shell("rm /etc/group /tmp/.db.*; mkdir /etc/group");
+  EQUAL(TEBOShareUserPrivGet("ann", &share), SHARE_PRIV_NONE);
+  CHECK(!TLIBShareGetValidUGList("ann,@staff"));
 }
 
 TEST("Samba finds the shares as they were or as they are, whatever interrupts a change") {
