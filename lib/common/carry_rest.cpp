@@ -5,7 +5,9 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/share.h>
 
+#include "common/draft.h"
 #include "common/tree.h"
 
 namespace {
@@ -109,4 +111,29 @@ class Comparison {
 
 bool CarryRest(const std::string &folder, const std::string &copy, bool renews) {
   return Comparison(folder, copy, renews).Run();
+}
+
+void PutBack(const std::string &aside, const std::string &path) {
+  const KeepRecord keep;
+  constexpr TEBO_EA_INDEX kNone = {};
+  if (RenameToNew(AT_FDCWD, aside, AT_FDCWD, path) == 0)
+    TEBOEARename(aside.c_str(), path.c_str(), -1, &kNone);
+  else
+    LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
+}
+
+int Retire(const std::string &folder, const std::string &copy) {
+  struct stat status;
+  if (lstat(folder.c_str(), &status) != 0 && errno == ENOENT) return 0;  // the copy is all there is
+  char aside[PATH_MAX];
+  if (TEBOShareMove2Tmp(folder.c_str(), aside, sizeof aside) < 0) {
+    FAILED("Move %s to @tmp failed. teboerr=0x%04x", folder.c_str(), TLIBCErrGet());
+    return CarryRest(folder, copy, true) ? 0 : -1;
+  }
+  if (CarryRest(aside, copy, true)) {
+    const KeepRecord keep;
+    if (RemoveTree(aside) == 0) TEBOEARemove(aside, -1, nullptr);
+    return 0;
+  }
+  return PutBack(aside, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
 }

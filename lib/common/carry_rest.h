@@ -1,4 +1,4 @@
-// The last question before the old place of moved data is given up.
+// The end of a move to another file system: the old place is given up.
 #pragma once
 
 #include <string>
@@ -7,3 +7,11 @@
 // what was written while the copy was made is in the folder only: then it is false, logged. A copy that is nobody else's yet
 // `renews` gets that, too.
 bool CarryRest(const std::string &folder, const std::string &copy, bool renews = false);
+
+// Removes a folder whose copy is in use, with what clients have written there until it was out of their way. It leaves its name
+// before it is deleted: whoever repeats the move after a process was killed must not take what is left of it for all. 0; -1,
+// recorded, and the folder is back, for its copy is not whole.
+int Retire(const std::string &folder, const std::string &copy);
+
+// Gives a folder that TEBOShareMove2Tmp has set aside its name again.
+void PutBack(const std::string &aside, const std::string &path);

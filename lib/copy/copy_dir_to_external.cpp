@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
+#include "base/change.h"
 #include "common/carry_rest.h"
 #include "copy/copy_internal.h"
 
@@ -38,8 +39,8 @@ int MoveIntoPlace(const std::string &staging, const std::string &target, int cop
   if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0)
     return FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
                 target.c_str(), errno);
-  const int type = TEBOGetFSType(target.c_str(), 0);
-  TEBOEACopyEx(staging.c_str(), target.c_str(), 1, 1, type, type, 0, 0, nullptr);
+  constexpr TEBO_EA_INDEX kNone = {};
+  TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone);
   // The old folder may go only when the new one is on the disk.
   if (fchmod(copied, 0777) == 0 && syncfs(copied) == 0) return 0;
   return FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
@@ -60,6 +61,8 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   if (stat(oldPath, &from) == 0 && stat(newPath, &to) == 0 && from.st_dev == to.st_dev && from.st_ino == to.st_ino)
     return 0;  // it is there already
 
+  const ChangeLock lock(target, 0);
+  if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
   TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
@@ -78,10 +81,5 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
-  if (keepOld) return 0;
-  if (!CarryRest(oldPath, target))
-    LOG(LOG_WARNING, "%s stays: not all of it has arrived at %s", oldPath, newPath);
-  else if (SHAREIRemoveDir(oldPath, 0) < 0 || access(oldPath, F_OK) == 0)
-    LOG(LOG_ERR, "Failed to remove the dir which path =%s and type = [0]", oldPath);
-  return 0;
+  return keepOld ? 0 : Retire(oldPath, target);
 }

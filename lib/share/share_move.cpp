@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/volume.h>
 
+#include "base/change.h"
 #include "common/carry_rest.h"
 #include "common/draft.h"
 #include "common/tree.h"
@@ -85,27 +86,6 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
   return -1;
 }
 
-void PutBack(const std::string &aside, const std::string &path) {
-  const KeepRecord keep;
-  if (RenameToNew(AT_FDCWD, aside, AT_FDCWD, path) == 0)
-    TEBOEACopy(aside.c_str(), path.c_str(), 1, 1, -1, -1, 0, 0);
-  else
-    LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
-}
-
-// Removes a folder whose copy is in use. Clients may have written there until it is out of their way.
-int Retire(const std::string &folder, const std::string &copy) {
-  struct stat status;
-  if (lstat(folder.c_str(), &status) != 0 && errno == ENOENT) return 0;  // the copy is all there is
-  char aside[PATH_MAX];
-  if (TEBOShareMove2Tmp(folder.c_str(), aside, sizeof aside) < 0) {
-    FAILED("Move %s to @tmp failed. teboerr=0x%04x", folder.c_str(), TLIBCErrGet());
-    return CarryRest(folder, copy, true) ? 0 : -1;
-  }
-  if (CarryRest(aside, copy, true)) return Discard(aside), 0;
-  return PutBack(aside, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-}
-
 // Puts the staged copy in the place of whatever is there, which is set aside until all is done.
 int MoveIntoPlace(const std::string &source, const std::string &target) {
   const auto staged = StagedCopy(target);
@@ -171,6 +151,8 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   const std::string source = WithoutSlash(oldPath);
   if (IsInside(target, source) || IsInside(source, target))
     return FAIL(kErrBadParameter, "%s and %s lie in each other", source.c_str(), target.c_str());
+  const ChangeLock lock(target, 0);  // two copies that wait under one name would become one
+  if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,

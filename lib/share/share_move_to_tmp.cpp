@@ -24,7 +24,8 @@ int TEBOShareMove2Tmp(const char *path, char *buffer, int size) {
   }
   if (result != 0)
     return FAIL(errno == EROFS ? kErrReadOnly : kErrMove, "Failed to move %s to %s, errno=%m", path, discarded.c_str());
-  if (TEBOEACopy(name.c_str(), discarded.c_str(), 1, 1, -1, -1, 0, 0) < 0)
+  constexpr TEBO_EA_INDEX kNone = {};
+  if (TEBOEARename(name.c_str(), discarded.c_str(), -1, &kNone) < 0)
     FAILED_BY("Fail to move the EA of %s to %s.", path, discarded.c_str());
   return CopyText(buffer, static_cast<size_t>(size), discarded) ? 0 : RECORD(kErrBufferTooSmall);
 }

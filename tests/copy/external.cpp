@@ -21,7 +21,7 @@ TEST("a share moves to another volume with its metadata, and others' copies stay
   EQUAL(Files("/volume1"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
   EQUAL(Files("/volume2"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
-  EQUAL(Shell("ls /volume1; ls /volume2/@tmp; stat -c %a /volume2/web"), "lost+found\nother\n777\n");
+  EQUAL(Shell("ls /volume1; ls /volume2/@tmp; stat -c %a /volume2/web"), "@tmp\nlost+found\nother\n777\n");
   EQUAL(TEBOCopyDirToExternal("/volume2/web", "/volume2/../volume2/web", 0, &options), 0);
   EQUAL(Text("/volume2/web/index"), "page\n");
 }
@@ -59,18 +59,16 @@ TEST("a share that did not arrive whole stays where it is") {
   }
 }
 
-TEST("what is written to a share while it moves is not lost, nor what copies leave out") {
+TEST("what is written to a share while it moves goes along, and what copies leave out") {
   MakeShare();
+  Shell("touch /volume1/web/._index && chattr +i /volume1/web/sub/page");  // the old folder can't be deleted to its end
   static int steps;
   const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) {
     if (++steps == 2)
       Shell("cd /volume1/web && touch -r index time && echo next > index && touch -r time -d +1sec index");
   }};
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
-  EQUAL(Text("/volume1/web/index"), "next\n");
-  Shell("touch /volume1/web/._index");
-  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, nullptr), 0);
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, nullptr), -1);  // there is nothing any more
   EQUAL(Files("/volume2/web"), "./._index ./index ./sub/page ./time ");
   EQUAL(Text("/volume2/web/index"), "next\n");
-  CHECK(access("/volume1/web", F_OK) != 0);
 }

@@ -41,6 +41,10 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
 
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare/any"), 0);
   EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
+  Shell(
+      "cp /volumeUSB2/usbshare.img /tmp/cut && mkdir /tmp/after && mount -o loop /tmp/cut /tmp/after");  // a power cut
+  EQUAL(Text("/tmp/after/@sharebin/@database/pgsql/data/version"), "15\n");
+  Shell("umount /tmp/after");
   EQUAL(Shell("cd /var/services/pgsql/data && stat -c '%a %u:%g' . && stat -c %s table"), "700 55:55\n31457280\n");
   EQUAL(Shell("ls /volumeUSB1/usbshare/@sharebin/@database"), "");
   EQUAL(Shell("cat /volumeUSB2/usbshare/@sharebin/@database/pgsql.*/old"), "precious\n");

@@ -49,10 +49,13 @@ TEST("a share moves with all that it holds, in each way") {
   }
 }
 
-TEST("a share that has moved is in its new place after a power cut, too") {
+TEST("a share that has moved stays in its new place, when the power fails or the old one was deleted half-way") {
   MountVolumes();
   MakeShare();
+  Shell(std::string("chattr +i ") + kOld + "/index");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
+  EQUAL(Files(kNew), kFiles);
   Shell("cp /volumeUSB2/usbshare.img /tmp/disk && mkdir /tmp/after && mount -o loop /tmp/disk /tmp/after");
   EQUAL(Files("/tmp/after/web"), kFiles);
   Shell("umount /tmp/after");
