@@ -76,10 +76,28 @@ int TEBOEBoxInfoEnum(EBOX_INFO **list);
 void TEBOEBoxInfoEnumFree(EBOX_INFO *list);
 
 int TEBOEBoxIsPoweron(const EBOX_INFO *unit); /* 1 or 0 */
+int TEBOEBoxIsActive(int host); /* the same by the number of the unit's main host; -1: of the first unit */
+
+/* Presses a unit's power button when it is on or off and shouldn't be, which takes seven seconds to switch it off. 1, or 0
+ * also when it was as wanted. */
+int TEBOEBoxPowerControl(uint32_t host, int on);
+
+/* A unit's disks: all to rest, with what they cached; deep sleep for all. 0 or -1. */
+int TEBOEBoxDiskSetStandby(const EBOX_INFO *unit);
+int TEBOEBoxDeepSleep(const EBOX_INFO *unit);
+
+/* The write caches of the disks of all units: 0 when all are on, or were set; -1. */
+int TEBOEBoxDiskWriteCacheGet(void);
+int TEBOEBoxDiskWriteCacheSet(int on);
 
 /* Writes the label of the unit that holds a disk: its name, '-' and its number. The disk's place in the unit from 0, or
  * below 0 when no unit holds it. */
 int TEBOEBoxUnitUniqueGetByDevPath(const char *path, char *label, int size);
+int TEBOEBoxUnitUniqueGetByDiskIndex(int index, char *label, int size); /* 27 is /dev/sdaa */
+
+/* The number of the unit that holds a disk, 0 when none does, -1. The list may be NULL. The disk's slot from 1 and the
+ * unit's name are written unless their place is NULL. */
+int TEBOEBoxIndexGetByDiskIndex(EBOX_INFO *list, int index, int *slot, char *name, int size);
 
 /* ---- What the above is made of ---- */
 
@@ -98,6 +116,7 @@ int TEBOEBoxUnitHandleGet(const char *hostPath, EBOX_UNIT_HANDLE *unit, uint32_t
 void TEBOEBoxHandleListFree(EBOX_UNIT_HANDLE *chip); /* and those after it */
 
 int TEBOEBoxSysfsDevIs(const char *hostPath); /* 1 when a host is an expansion unit's, else 0 */
+int TEBOEBoxDevIs(uint32_t host);
 
 /* Read what a host's files tell. 1; 0 when it is absent or the buffer is smaller than 32 bytes, for the disks 128. */
 int TEBOEBoxHostInfoGet(const char *key, const char *infoPath, char *value, int size);
@@ -112,20 +131,64 @@ int TEBOEBoxHostInfoEHProcessGet(EBOX_UNIT_HANDLE *handle, uint32_t *busy);
 int TEBOEBoxIsPMPresent(EBOX_UNIT_HANDLE *handle);
 
 /* Read a chip's register, or write a command word; with the lock, other processes wait meanwhile. 1 or 0. */
-int TEBOEBoxGPIOInfoGet(int chipRegister, EBOX_UNIT_HANDLE *handle, uint32_t *value, int lock);
+int TEBOEBoxGPIOInfoGet(int chipRegister, EBOX_UNIT_HANDLE *chip, uint32_t *value, int lock);
+int TEBOEBoxGPIOInfoSet(int unused, EBOX_UNIT_HANDLE *chip, uint32_t value, int lock);
 int TEBOEBoxWriteGpioCore(const char *gpioPath, uint32_t value);
 
-/* ---- Operations of a unit handle ---- */
+/* How many disks and fans a chip's unit has, by its model; of the disks only the chip's own. -1 when it is unknown. */
+int TEBOEBoxMaxDiskGet(EBOX_UNIT_HANDLE *chip);
+int TEBOEBoxFanNumberGet(EBOX_UNIT_HANDLE *chip);
 
+/* ---- Operations of a unit handle: those of EBOX_OPERATIONS, done by the unit's chips ---- */
+
+uint32_t TEBOEBoxUnitEncodeCmd(EBOX_UNIT_HANDLE *unit, uint32_t chipRegister);
+int TEBOEBoxUnitReadGpio(EBOX_UNIT_HANDLE *unit, uint32_t chipRegister, uint32_t *value);
+int TEBOEBoxUnitWriteGpio(EBOX_UNIT_HANDLE *unit, uint32_t value);
 int TEBOEBoxUnitIsPowerOn(EBOX_UNIT_HANDLE *unit, const uint32_t *input);
+int TEBOEBoxUnitIsFanErr(EBOX_UNIT_HANDLE *unit, const uint32_t *input);
+int TEBOEBoxUnitFanSpeedGet(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitFanNumberGet(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitFanCTL(EBOX_UNIT_HANDLE *unit, int speed);
 const char *TEBOEBoxUnitUniqueGet(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitPowerCTL(EBOX_UNIT_HANDLE *unit, int on);
+int TEBOEBoxUnitLedRaidReadyCTL(EBOX_UNIT_HANDLE *unit, int state);
+int TEBOEBoxUnitLedDiskStatCTL(EBOX_UNIT_HANDLE *unit, int state, int disk); /* the disk's place in the unit, from 0 */
+int TEBOEBoxUnitLedDiskStatAllCTL(EBOX_UNIT_HANDLE *unit, int state);
+int TEBOEBoxUnitLedDiskLightCTL(EBOX_UNIT_HANDLE *unit, int on);
+int TEBOEBoxUnitDeepSleepLedCTL(EBOX_UNIT_HANDLE *unit, int on);
+int TEBOEBoxUnitRedundantPowerStatGet(EBOX_UNIT_HANDLE *unit, uint32_t *supplies);
+int TEBOEBoxUnitPSUBuzzerMute(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitPowerBtnDisableSet(EBOX_UNIT_HANDLE *unit, int disable);
+int TEBOEBoxUnitIsPowerBtnDisabled(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitIsSupportPowerBtnDisable(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitSwitchModeGet(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitMaxDiskGet(EBOX_UNIT_HANDLE *unit);
+int TEBOEBoxUnitDiskPathGet(EBOX_UNIT_HANDLE *unit, char *paths, int size);
+int TEBOEBoxUnitInfoEHProcessGet(EBOX_UNIT_HANDLE *unit, uint32_t *busy);
+int TEBOEBoxUnitWait(EBOX_UNIT_HANDLE *unit); /* a unit is not locked as a whole: nothing but a line in the log */
+int TEBOEBoxUnitSignal(EBOX_UNIT_HANDLE *unit);
 
-/* ---- Operations of the two chip families; the first one's semaphore serves both ---- */
+/* ---- Operations of the two chip families, as EBOX_OPERATIONS has them; the first one's semaphore serves both ---- */
 
 int TEBOEUnit3xxxChip(const char *deviceID); /* 1 when the chip is of this family, else 0 */
 uint32_t TEBOEBox3xxxEncodeCmd(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister);
 int TEBOEBox3xxxReadGpio(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t *value);
+int TEBOEBox3xxxWriteGpio(EBOX_UNIT_HANDLE *chip, uint32_t value);
+int TEBOEBox3xxxAllInputInfoGet(EBOX_UNIT_HANDLE *chip, uint32_t *outputs); /* the outputs, from their echoes. 1 or 0 */
 int TEBOEBox3xxxIsPowerOn(EBOX_UNIT_HANDLE *chip, const uint32_t *input);
+int TEBOEBox3xxxIsFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *input);
+int TEBOEBox3xxxWhichFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *unused); /* a bit for each fan that fails */
+int TEBOEBox3xxxFanSpeedGet(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox3xxxFanCTL(EBOX_UNIT_HANDLE *chip, int speed);
+int TEBOEBox3xxxPowerCTL(EBOX_UNIT_HANDLE *chip, int on);
+int TEBOEBox3xxxLedRaidReadyCTL(EBOX_UNIT_HANDLE *chip, int state);
+int TEBOEBox3xxxLedDiskStatCTL(EBOX_UNIT_HANDLE *chip, int state, int disk);
+int TEBOEBox3xxxLedDiskStatAllCTL(EBOX_UNIT_HANDLE *chip, int state);
+int TEBOEBox3xxxRedundantPowerStatGet(EBOX_UNIT_HANDLE *chip, uint32_t *supplies);
+int TEBOEBox3xxxPSUBuzzerMute(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox3826PowerBtnDisableSet(EBOX_UNIT_HANDLE *chip, int disable);
+int TEBOEBox3826IsPowerBtnDisabled(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox3826SwitchModeGet(EBOX_UNIT_HANDLE *chip);
 const char *TEBOEBox3xxxUniqueGet(EBOX_UNIT_HANDLE *chip);
 int TEBOEBox3xxxSemGet(EBOX_UNIT_HANDLE *chip, int *semaphore);
 int TEBOEBox3xxxWait(EBOX_UNIT_HANDLE *chip);
@@ -134,7 +197,22 @@ int TEBOEBox3xxxSignal(EBOX_UNIT_HANDLE *chip);
 int TEBOEUnit9705Chip(const char *deviceID);
 uint32_t TEBOEBox9705EncodeCmd(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister);
 int TEBOEBox9705ReadGpio(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t *value);
-int TEBOEBox9705IsPowerOn(EBOX_UNIT_HANDLE *chip, const uint32_t *input);
+int TEBOEBox9705WriteGpio(EBOX_UNIT_HANDLE *chip, uint32_t value);
+int TEBOEBox9705IsPowerOn(EBOX_UNIT_HANDLE *chip, const uint32_t *unused);
+int TEBOEBox9705WhichFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *unused);
+int TEBOEBox9705FanSpeedGet(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox9705FanCTL(EBOX_UNIT_HANDLE *chip, int speed);
+int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on);
+int TEBOEBox9705LedRaidReadyCTL(EBOX_UNIT_HANDLE *chip, int state);
+int TEBOEBox9705LedDiskStatCTL(EBOX_UNIT_HANDLE *chip, int state, int disk);
+int TEBOEBox9705LedDiskStatAllCTL(EBOX_UNIT_HANDLE *chip, int state);
+int TEBOEBox9705LedDiskLightCTL(EBOX_UNIT_HANDLE *chip, int on);
+int TEBOEBox9705DeepSleepLedCTL(EBOX_UNIT_HANDLE *chip, int on);
+int TEBOEBox9705RedundantPowerStatGet(EBOX_UNIT_HANDLE *chip, uint32_t *supplies);
+int TEBOEBox9705PSUBuzzerMute(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox9705PowerBtnDisableSet(EBOX_UNIT_HANDLE *chip, int disable);
+int TEBOEBox9705IsPowerBtnDisabled(EBOX_UNIT_HANDLE *chip);
+int TEBOEBox9705SwitchModeGet(EBOX_UNIT_HANDLE *chip);
 const char *TEBOEBox9705UniqueGet(EBOX_UNIT_HANDLE *chip);
 
 TEBO_API_END

@@ -36,6 +36,36 @@ typedef struct SMART_ATTRIBUTE {
   uint8_t reserved;
 } SMART_ATTRIBUTE;
 
+/* How a self-test ended. */
+enum {
+  SMART_TEST_UNKNOWN = 0,
+  SMART_TEST_PASSED = 1,
+  SMART_TEST_ABORTED = 2,
+  SMART_TEST_INTERRUPTED = 3,
+  SMART_TEST_FAILED = 4,
+  SMART_TEST_RUNNING = 5,
+  SMART_TEST_NEVER = 6
+};
+
+/* A disk's self-tests in short. */
+typedef struct SMART_SELFTEST_LOG {
+  int32_t shortFailedBefore, extendedFailedBefore; /* 1 when one before the newest of its kind failed */
+  char shortMinutes[32], extendedMinutes[32];      /* how long they take */
+  char progress[32];                               /* of a running one: "70%" */
+  int32_t shortResult, extendedResult;             /* of the newest of each kind: SMART_TEST_... */
+  int32_t state;                                   /* of the last one */
+} SMART_SELFTEST_LOG;
+
+/* An attribute as the tool smartctl prints it. */
+typedef struct SMART_ATTR_INFO {
+  char *name, *id, *current, *worst, *threshold, *raw;
+  int32_t status; /* 1 when it once reached its threshold, 2 when it has now, else 0 */
+  struct SMART_ATTR_INFO *next;
+} SMART_ATTR_INFO;
+
+/* A disk's health. */
+enum { SMART_UNKNOWN = 0, SMART_NORMAL = 1, SMART_WAS_BAD = 2, SMART_FAILING = 3, SMART_TESTING = 4 };
+
 TEBO_API_BEGIN
 
 /* The ways to a disk: the kernel's ATA commands; ATA inside SCSI, as USB needs it; the processor's own SATA driver; and
@@ -71,6 +101,27 @@ const char *SmartID2Attri(int id); /* an attribute's name, or NULL */
 
 int TEBOSmartChecksum(const void *sector); /* the sum of 512 bytes modulo 256: 0 when their checksum is right */
 void TEBOSmartEndianSwap2(void *word);     /* exchanges two bytes */
+
+/* ---- Self-tests and health ---- */
+
+/* Its health: SMART_NORMAL, ... The text gets the progress of a running self-test. */
+int SmartTotalStatusGet(const char *disk, char *progress, int size);
+int SMARTIsSelftesting(const char *disk); /* 1 while a self-test runs, else 0 */
+
+/* Reads what a disk keeps of its self-tests, also from the open disk. 0 or -1. SCSI disks keep it elsewhere, where this
+ * system can't read it. */
+int SMARTSelfTestLogRead(const char *disk, SMART_SELFTEST_LOG *log);
+int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log);
+int SMARTScsiSelfTestLogRead(int fd, SMART_SELFTEST_LOG *log);
+int SMARTScsiSelfTestTimeGet(int fd, SMART_SELFTEST_LOG *log);
+/* The same from two sectors: the attributes' values, and the disk's log of self-tests unless that is NULL. */
+void SmartSelfTestsParse(const void *values, const void *selfTests, SMART_SELFTEST_LOG *log);
+int SmartTestResultTransfer(int status,
+                            int *result); /* a status as the disk gives it; 1 when it means a failure, else 0 */
+
+/* The attributes by their names, released with TEBODiskSmartInfoFree. 0 or -1. */
+int TEBODiskAtaSmartInfoParse(const char *disk, SMART_ATTR_INFO **list);
+void TEBODiskSmartInfoFree(SMART_ATTR_INFO *list);
 
 TEBO_API_END
 #endif

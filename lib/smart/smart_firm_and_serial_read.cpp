@@ -2,7 +2,7 @@
 
 #include <tebosdk/smart.h>
 
-#include "smart/smart_internal.h"
+#include "common/scsi.h"
 
 namespace {
 

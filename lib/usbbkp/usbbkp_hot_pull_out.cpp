@@ -1,6 +1,9 @@
 #include "common/common.h"
 
+#include <limits.h>
+#include <tebosdk/fs.h>
 #include <tebosdk/sata.h>
+#include <tebosdk/share.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbbkp.h>
 #include <tebosdk/volume.h>
@@ -8,11 +11,24 @@
 #include "common/external_disks.h"
 #include "common/tmp_files.h"
 
+// Whether a card that is pulled out held a share. The reader itself stays, with what else is mounted from it.
+static bool HoldsShare(const char *reader) {
+  StringList names;
+  TEBOShareEnum(&names.get, SHARE_TYPE_USB);
+  for (const char *name : names) {
+    char path[PATH_MAX], device[128];
+    if (TEBOSharePathGet(name, path, sizeof path) == 0 && TEBOVolPathToDevPath(path, device, sizeof device) == 0 &&
+        PartitionOnDisk(device, reader))
+      return true;
+  }
+  return false;
+}
+
 int USBBKPHotPullOut(const char *disk, int portType) {
   if (!disk) return RECORD(kErrBadParameter);
   Run({"/usr/tebo/bin/backup_local_hotpull", "-out", disk});
-  const bool isUsb = IsUsbPort(portType);
-  if (TLIBVolumeExternalUnmount(disk, 1) < 0)
+  const bool isUsb = IsUsbPort(portType), isReader = portType == EXTERNAL_USB_DEVICE && TEBOUsbIsCardreader(disk);
+  if ((!isReader || HoldsShare(disk)) && TLIBVolumeExternalUnmount(disk, 1) < 0)
     return FAIL(kErrUnmount, "Fail to un-mount [%s] %s device, errno=[0x%04X]", disk, isUsb ? "usb" : "sata",
                 TLIBCErrGet());
   if (!isUsb && TEBOSATAEjectDisk(disk) < 0) LOG(LOG_ERR, "Fail to eject [%s] sata device", disk);

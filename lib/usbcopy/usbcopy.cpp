@@ -4,56 +4,56 @@
 #include <sys/statvfs.h>
 #include <tebosdk/external.h>
 #include <tebosdk/log.h>
-#include <tebosdk/usbcopy.h>
 #include <tebosdk/volume.h>
 
 #include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "usbcopy/usbcopy_internal.h"
 
 namespace {
 
-// A disk and a memory card can each be the source of a copy of its own.
-struct Copy {
-  const char *support, *folder, *device, *path;  // keys
-};
-constexpr Copy kCopies[] = {{"usbcopy", "usbcopyfolder", "usbcopydev", "usbcopypath"},
-                            {"sdcopy", "sdcopyfolder", "sdcopydev", "sdcopypath"}};
-enum Light { kReady = 10, kNotReady = 12 };
+constexpr char kRunning[] = "/var/run/tebousbcopy.pid";
 
-void SetLight(Light light) {
-  if (TLIBCSupportGet("usbcopy") || TLIBCSupportGet("sdcopy")) TLIBHwevdNotify(light);
-}
+bool CanCopy() { return TLIBCSupportGet("usbcopy") || TLIBCSupportGet("sdcopy"); }
 
-std::optional<std::string> PathOfShare(const std::string &share) {
-  const KeepRecord keep;
-  char path[PATH_MAX] = "";
-  const int length =
-      TLIBCFileGetSectionValue("/usr/tebo/etc/smb.conf", share.c_str(), "path", path, static_cast<int>(sizeof path));
-  return length > 0 ? std::optional<std::string>(path) : std::nullopt;
-}
-
-// The folder that a copy goes to: the chosen share, else "public"; nothing when there is neither.
-std::optional<std::string> Destination(const Copy &copy) {
-  const std::string share = KeyValue(kSettings, copy.folder).value_or("");
-  if (!share.empty())
-    if (auto path = PathOfShare(share)) return path;
-  return PathOfShare("public");
-}
-
-bool Fits(const std::string &source, const std::string &destination) {
-  struct statvfs from, to;
-  if (statvfs(source.c_str(), &from) != 0 || statvfs(destination.c_str(), &to) != 0) return false;
-  return (from.f_blocks - from.f_bavail) * from.f_frsize <= to.f_bavail * to.f_frsize;
-}
-
-bool IsAtFront(const USB_DEV_INFO &info) {
-  return (TLIBCSupportGet("usbcopy") || TLIBCSupportGet("sdcopy")) && (info.port == 98 || info.port == 99);
-}
+void Report(int event) { TEBOLogSet1(6, 3, event, "", "", "", ""); }
 
 }  // namespace
 
+std::optional<CopySizes> CompareForCopy(const char *source, const char *destination) {
+  struct statvfs from, to;
+  if (statvfs(source, &from) != 0 || statvfs(destination, &to) != 0) return std::nullopt;
+  return CopySizes{(from.f_blocks - from.f_bavail) * from.f_frsize, to.f_bavail * to.f_frsize};
+}
+
+bool IsAnyCopyReady() {
+  for (int kind = COPY_FROM_USB; kind <= COPY_FROM_CARD; kind++) {
+    char destination[492] = "";
+    if (OwnKeyValue(kApplying, kCopies[kind - 1].device) &&
+        USBCopyGetDestFolder(kind, destination, sizeof destination) == 0 && *destination)
+      return true;
+  }
+  return false;
+}
+
+int USBCOPYChangeHwevdLight(int code) {
+  return CanCopy() && (code == kCopyReady || code == kCopyNotReady) ? TLIBHwevdNotify(code) : -1;
+}
+
+int USBCOPYIsDeviceAtFrontPort(const USB_DEV_INFO *info) {
+  if (!info) return FAIL(kErrBadParameter, "Bad parameter");
+  return CanCopy() && (info->port == 98 || info->port == 99);
+}
+
+int USBCOPYIsCopyPerforming() {
+  const int pid = TLIBCReadPidFile(kRunning);
+  if (pid < 1) return -1;
+  if (kill(pid, 0) == 0) return 1;
+  return errno == ESRCH ? 0 : -1;
+}
+
 int USBCOPYCancelTask() {
-  const int pid = TLIBCReadPidFile("/var/run/tebousbcopy.pid");
+  const int pid = TLIBCReadPidFile(kRunning);
   return pid < 1 || kill(pid, SIGUSR2) == 0 || errno == ESRCH ? 0 : -1;
 }
 
@@ -63,26 +63,27 @@ int TLIBUSBCopyStartup(const char *disk, USB_DEV_INFO *info) {
   if (TEBODiskUSBDevGetVolInfo(disk, &volume) < 0)
     return FAILED("TEBODiskUSBDevGetVolInfo after mounted %s failed. (0X%04X)", disk, TLIBCErrGet());
   const std::string_view type = volume.fsType;
-  if ((type != "ntfs" && type != "vfat" && type != "ext4" && type != "ext3") || volume.total < 1 || !IsAtFront(*info))
+  if ((type != "ntfs" && type != "vfat" && type != "ext4" && type != "ext3") || volume.total < 1 ||
+      USBCOPYIsDeviceAtFrontPort(info) != 1)
     return -1;
-  const Copy &copy = kCopies[TEBOUsbIsCardreader(disk)];
-  SetOwnKeyValue(kApplying, copy.device, disk);
-  SetOwnKeyValue(kApplying, copy.path, volume.sharePath);
-  const auto destination = Destination(copy);
-  if (!destination) return TEBOLogSet1(6, 3, 0x12600001, "", "", "", ""), -1;
-  if (!Fits(volume.path, *destination)) return TEBOLogSet1(6, 3, 0x1260001A, "", "", "", ""), -1;
-  return SetLight(kReady), 0;
+  const int kind = TEBOUsbIsCardreader(disk) ? COPY_FROM_CARD : COPY_FROM_USB;
+  SetOwnKeyValue(kApplying, kCopies[kind - 1].device, disk);
+  SetOwnKeyValue(kApplying, kCopies[kind - 1].path, volume.sharePath);
+  char name[492];
+  if (USBCopyGetDestFolder(kind, name, sizeof name) < 0) return Report(0x12600001), -1;
+  Owned<TEBOSHARE, TEBOShareFree> destination;
+  if (!*name || TEBOShareGet(name, Out(destination)) < 0) return -1;
+  const auto sizes = CompareForCopy(volume.path, destination->szPath);
+  if (!sizes) return RECORD(kErrStat);
+  if (sizes->data > sizes->room) return Report(0x1260001A), -1;
+  USBCOPYChangeHwevdLight(kCopyReady);
+  return 0;
 }
 
 int TLIBUSBCopyDevRemove(const char *disk) {
-  if (!disk) return RECORD(kErrBadParameter);
-  bool isReady = false;
-  for (const Copy &copy : kCopies) {
-    const std::string source = OwnKeyValue(kApplying, copy.device).value_or("");
-    if (source != disk) {
-      isReady = isReady || (!source.empty() && Destination(copy));
-      continue;
-    }
+  if (INVALID(!disk)) return -1;
+  for (const CopyKeys &copy : kCopies) {
+    if (OwnKeyValue(kApplying, copy.device) != disk) continue;
     if (OwnKeyValue(kApplying, disk) == "usbcopy") {
       LOG(LOG_WARNING, "Calling USBCOPYCancelTask()");
       USBCOPYCancelTask();
@@ -90,6 +91,6 @@ int TLIBUSBCopyDevRemove(const char *disk) {
     SetOwnKeyValue(kApplying, copy.device, "");
     SetOwnKeyValue(kApplying, copy.path, "");
   }
-  if (!isReady) SetLight(kNotReady);
+  if (!IsAnyCopyReady()) USBCOPYChangeHwevdLight(kCopyNotReady);
   return 0;
 }

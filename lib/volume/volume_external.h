@@ -8,11 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/external_disks.h"
 #include "common/mounts.h"
-
-// The partition that a device path has on a disk, 0 for the whole disk; nothing when it is on another one: "/dev/sda" also
-// begins "/dev/sdaa1".
-std::optional<int> PartitionOnDisk(std::string_view device, std::string_view disk);
 
 inline std::string PartitionPath(const char *disk, int number) {  // below 1: the whole disk
   return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");

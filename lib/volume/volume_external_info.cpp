@@ -1,9 +1,9 @@
 #include "common/common.h"
 
-#include <sys/statvfs.h>
 #include <tebosdk/usb.h>
 
 #include "common/external_disks.h"
+#include "common/mount_usage.h"
 #include "common/share_map.h"
 #include "common/tmp_files.h"
 #include "volume/volume_external.h"
@@ -59,23 +59,11 @@ MappedShare ShareOf(const ExternalDisk &disk, const std::string &mountPoint, int
   return {name, {}};
 }
 
-struct Usage {
-  uint64_t total, used;  // in MiB
-  int status;
-};
-Usage UsageOf(const Mount &mount) {
-  struct statvfs fs;
-  if (statvfs(mount.path.c_str(), &fs) != 0) return {0, 0, 2};
-  const auto mebibytes = [&fs](uint64_t blocks) { return (blocks * fs.f_frsize + (1 << 20) - 1) >> 20; };
-  const uint64_t total = mebibytes(fs.f_blocks), available = mebibytes(fs.f_bavail);
-  return {total, total - std::min(total, available), mount.Has("corrupt") ? 1 : 0};
-}
-
 // Both records of a mounted partition have these members.
 template <class Record>
 void Describe(const ExternalDisk &disk, const Mount &mount, int partition, Record *record) {
   const MappedShare share = ShareOf(disk, mount.path, partition);
-  const Usage usage = UsageOf(mount);
+  const MountUsage usage = UsageOf(mount);
   record->total = usage.total;
   record->used = usage.used;
   record->status = usage.status;
@@ -86,14 +74,6 @@ void Describe(const ExternalDisk &disk, const Mount &mount, int partition, Recor
 }
 
 }  // namespace
-
-std::optional<int> PartitionOnDisk(std::string_view device, std::string_view disk) {
-  if (!device.starts_with("/dev/") || !device.substr(5).starts_with(disk)) return std::nullopt;
-  const std::string_view number = device.substr(5 + disk.size());
-  if (number.empty()) return 0;
-  const auto partition = number[0] >= '1' && number[0] <= '9' ? ParseNumber(number) : std::nullopt;
-  return partition;
-}
 
 bool IsDeviceFree(const std::string &device) {
   return Open(device.c_str(), O_RDONLY | O_EXCL) || errno == ENOENT || errno == ENXIO || errno == ENODEV ||

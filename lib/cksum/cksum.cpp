@@ -1,0 +1,149 @@
+#include "common/common.h"
+
+#include <tebosdk/cksum.h>
+
+#include <array>
+
+#include "common/tmp_files.h"
+
+namespace {
+
+constexpr char kLast[] = "/tmp/cksum.tmp";
+
+constexpr std::array<uint32_t, 256> kCrcs = [] {
+  std::array<uint32_t, 256> table{};
+  for (uint32_t i = 0; i < 256; i++) {
+    uint32_t crc = i;
+    for (int bit = 0; bit < 8; bit++) crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+    table[i] = crc;
+  }
+  return table;
+}();
+
+// The CRC-32 of a whole file; nothing when it can't be read.
+std::optional<uint32_t> CrcOf(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  if (!file) return std::nullopt;
+  std::vector<uint8_t> block(1 << 18);
+  uint32_t crc = ~0U;
+  for (;;) {
+    const ssize_t count = TEMP_FAILURE_RETRY(read(file.Get(), block.data(), block.size()));
+    if (count < 0) return std::nullopt;
+    if (count == 0) return ~crc;
+    for (ssize_t i = 0; i < count; i++) crc = kCrcs[(crc ^ block[i]) & 0xFF] ^ crc >> 8;
+  }
+}
+
+// Writes a file's CRC and size down where the comparison reads them. What is no regular file has fixed ones.
+int WriteDown(const std::string &path, const struct stat &file) {
+  std::string line = "0 0\n";
+  if (S_ISLNK(file.st_mode)) {
+    line = Format("0 %lld\n", static_cast<long long>(file.st_size));
+  } else if (S_ISREG(file.st_mode) || S_ISDIR(file.st_mode)) {
+    const auto crc = CrcOf(path);
+    if (!crc) return kErrQuery;
+    line = Format("%u %lld %s\n", *crc, static_cast<long long>(file.st_size), path.c_str());
+  }
+  return ReplaceFile(kLast, line, 0644, Links::kReplace) ? kErrQuery : 0;
+}
+
+// The fields of a line. One that is too long goes on as the next one.
+class Fields {
+ public:
+  explicit Fields(std::string_view line) : rest_(line) {}
+  std::string Next(size_t most = 15) {
+    rest_.remove_prefix(std::min(rest_.size(), rest_.find_first_not_of(" \t")));
+    const std::string field(rest_.substr(0, std::min(most, rest_.find_first_of(" \t"))));
+    rest_.remove_prefix(field.size());
+    return field;
+  }
+  std::optional<int64_t> NextNumber() { return ParseNumber<int64_t>(Next()); }
+
+ private:
+  std::string_view rest_;
+};
+
+struct Totals {
+  int64_t sizes = 0, offsets = 0, sums = 0;
+};
+
+int CheckFile(const char *folder, std::string_view line, Totals *totals) {
+  Fields fields(line);
+  const std::string crc = fields.Next(), size = fields.Next(), name = fields.Next(255);
+  const auto offset = fields.NextNumber(), sum = fields.NextNumber();
+  if (crc.empty() || size.empty() || name.empty() || !offset || !sum) return kErrMismatch;
+  const std::string path = Format("%s/%s", folder, name.c_str());
+  struct stat file;
+  if (lstat(path.c_str(), &file) != 0) return kErrStat;
+  if (const int code = WriteDown(path, file)) return code;
+  int64_t place = *offset, foundSum, foundSize;
+  if (const int code = ErrTEBOICheckSum(path.c_str(), &place, &foundSum, &foundSize)) return code;
+  if (foundSum != *sum || ParseNumber<int64_t>(size) != foundSize) return kErrMismatch;
+  if (const int code = ErrTEBOIParseTwoCols(crc.c_str(), size.c_str())) return code;
+  totals->sizes += foundSize;
+  totals->offsets += *offset;
+  totals->sums += foundSum;
+  return 0;
+}
+
+bool IsEnd(std::string_view line, const Totals &totals) {
+  Fields fields(line.substr(1));
+  return fields.Next() == "Tebocksum" && fields.NextNumber() == totals.sizes && fields.NextNumber() == totals.offsets &&
+         fields.NextNumber() == totals.sums;
+}
+
+}  // namespace
+
+int ErrTEBOICheckSum(const char *path, int64_t *offset, int64_t *sum, int64_t *size) {
+  if (INVALID(!path || !offset || !sum || !size)) return kErrBadParameter;
+  struct stat file;
+  if (lstat(path, &file) != 0) return kErrStat;
+  const auto give = [&](int64_t place, int64_t itsSum) { return *size = 0, *offset = place, *sum = itsSum, 0; };
+  if (S_ISBLK(file.st_mode)) return give(0x75, 0x9F8);
+  if (S_ISCHR(file.st_mode)) return give(0x82, 0x716);
+  if (S_ISFIFO(file.st_mode)) return give(0x33, 0x720);
+  if (file.st_size == 0) return give(0, 0xACF);
+
+  const int64_t length = file.st_size;
+  int64_t place = *offset < 0 ? random() % length : *offset - length;
+  if (place < 0) return kErrBadPosition;
+  if (place > length - 4) place = place > 3 ? place - 4 : std::max<int64_t>(length - 4, 0);
+  *size = length;
+  *offset = place;
+  if (S_ISLNK(file.st_mode)) return *sum = place, 0;
+  const Fd fd = Open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  if (!fd) return kErrOpen;
+  uint8_t bytes[4] = {};
+  const auto wanted = static_cast<size_t>(std::min<int64_t>(length, 4));
+  if (pread(fd.Get(), bytes, wanted, place) != static_cast<ssize_t>(wanted)) return kErrRead;
+  *sum = bytes[0] + bytes[1] + bytes[2] + bytes[3];
+  return 0;
+}
+
+int ErrTEBOIParseTwoCols(const char *crc, const char *size) {
+  if (INVALID(!crc || !size)) return kErrBadParameter;
+  const auto line = IsOwnFile(kLast) ? ReadFirstLine(kLast) : std::nullopt;
+  if (!line) return kErrOpen;
+  Fields fields(*line);
+  return fields.Next() == crc && fields.Next() == size ? 0 : kErrMismatch;
+}
+
+int ErrTEBOICheckDir(const char *folder, int strict) {
+  if (!folder || !*folder) return kErrEmptyPath;
+  const auto list = ReadFile(Format("%s/checksum.tebo", folder));
+  if (!list) return kErrOpen;
+  Totals totals;
+  std::string_view rest = *list;
+  bool hasFiles = false;
+  while (!rest.empty()) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    if (line.starts_with('#')) return hasFiles && IsEnd(line, totals) ? 0 : kErrMismatch;
+    if (const int code = CheckFile(folder, line, &totals)) return code;
+    hasFiles = true;
+  }
+  return hasFiles && !strict ? 0 : kErrMismatch;
+}
+
+int ErrTEBOUpdateCksum(const char *folder) { return ErrTEBOICheckDir(folder, 1); }
+int ErrTEBOUpdateCksum1(const char *folder) { return ErrTEBOICheckDir(folder, 0); }

@@ -1,0 +1,87 @@
+#include "common/common.h"
+
+#include "diskpower/diskpower_internal.h"
+
+namespace {
+
+constexpr char kUsbStandby[] = "usb_standbytimer", kPoweroff[] = "auto_poweroff_timer", kCaching[] = "diskcache";
+
+struct Timer {
+  const char *key;
+  int changed;  // what the hardware event daemon is told
+};
+constexpr Timer kTimers[] = {{"standbytimer", 43}, {"satadeepsleeptimer", 51}, {"eunitdeepsleeptimer", 52}};
+
+const Timer *FindTimer(int type, Place caller = Here()) {
+  if (type >= DISK_TIMER_INTERNAL && type <= DISK_TIMER_EUNIT_DEEP_SLEEP) return &kTimers[type - 1];
+  return FAIL_AT(caller, kErrBadParameter, "invalid Timer Type %d", type);
+}
+
+// 0 when the key is absent; -1 when the settings can't be read.
+int ReadTimer(const char *key, int *value) {
+  char text[16];
+  *value = 0;
+  if (TLIBCFileGetKeyValue(kSettings, key, text, sizeof text, 0) < 0) return -1;
+  *value = atoi(text);
+  return 0;
+}
+
+}  // namespace
+
+int TEBODiskGetStandbyTimer(int *value, int type) {
+  if (!value) return FAIL(kErrBadParameter, "invalid parameters");
+  const Timer *timer = FindTimer(type);
+  return timer ? ReadTimer(timer->key, value) : -1;
+}
+
+int TEBODiskSetSleepTimer(int value, int type) {
+  const Timer *timer = FindTimer(type);
+  if (!timer || INVALID(value < 0 || value > 999)) return -1;
+  int now;
+  if (ReadTimer(timer->key, &now) == 0 && now == value) return 0;
+  if (SetSetting(timer->key, std::to_string(value)) < 0)
+    return FAILED("set deep sleep timer key %s failed", timer->key);
+  TLIBHwevdNotify(timer->changed);
+  return 0;
+}
+
+int TEBODiskSetStandbyTimer(int value) { return TEBODiskSetSleepTimer(value, DISK_TIMER_INTERNAL); }
+
+int TEBODiskGetUSBStandbyTimer(int *value) {
+  int now;
+  ReadTimer(kUsbStandby, &now);
+  if (value) *value = now;
+  return now < 0 ? -1 : 0;
+}
+
+int TEBODiskSetUSBStandbyTimer(int value) {
+  constexpr char kForDaemon[] = "/tmp/standbytime";
+  if (INVALID(value < 0 || value > 1440) || SetSetting(kUsbStandby, std::to_string(value)) < 0) return -1;
+  const int code = ReplaceFile(kForDaemon, Format("time=%d\n", value), 0644, Links::kReplace);
+  return code ? FAIL(code, "Failed to write %s, errno=%m", kForDaemon) : 0;
+}
+
+int TEBODiskGetAutoPoweroffTimer(int *value) { return INVALID(!value) ? -1 : ReadTimer(kPoweroff, value); }
+
+int TEBODiskSetAutoPoweroffTimer(int value) {
+  constexpr int kChanged = 63;
+  int now;
+  if (INVALID(value < 0)) return -1;
+  if (ReadTimer(kPoweroff, &now) == 0 && now == value) return 0;
+  if (SetSetting(kPoweroff, std::to_string(value)) < 0) return FAILED("Set auto poweroff timer failed");
+  TLIBHwevdNotify(kChanged);
+  return 0;
+}
+
+int TEBOSetRCPowerConfig(int on) {
+  if (on != 0 && on != 1) return FAIL(kErrBadParameter, "TEBOSetRCPower error param.");
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  return lock ? SetSetting("enableRCPower", on ? "yes" : "no") : -1;
+}
+
+int TEBODiskGetFileWCSetting() {
+  const auto value = KeyValue(kSettings, kCaching);
+  return value && *value != "off";
+}
+
+int TEBODiskSetFileWCSetting(int on) { return SetSetting(kCaching, on ? "on" : "off"); }

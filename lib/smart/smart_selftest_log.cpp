@@ -1,0 +1,108 @@
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+#include <tebosdk/smart.h>
+
+#include "smart/smart_internal.h"
+
+namespace {
+
+constexpr int kTests = 21;
+
+// Goes through the disk's log from the newest test on. Of each kind the first one tells the result, and those behind it
+// whether one failed before.
+void ReadTests(const uint8_t *sector, SMART_SELFTEST_LOG *log) {
+  constexpr int kShort = 1, kExtended = 2, kOffline = 0, kOther = 0x80;
+  bool seenAny = false;
+  for (int i = kTests - 1; i >= 0; i--) {
+    const uint8_t *test = sector + 2 + (sector[508] + i) % kTests * 24;
+    if (std::all_of(test, test + 24, [](uint8_t byte) { return byte == 0; })) continue;
+    int result;
+    const int failed = SmartTestResultTransfer(test[1] >> 4, &result);
+    if (result == SMART_TEST_RUNNING) continue;
+    if (test[0] == kShort || test[0] == kExtended) {
+      int32_t &newest = test[0] == kShort ? log->shortResult : log->extendedResult;
+      if (newest == SMART_TEST_NEVER)
+        newest = result;
+      else if (failed)
+        (test[0] == kShort ? log->shortFailedBefore : log->extendedFailedBefore) = 1;
+    } else if (test[0] != kOffline && test[0] != kOther) {
+      continue;
+    } else if (!seenAny) {
+      log->shortResult = log->extendedResult = result;
+    } else if (failed) {
+      log->extendedFailedBefore = 1;
+    }
+    seenAny = true;
+  }
+}
+
+// Of disks that keep no log, the program that starts their tests keeps the results.
+void ReadKeptResults(const char *disk, SMART_SELFTEST_LOG *log) {
+  char firmware[32], serial[64];
+  if (SmartFirmAndSerialRead(disk, firmware, sizeof firmware, serial, sizeof serial) < 0) return;
+  const std::string key = std::string(serial) + "_STATUS";
+  const auto kept = [&key](const char *path) {
+    return ParseNumber(KeyValue(path, key.c_str()).value_or("")).value_or(SMART_TEST_NEVER);
+  };
+  log->shortResult = kept("/var/log/smart_quick_log");
+  log->extendedResult = kept("/var/log/smart_extend_log");
+}
+
+}  // namespace
+
+int SmartTestResultTransfer(int status, int *result) {
+  constexpr int kResults[] = {SMART_TEST_PASSED, SMART_TEST_ABORTED, SMART_TEST_INTERRUPTED};
+  const bool failed = status >= 3 && status <= 8;
+  *result = failed                       ? SMART_TEST_FAILED
+            : status == 15               ? SMART_TEST_RUNNING
+            : status >= 0 && status <= 2 ? kResults[status]
+                                         : SMART_TEST_UNKNOWN;
+  return failed;
+}
+
+void SmartSelfTestsParse(const void *attributeValues, const void *selfTests, SMART_SELFTEST_LOG *log) {
+  const auto *values = static_cast<const uint8_t *>(attributeValues);
+  *log = {};
+  log->shortResult = log->extendedResult = SMART_TEST_NEVER;
+  CopyText(log->shortMinutes, sizeof log->shortMinutes, Format("%4d", values[372]));
+  CopyText(log->extendedMinutes, sizeof log->extendedMinutes, Format("%4d", values[373]));
+  SmartTestResultTransfer(values[363] >> 4, &log->state);
+  if (log->state == SMART_TEST_RUNNING)
+    CopyText(log->progress, sizeof log->progress, Format("%1d0%%", 10 - (values[363] & 0xF)));
+  if (selfTests) ReadTests(static_cast<const uint8_t *>(selfTests), log);
+}
+
+int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
+  if (fd < 0 || !disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
+  uint8_t values[512], directory[512], tests[512];
+  const auto send = TEBOSmartctlCommandInterfaceGet(disk);
+  if (send(fd, SMART_CMD_READ_VALUES, values) != 0) return FAILED("read value %s fail", disk);
+  constexpr uint8_t kHasSelfTests = 0x10;
+  if (!(values[367] & kHasSelfTests)) return RECORD(kErrNotSupported);
+
+  constexpr int kSelfTestLog = 6;
+  const bool keepsLog = send(fd, SMART_CMD_READ_LOG_DIRECTORY, directory) == 0 && directory[kSelfTestLog * 2];
+  if (!keepsLog) return ReadKeptResults(disk, log), 0;
+  if (send(fd, SMART_CMD_READ_SELFTEST_LOG, tests) != 0) return FAILED("SMART Error marvell Self-Test Log Read failed");
+  return ReadTests(tests, log), 0;
+}
+
+int SMARTScsiSelfTestLogRead(int, SMART_SELFTEST_LOG *) { return RECORD(kErrNotSupported); }
+int SMARTScsiSelfTestTimeGet(int, SMART_SELFTEST_LOG *) { return RECORD(kErrNotSupported); }
+
+int SMARTSelfTestLogRead(const char *disk, SMART_SELFTEST_LOG *log) {
+  if (!disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
+  const AsRoot root;
+  const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
+  if (!fd) return FAIL(kErrOpen, "open %s failed.", disk);
+  constexpr int kSas = 2;
+  if (TEBODiskScsiProtocolGet(disk) != kSas) return SMARTAtaSelfTestLogRead(fd.Get(), disk, log);
+  if (SMARTScsiSelfTestLogRead(fd.Get(), log) < 0) return FAILED("SMARTScsiSelfTestLogRead failed");
+  return SMARTScsiSelfTestTimeGet(fd.Get(), log);
+}
+
+int SMARTIsSelftesting(const char *disk) {
+  SMART_SELFTEST_LOG log;
+  return SMARTSelfTestLogRead(disk, &log) == 0 && log.state == SMART_TEST_RUNNING;
+}

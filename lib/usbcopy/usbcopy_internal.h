@@ -1,0 +1,22 @@
+#pragma once
+
+#include <tebosdk/usbcopy.h>
+
+// A disk and a memory card can each be the source of a copy of its own.
+struct CopyKeys {
+  const char *folder;         // in the settings: where it goes
+  const char *device, *path;  // in kApplying: its source
+};
+inline constexpr CopyKeys kCopies[] = {{"usbcopyfolder", "usbcopydev", "usbcopypath"},
+                                       {"sdcopyfolder", "sdcopydev", "sdcopypath"}};
+
+enum CopyLight { kCopyReady = 10, kCopyNotReady = 12 };
+
+// Whether a source is there whose copy has somewhere to go.
+bool IsAnyCopyReady();
+
+// The bytes that a mounted source holds and those that are free at the destination; nothing when one can't be asked.
+struct CopySizes {
+  uint64_t data, room;
+};
+std::optional<CopySizes> CompareForCopy(const char *source, const char *destination);

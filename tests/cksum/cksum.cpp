@@ -1,0 +1,37 @@
+#include <tebosdk/cksum.h>
+
+#include "tests/test.h"
+
+TEST("a copied folder is compared with its list") {
+  // python3 has the same CRC as the appliance's tool.
+  Shell(
+      "mkdir -p /tmp/copy/deep && cd /tmp/copy && printf 'photograph' > deep/photo && mkfifo pipe && ln -s photo link");
+  const std::string crc(Trim(Shell("python3 -c 'import zlib; print(zlib.crc32(b\"photograph\"))'")));
+  const int sum = 'p' + 'h' + 'o' + 't';
+  const std::string photo = Format("%s 10 deep/photo 10 %d\n", crc.c_str(), sum),
+                    others = "0 0 pipe 5 1824\n0\t5 link 6 1\n";
+  const std::string end = Format("#Tebocksum 15 21 %d\n", sum + 1824 + 1);
+  const struct {
+    std::string list;
+    int strict, lenient;
+  } cases[] = {
+      {photo + others + end, 0, 0},
+      {photo + others, 0x3800, 0},
+      {photo + others + Format("#Tebocksum 15 21 %d\n", sum + 1824 + 2), 0x3800, 0x3800},
+      {Format("%s 11 deep/photo 10 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
+      {Format("1%s 10 deep/photo 10 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
+      {Format("%s 10 deep/photo 11 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
+      {Format("%s 10 deep/photo 9 %d\n", crc.c_str(), sum), 0x3200, 0x3200},  // in front of the file
+      {"1 10 gone 10 1\n", 0x2700, 0x2700},
+      {"\n" + photo, 0x3800, 0x3800},
+      {"", 0x3800, 0x3800},
+  };
+  for (const auto &each : cases) {
+    Put("/tmp/copy/checksum.tebo", each.list);
+    EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), each.strict);
+    EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), each.lenient);
+  }
+  Shell("rm /tmp/copy/checksum.tebo");
+  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
+  EQUAL(ErrTEBOUpdateCksum(""), 0x3100);
+}

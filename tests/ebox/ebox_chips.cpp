@@ -1,0 +1,195 @@
+#include <tebosdk/ebox.h>
+
+#include <map>
+
+#include "tests/ebox/expansion_units.h"
+#include "tests/test.h"
+
+namespace {
+
+// A chip whose registers are played: what it is asked for comes from here, and the words that it is given are kept.
+std::map<uint32_t, uint32_t> registers;
+std::string given;
+
+int PlayRead(EBOX_UNIT_HANDLE *, uint32_t chipRegister, uint32_t *value) {
+  if (!registers.contains(chipRegister)) return 0;
+  *value = registers[chipRegister];
+  return 1;
+}
+int PlayWrite(EBOX_UNIT_HANDLE *, uint32_t value) {
+  given += Format("%x ", value);
+  return 1;
+}
+
+EBOX_UNIT_HANDLE PlayedChip(const std::string &model, bool is9705, int number = 0) {
+  EBOX_UNIT_HANDLE chip{};
+  chip.semaphore = -1;
+  Put("/tmp/chip", Format("EMID=\"%d\"\nUnique=\"%s\"\n", number, model.c_str()));
+  strcpy(chip.infoPath, "/tmp/chip");
+  chip.operations.ReadGpio = PlayRead;
+  chip.operations.WriteGpio = PlayWrite;
+  chip.operations.UniqueGet = is9705 ? TEBOEBox9705UniqueGet : TEBOEBox3xxxUniqueGet;
+  chip.operations.IsPowerBtnDisabled = is9705 ? TEBOEBox9705IsPowerBtnDisabled : TEBOEBox3826IsPowerBtnDisabled;
+  given.clear();
+  return chip;
+}
+
+}  // namespace
+
+TEST("a change of one output of the 3726 family keeps the others") {
+  // Disk lights 0 and 2, the fans' first line, the RAID light's second state, a locked button.
+  registers = {{3, 0x14}, {4, 0x08}, {5, 0x18}, {6, 0x08}};
+  const struct {
+    int (*change)(EBOX_UNIT_HANDLE *);
+    const char *words;
+  } cases[] = {
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxFanCTL(chip, 3); }, "9405 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxFanCTL(chip, 1); }, "9425 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxFanCTL(chip, 9); }, "9005 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxLedRaidReadyCTL(chip, 1); }, "8825 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxLedDiskStatCTL(chip, 4, 4); }, "9035 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxLedDiskStatCTL(chip, 3, 2); }, "9021 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxLedDiskStatAllCTL(chip, 3); }, "9020 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3xxxPSUBuzzerMute(chip); }, "9025 b025 9025 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3826PowerBtnDisableSet(chip, 0); }, "1025 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3826PowerBtnDisableSet(chip, 1); }, ""},  // it is locked
+  };
+  for (const auto &each : cases) {
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU5L", false);
+    EQUAL(each.change(&chip), 1);
+    EQUAL(given, each.words);
+  }
+  EBOX_UNIT_HANDLE second = PlayedChip("EU12", false, 1);  // its lights are echoed elsewhere
+  EQUAL(TEBOEBox3xxxLedDiskStatCTL(&second, 4, 2), 1);
+  EQUAL(given, "9026 ");
+  EBOX_UNIT_HANDLE chip = PlayedChip("EU5", false);
+  EQUAL(TEBOEBox3xxxLedDiskStatCTL(&chip, 4, 5), 0);  // it has five disks
+  EQUAL(TEBOEBox3xxxFanCTL(&chip, 10), 0);
+  registers.erase(5);  // what can't be read is not overwritten
+  EQUAL(TEBOEBox3xxxFanCTL(&chip, 1), 0);
+  EQUAL(given, "");
+}
+
+TEST("the fans and the power of the 3726 family are told apart") {
+  EBOX_UNIT_HANDLE chip = PlayedChip("EU12RP", false);
+  registers = {{1, 0x3C}, {4, 0x68}, {6, 0x04}};
+  uint32_t supplies;
+  EQUAL(TEBOEBox3xxxWhichFanErr(&chip, nullptr), 4);  // the first fan, which counts as the third
+  EQUAL(TEBOEBox3xxxRedundantPowerStatGet(&chip, &supplies), 2);
+  EQUAL(supplies, 3);
+  EQUAL(TEBOEBox3xxxFanSpeedGet(&chip), 4);
+  registers[4] = 0x61;
+  EQUAL(TEBOEBox3xxxFanSpeedGet(&chip), 1);  // a fan fails
+  EQUAL(TEBOEBox3xxxIsFanErr(&chip, nullptr), 1);
+  const uint32_t off = 3;
+  EQUAL(TEBOEBox3xxxIsFanErr(&chip, &off), 0);
+  EBOX_UNIT_HANDLE single = PlayedChip("EU5L", false);
+  EQUAL(TEBOEBox3xxxWhichFanErr(&single, nullptr), 3);
+}
+
+TEST("a change of one register of the 9705 family keeps its other bits") {
+  registers = {{17, 0x45}, {18, 0xE2}, {19, 1}, {20, 0x2E}};
+  const struct {
+    int (*change)(EBOX_UNIT_HANDLE *);
+    const char *words;
+  } cases[] = {
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705FanCTL(chip, 5); }, "102d "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedRaidReadyCTL(chip, 1); }, "1026 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedDiskStatCTL(chip, 4, 1); }, "447 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedDiskStatAllCTL(chip, 3); }, "440 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedDiskLightCTL(chip, 1); }, "405 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705DeepSleepLedCTL(chip, 1); }, "4c5 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705PSUBuzzerMute(chip); }, "445 465 445 "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705PowerBtnDisableSet(chip, 0); }, "100e "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705PowerBtnDisableSet(chip, 1); }, ""},
+  };
+  for (const auto &each : cases) {
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU12SP", true);
+    EQUAL(each.change(&chip), 1);
+    EQUAL(given, each.words);
+  }
+  EBOX_UNIT_HANDLE chip = PlayedChip("EU12S2", true);
+  uint32_t supplies;
+  EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), 2);  // of its two fans
+  EQUAL(TEBOEBox9705RedundantPowerStatGet(&chip, &supplies), 2);
+  EQUAL(TEBOEBox9705SwitchModeGet(&chip), 1);
+  EQUAL(TEBOEBox9705FanSpeedGet(&chip), 1);
+  registers[18] = 0x20;
+  EQUAL(TEBOEBox9705FanSpeedGet(&chip), 4);
+}
+
+TEST("a unit's power button is pressed only when that changes something") {
+  registers = {{4, 0}, {18, 0x20}};  // both on
+  EBOX_UNIT_HANDLE chip = PlayedChip("EU5", false), other = PlayedChip("EU4S", true);
+  EQUAL(TEBOEBox3xxxPowerCTL(&chip, 1), 0);
+  EQUAL(TEBOEBox9705PowerCTL(&other, 1), 0);
+  EQUAL(given, "");
+  const time_t start = time(nullptr);
+  EQUAL(TEBOEBox9705PowerCTL(&other, 0), 1);
+  EQUAL(given, "1010 1000 ");
+  CHECK(time(nullptr) - start >= 6);  // a shorter press is no wish to switch it off
+  registers[4] = 2;
+  given.clear();
+  EQUAL(TEBOEBox3xxxPowerCTL(&chip, 1), 1);
+  EQUAL(given, "40 0 ");
+}
+
+TEST("a word reaches a chip of the 9705 family in three steps") {
+  EBOX_UNIT_HANDLE chip{};
+  strcpy(chip.gpioPath, "/tmp/gpio");
+  Shell("mkfifo /tmp/gpio");
+  const Fd line = Open(chip.gpioPath, O_RDWR | O_NONBLOCK);
+  EQUAL(TEBOEBox9705WriteGpio(&chip, 0x102D), 1);
+  char steps[64] = "";
+  CHECK(read(line.Get(), steps, sizeof steps - 1) > 0);
+  EQUAL(steps, "0x132d0x122d0x132d");
+}
+
+KERNEL_TEST("what an expansion unit offers follows from its model") {
+  PutExpansionPorts();
+  const struct {
+    const char *chip, *model;
+    int disks, fans, number;
+    bool lock, supplies, isMoved;
+  } cases[] = {
+      {"3726", "EU5", 5, 1, 0, false, false, true},   {"3826", "EU2L", 2, 1, 0, true, false, true},
+      {"3826", "EU12RP", 3, 4, 0, false, true, true}, {"3826", "EU12RP", 3, 4, 1, false, false, false},
+      {"9705", "EU12SP", 3, 4, 0, true, true, true},  {"9705", "EU12S2", 3, 2, 2, false, false, false},
+  };
+  for (const auto &each : cases) {
+    PutChip(2, "/dev/sdaa",
+            Format("deviceid=\"%s\"\nEMID=\"%d\"\nUnique=\"%s\"\n", each.chip, each.number, each.model));
+    EBOX_UNIT_HANDLE chip;
+    EQUAL(TEBOEBoxHandleGet("/sys/class/scsi_host/host2/", &chip, 2), 1);
+    const EBOX_OPERATIONS &offered = chip.operations;
+    EQUAL(offered.MaxDiskGet(&chip), each.disks);
+    EQUAL(TEBOEBoxFanNumberGet(&chip), each.fans);
+    EQUAL(offered.PowerBtnDisableSet != nullptr, each.lock);
+    EQUAL(offered.PSUBuzzerMute != nullptr, each.supplies);
+    EQUAL(offered.PowerCTL != nullptr, each.isMoved);
+    CHECK(offered.LedDiskStatCTL);
+  }
+
+  const std::string model = "deviceid=\"9705\"\nUnique=\"EU12S\"\nsata_host=\"1\"\n";
+  PutChip(2, "/dev/sdaa,/dev/sdab", model + "EMID=\"0\"\n");
+  PutChip(3, "/dev/sdac", model + "EMID=\"1\"\n");
+  EBOX_INFO *unit;
+  EQUAL(TEBOEBoxInfoEnum(&unit), 1);
+  EBOX_OPERATIONS &second = unit->handle->next->next->operations;
+  second.LedDiskStatCTL = [](EBOX_UNIT_HANDLE *, int state, int disk) { return state * 10 + disk; };
+  EQUAL(TEBOEBoxUnitLedDiskStatCTL(unit->handle, 4, 4), 41);  // the first chip has three
+  EQUAL(TEBOEBoxUnitMaxDiskGet(unit->handle), 6);
+  char text[128];
+  EQUAL(TEBOEBoxUnitDiskPathGet(unit->handle, text, sizeof text), 1);
+  EQUAL(text, "/dev/sdaa,/dev/sdab,/dev/sdac");
+  int slot;
+  EQUAL(TEBOEBoxIndexGetByDiskIndex(unit, 29, &slot, text, sizeof text), 1);
+  EQUAL(slot, 3);
+  EQUAL(text, "Tebomark-EU12S");
+  EQUAL(TEBOEBoxIndexGetByDiskIndex(nullptr, 1, nullptr, nullptr, 0), 0);
+  EQUAL(TEBOEBoxUnitUniqueGetByDiskIndex(28, text, sizeof text), 1);
+  EQUAL(text, "EU12S-1");
+  EQUAL(TEBOEBoxIsActive(2), 1);
+  EQUAL(TEBOEBoxIsActive(3), 0);
+  TEBOEBoxInfoEnumFree(unit);
+}

@@ -1,0 +1,51 @@
+#include <tebosdk/usbcopy.h>
+
+#include "tests/share/shares.h"
+
+namespace {
+
+std::string Destination() {
+  char name[64];
+  return USBCopyGetDestFolder(COPY_FROM_USB, name, sizeof name) == 0 ? name : "?";
+}
+void RemoveShare(const char *name) {
+  EQUAL(ChangeShares([name](TEBOSHARE_DB *db) { return TEBOShareDBDelete(db, name); }), 0);
+}
+
+}  // namespace
+
+TEST("copies go to a share that is there") {
+  Shell("mkdir -p /usr/tebo/bin /tmp/from /tmp/to");
+  Put("/etc.defaults/teboinfo.conf", "usbcopy=\"yes\"\n");
+  Put("/etc/teboinfo.conf", "");
+  Put("/usr/tebo/bin/tebo_hwevd_connector", "#!/bin/sh\necho $2 >> /tmp/lights\n");
+  Shell("chmod 755 /usr/tebo/bin/tebo_hwevd_connector");
+  EQUAL(StoreShare("photos", "/tmp/to"), 0);
+  EQUAL(Destination(), "");  // there is no share "public"
+  EQUAL(StoreShare("Public", "/tmp/to"), 0);
+  EQUAL(Destination(), "");  // that was chosen when there was none
+  Put("/etc/teboinfo.conf", "");
+  EQUAL(Destination(), "Public");
+
+  Shell("mount -t tmpfs -o size=8M from /tmp/from && head -c 1M /dev/zero > /tmp/from/photo; rm -f /tmp/lights");
+  Put("/tmp/usbdiskapplying", "usbcopydev=\"sdq\"\nusbcopypath=\"/tmp/from\"\nsdq=\"usbcopy\"\n");
+  EQUAL(USBCopySetDestFolder(COPY_FROM_USB, ReadShare("photos").get()), 0);
+  EQUAL(Text("/tmp/lights"), "10\n");
+  EQUAL(Destination(), "photos");
+  EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "Public", "photos"), 0);
+  RemoveShare("photos");
+  EQUAL(Destination(), "Public");
+  EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "public", "public"), 1);
+  EQUAL(Text("/tmp/lights"), "10\n10\n12\n");
+  EQUAL(Destination(), "");
+
+  // The source is pulled out while it is copied.
+  Shell(
+      "sh -c 'trap \"echo stopped > /tmp/stopped; exit\" USR2; echo $$ > /var/run/tebousbcopy.pid; "
+      "while :; do sleep 0.1; done' > /dev/null 2>&1 & sleep 0.5");
+  EQUAL(USBCOPYIsCopyPerforming(), 1);
+  EQUAL(TLIBUSBCopyDevRemove("sdq"), 0);
+  Shell("for i in $(seq 50); do [ -e /tmp/stopped ] && break; sleep 0.1; done");
+  EQUAL(Text("/tmp/stopped"), "stopped\n");
+  EQUAL(Text("/tmp/usbdiskapplying"), "usbcopydev=\"\"\nusbcopypath=\"\"\nsdq=\"usbcopy\"\n");
+}
