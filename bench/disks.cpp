@@ -1,4 +1,5 @@
 // Temperature and attributes of 24 disks against "smartctl -A" of each. It runs in the emulated machine.
+#include <tebocore.h>
 #include <tebosdk/smart.h>
 
 #include "bench/measure.h"

@@ -36,6 +36,43 @@ typedef struct NET_STAT_INFO {
 
 enum { NET_INTERFACES_MAX = 128 };
 
+/* An IPv6 address of an interface. */
+typedef struct NET_V6_ADDR_INFO {
+  char address[48];
+  int32_t prefixLength;
+  int32_t scope; /* 0 global, IFA_LINK */
+  int32_t flags; /* 0x08 another host has it, 0x40 that is being found out */
+} NET_V6_ADDR_INFO;
+
+/* Where an interface's IPv6 addresses come from. */
+enum { IPV6_AUTO = 0, IPV6_OFF = 1, IPV6_DHCP = 2, IPV6_STATIC = 3, IPV6_AUTO_DHCP = 4 };
+typedef enum TEBOIPV6IPCMD { IPV6_ADD = 0, IPV6_DELETE = 1 } TEBOIPV6IPCMD;
+
+/* What a DHCPv6 client asks for. */
+enum { DHCPV6_ADDRESS = 1, DHCPV6_INFO = 2, DHCPV6_PREFIX = 4 };
+enum { DHCPV6_TUNNEL_NAME = 1 }; /* an option: the far end of a tunnel for IPv4 */
+
+/* Several ports that act as one interface. */
+enum { BOND_NONE = 0, BOND_802_3AD = 1, BOND_BALANCE_ALB = 2, BOND_ACTIVE_BACKUP = 3, BOND_BALANCE_RR = 4 };
+typedef struct NET_LINK_AGGR_INFO {
+  char name[16];
+  int32_t mode;      /* BOND_... */
+  int32_t noPartner; /* 802.3ad: 1 when the switch doesn't take part */
+  int32_t count;
+  char slaves[NET_INTERFACES_MAX][16]; /* its ports, sorted */
+} NET_LINK_AGGR_INFO;
+typedef struct NET_BOND_MODE {
+  const char *number, *name; /* as the kernel has them */
+  const char *options;       /* as an interface's configuration has them */
+} NET_BOND_MODE;
+
+/* An interface of a virtual network on another interface: "eth0.10". */
+typedef struct NET_VLAN_INFO {
+  char name[16];
+  char base[16];
+  int32_t id; /* 1 to 4094 */
+} NET_VLAN_INFO;
+
 /* Kinds of interfaces that are up. Loopback is none of them, and NET_KIND_HA_ADDRESS can be joined: then there are none
  * while high availability runs. */
 enum {
@@ -92,6 +129,113 @@ enum { NET_PROTOCOL_TCP = 1, NET_PROTOCOL_UDP = 2 };
 int TEBONetIsPortRangeUsed(int first, int last, int protocol); /* whether one of them is: 1 or 0 */
 /* Those from first to last: *count is how many fit, then how many there are. 0 or -1. */
 int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int protocol);
+/* ---- Changes: of the configuration and the kernel at once. Unless a comment says otherwise 0 or -1; after a failure the
+ *      machine can be reached as before ---- */
+
+int TEBONetSetCard1(
+    const NET_CARD_INFO *card); /* -2: the address comes, but will be asked for no more after a restart */
+int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask);
+int TEBOILnxSetDHCP(const char *interface);
+int TEBOIGetDHCPTestNetInfo(NET_CARD_INFO *card);           /* the address that the network would give */
+int TEBOIIpConflict(const char *interface, const char *ip); /* 1 when another host has the address, 0, -1 */
+/* A key's value up to a character. Its whole length, 0 when it is absent, -1. */
+int NETIGetFirstFromList(const char *path, const char *key, int separator, char *text, int size);
+
+int TEBOLnxGetHostname(char *name); /* up to its first dot, into 64 bytes. 1, 0 when there is none, -1 */
+int TEBOLnxSetHostname(const char *name);
+
+int TEBONetDefaultGatewayGet(char *gateway, int size);     /* what the kernel has; "" when there is none */
+int TEBONetDefaultGatewaySet(const char *gateway);         /* NULL: none */
+int TEBONetDefaultGatewayGetConf(char *gateway, int size); /* what is stored for the next start */
+int TEBONetDefaultGatewaySetConf(const char *gateway);
+
+int TEBOConfGetMTUValue(const char *interface, char *mtu, int size); /* stored, "1500" when none is */
+int TEBOConfSetMTUValue(const char *mtu, const char *interface);     /* also for what the interface lies on */
+int TEBONetSetMTUEth(const char *mtu, const char *interface);        /* in the kernel */
+int TEBONetSetMTUValue(const char *mtu, const char *interface); /* both, where the link is fast. Takes five seconds */
+
+/* 1 or 0 */
+int TLIBNetIfUp(const char *interface);
+int TLIBNetIfDown(const char *interface);
+int TLIBNetISetIfFlags(const char *interface, int flag); /* IFF_...; a negative one is cleared */
+int TLIBNetReInitIf(const char *interface);
+int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *netmask); /* in network order */
+int TLIBNetSendArp(void); /* nothing to do any more, as the next one */
+int TEBORecoverIPSetting(void);
+
+int TEBONetWOLEnable(const char *interface, int enable); /* whether a packet may wake the machine */
+
+/* ---- Name servers ---- */
+
+int TEBONetDNSGet(char *server, int size); /* the first one in use, or "" */
+int TEBONetDNSSet(const char *server);
+int TEBONetDNSListGet(PTLIBSZLIST *servers);
+int TEBONetDNSListSet(PTLIBSZLIST servers);
+int TEBONetDNSModeSet(const char *mode); /* "static", or "auto": those that the network tells */
+int TEBONetDNSUpdate(void);              /* after a change of what the network tells */
+
+/* ---- Routes to the subnets of interfaces: 0 adds, 1 deletes. 0 or -1 ---- */
+
+int NetRoutetableEdit(int action, const char *ip, const char *netmask, const char *device);
+int NetRoutetableHandler(int action, const char *interface);
+int NetRoutetableCheck(void); /* takes away those of interfaces without a cable */
+
+/* ---- IPv6. 0 or -1 unless told otherwise ---- */
+
+extern const int IFA_LINK; /* the scope of addresses that reach only the next machines */
+
+/* Where an interface's addresses come from: IPV6_AUTO, ... Only IPV6_STATIC takes an address, and a router or NULL. Also 2:
+ * the address is link-local; 3: the router is in another network; else above 0: another host has the address. */
+int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway);
+/* 1; 0 when nothing was set; -1. Both buffers have 46 bytes or more. */
+int TEBONetIPv6ConfGet(const char *interface, int *mode, char *ip, int ipSize, int *prefixLength, char *gateway,
+                       int gatewaySize);
+int TEBONetIpv6Init(void); /* at the start of the system */
+int TEBONetIpv6Enable(const char *interface);
+int TEBONetIpv6Disable(const char *interface);
+int TEBOLnxIPv6ProcAction(const char *interface, int disable);
+/* Whether an interface keeps its link-local address while its IPv6 is off. */
+int TEBONetIpv6SetPersistedLinkLocal(const char *interface, int persist);
+int TEBONetIpv6IsPersistedLinkLocal(const char *interface); /* 1 or 0 */
+
+/* Fills up to `size` records. How many addresses there are, or -1. */
+int TEBOLnxV6IPGet(const char *interface, NET_V6_ADDR_INFO *addresses, int size);
+/* Removes those that another host has: their number, or -1. The records may be NULL. */
+int TEBONetIPv6RemoveDADFailedIP(const char *interface, NET_V6_ADDR_INFO *removed, int size);
+/* An address, or with a gateway the default route: the tool's exit status, or -1. */
+int TEBONetIPv6IPAction(int action, const char *interface, const char *ip, int prefixLength, const char *gateway);
+
+/* The DHCPv6 client of an interface: DHCPV6_ADDRESS, _INFO or _PREFIX comes or goes, the others go on. */
+int Dhcpv6Start(const char *interface, int mode);
+int Dhcpv6Stop(const char *interface, int mode);
+int Dhcpv6OptionQuery(const char *interface, int options); /* DHCPV6_TUNNEL_NAME: asks for it */
+int Dhcpv6OptionClean(const char *interface, int options);
+void Restore(const char *interface, int mode); /* after a failure */
+int Wait(const char *interface, int running);  /* up to five seconds: running, or 0 when it isn't so */
+int WaitStarted(const char *interface);
+int WaitStopped(const char *interface);
+int TLIBNetDHCPServerRestart(void); /* the machine's own server: its script's exit status, or -1 */
+
+/* ---- Bonds. 0 or -1 unless told otherwise ---- */
+
+extern const NET_BOND_MODE grgBondDesc[5]; /* by BOND_... */
+
+int TEBONetLinkAggrEnum(PTLIBSZLIST *bonds); /* how many the kernel has; the names of those with ports */
+int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports); /* their number, or -1 */
+int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info);
+int TEBONetLinkAggrOptSlsaveAdd(NET_LINK_AGGR_INFO *info, const char *port); /* into the record */
+int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *info); /* makes it so: BOND_NONE takes the bond apart */
+/* Configurations alone. */
+int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond);
+int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info);
+void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys);
+
+/* ---- Virtual networks ---- */
+
+int TLIBNetVlanValidId(int id);                                 /* 0 or -1 */
+int TLIBNetVlanEnum(NET_VLAN_INFO **vlans, int *count);         /* released with free(). 0 or -1 */
+int TLIBNetVlanGet(const char *interface, NET_VLAN_INFO *vlan); /* 1; 0 when it is none; -1 */
+int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan);
 
 /* ---- Traffic and bridges ---- */
 

@@ -3,6 +3,11 @@
 #include <net/if.h>
 #include <tebosdk/net.h>
 
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
 #include "base/system.h"
 
 // Where the start-up scripts read an interface's configuration, and what its DHCP client has got.
@@ -14,6 +19,24 @@ inline std::string LeaseFile(const char *interface) { return std::string("/etc/d
 inline bool IsInterfaceName(const char *name) {
   return name && *name && strlen(name) < IFNAMSIZ && !strchr(name, '/') && strcmp(name, "..") != 0;
 }
+
+// A configuration with some keys set to new values and others gone; all other lines stay.
+using ConfigKeys = std::vector<std::pair<std::string_view, std::string>>;
+std::string WithKeys(std::string_view text, const ConfigKeys &set, const std::vector<std::string_view> &gone);
+// A key's value without its quotes; empty when it is absent.
+std::string KeyOf(std::string_view text, std::string_view key);
+
+// Brings interfaces down or up, as their configuration says: "stop" or "start". The script's own failures are its own.
+void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces);
+
+// Completes a change of several configurations that was interrupted. 0 or -1.
+int FinishInterfaceChange();
+
+// One of the kernel's switches of an interface for IPv6.
+bool SetIpv6Switch(const char *interface, const char *name, int value);
+// Waits until the kernel has found out whether an interface's addresses of a scope are free, for five seconds at most.
+void WaitForIpv6(const char *interface, int scope);
+int SetPersistedLinkLocal(const std::string &interface, bool persist);  // 0 or -1
 
 // Asks the kernel about interfaces.
 class InterfaceSocket {

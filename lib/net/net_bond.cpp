@@ -1,0 +1,260 @@
+// Bonds: several ports that act as one interface. The kernel's driver tells what there is; configurations say what is to be,
+// and the network script restarts what a change touches.
+#include "common/plugin_event.h"
+
+#include <deque>
+
+#include "base/change.h"
+#include "base/deadline.h"
+#include "common/together.h"
+#include "net/net_internal.h"
+
+const NET_BOND_MODE grgBondDesc[5] = {
+    {nullptr, nullptr, nullptr},
+    {"4", "802.3ad", "\"mode=4 use_carrier=0 miimon=100 updelay=100 lacp_rate=fast\""},
+    {"6", "balance-alb", "\"mode=balance-alb use_carrier=0 miimon=100 updelay=100\""},
+    {"1", "active-backup", "\"mode=active-backup use_carrier=0 miimon=100 updelay=100\""},
+    {"0", "balance-rr", "\"mode=0 use_carrier=0 miimon=100 updelay=100\""},
+};
+
+namespace {
+
+constexpr char kJournal[] = "/etc/sysconfig/network-scripts/.changing";
+
+using Names = std::vector<std::string>;
+
+std::string DriverFile(const char *bond, const char *name) {
+  return Format("/sys/class/net/%s/bonding/%s", bond, name);
+}
+
+Names Ports(const NET_LINK_AGGR_INFO &info) { return {info.slaves, info.slaves + info.count}; }
+
+// An interface with an address of its own, or one from the network.
+std::string BootProtocol(std::string_view config) {
+  const std::string now = KeyOf(config, "BOOTPROTO");
+  return strcasecmp(now.c_str(), "static") == 0 ? "static" : "dhcp";
+}
+
+std::string BondConfig(std::string_view old, const char *bond, int mode) {
+  return WithKeys(old,
+                  {{"DEVICE", bond},
+                   {"ONBOOT", "yes"},
+                   {"USERCTL", "no"},
+                   {"BOOTPROTO", BootProtocol(old)},
+                   {"BONDING_OPTS", grgBondDesc[mode].options}},
+                  {"MASTER", "SLAVE"});
+}
+std::string JoinedConfig(std::string_view old, const std::string &port, const char *bond) {
+  return WithKeys(old, {{"DEVICE", port}, {"BOOTPROTO", "none"}, {"USERCTL", "no"}, {"MASTER", bond}, {"SLAVE", "yes"}},
+                  {"IPADDR", "NETMASK", "NETWORK", "BROADCAST"});
+}
+std::string FreedConfig(std::string_view old, const std::string &port) {
+  return WithKeys(old, {{"DEVICE", port}, {"BOOTPROTO", BootProtocol(old)}},
+                  {"USERCTL", "BONDING_OPTS", "MASTER", "SLAVE"});
+}
+
+std::string Config(const std::string &interface) { return ReadFile(InterfaceFile(interface.c_str())).value_or(""); }
+
+// Replaces the configurations of several interfaces at once; one without a text has none any more.
+int ReplaceConfigs(const std::vector<std::pair<std::string, std::string>> &configs, Place caller = Here()) {
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL_AT(caller, kErrLock, "Failed to lock the network's configuration");
+  std::deque<ChangeLock> files;
+  std::vector<NewText> texts;
+  for (const auto &[interface, text] : configs) {
+    const std::string path = InterfaceFile(interface.c_str());
+    files.emplace_back(path, 30);
+    if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
+    texts.push_back({path, text, 0644});
+  }
+  if (ReplaceTogether(kJournal, texts, {}, caller) < 0) return -1;
+  for (const auto &[interface, text] : configs)
+    if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
+  return 0;
+}
+
+// What the configurations are to be. A new bond has the address of its first port; the first port of one that goes has it
+// back.
+std::vector<std::pair<std::string, std::string>> Plan(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
+  const Names old = Ports(now), ports = wanted.mode == BOND_NONE ? Names() : Ports(wanted);
+  const std::string bond = wanted.name;
+  std::vector<std::pair<std::string, std::string>> configs;
+  const std::string address = now.mode == BOND_NONE ? Config(ports.front()) : Config(bond);
+  configs.emplace_back(bond, ports.empty() ? "" : BondConfig(address, wanted.name, wanted.mode));
+  for (const std::string &port : ports) configs.emplace_back(port, JoinedConfig(Config(port), port, wanted.name));
+  for (const std::string &port : old)
+    if (std::find(ports.begin(), ports.end(), port) == ports.end())
+      configs.emplace_back(port, FreedConfig(ports.empty() && port == old.front() ? address : Config(port), port));
+  return configs;
+}
+
+bool IsSame(const NET_LINK_AGGR_INFO &a, const NET_LINK_AGGR_INFO &b) {
+  return a.mode == b.mode && Ports(a) == Ports(b);
+}
+
+// Whether the driver has the bond as it was asked for, a moment later at least.
+bool IsInForce(const NET_LINK_AGGR_INFO &wanted) {
+  if (access("/sys/class/net", F_OK) != 0) return true;
+  NET_LINK_AGGR_INFO now;
+  for (Deadline end(10);;) {
+    const bool isRead = TEBONetLinkAggrGet(wanted.name, &now) == 0;
+    if (isRead && (wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted))) return true;
+    if (!end.Sleep()) return false;
+  }
+}
+
+int Change(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
+  const auto configs = Plan(now, wanted);
+  Names touched;
+  std::vector<std::pair<std::string, std::string>> before;
+  for (const auto &[interface, text] : configs) {
+    touched.push_back(interface);
+    before.emplace_back(interface, Config(interface));
+  }
+  RunNetworkScript("stop", touched);
+  const int written = ReplaceConfigs(configs);
+  RunNetworkScript("start", touched);
+  if (written == 0 && IsInForce(wanted)) return 0;
+  if (written < 0) return -1;
+  FAIL(kErrCommand, "The network did not take the bond %s: all is as before", wanted.name);
+  const KeepRecord keep;
+  RunNetworkScript("stop", touched);
+  ReplaceConfigs(before);
+  RunNetworkScript("start", touched);
+  return -1;
+}
+
+bool IsValid(const NET_LINK_AGGR_INFO &info) {
+  if (!IsInterfaceName(info.name) || info.mode < BOND_NONE || info.mode > BOND_BALANCE_RR) return false;
+  if (info.mode == BOND_NONE) return true;
+  if (info.count < 2 || info.count > NET_INTERFACES_MAX) return false;
+  Names ports = Ports(info);
+  std::sort(ports.begin(), ports.end());
+  return std::adjacent_find(ports.begin(), ports.end()) == ports.end() &&
+         std::all_of(ports.begin(), ports.end(), [&info](const std::string &port) {
+           return IsInterfaceName(port.c_str()) && port != info.name && if_nametoindex(port.c_str());
+         });
+}
+
+int TellNames(TLIBPLUGIN *run, const Names &origins, const Names &names, int result) {
+  std::vector<const char *> from, to;
+  for (const std::string &name : origins) from.push_back(name.c_str());
+  for (const std::string &name : names) to.push_back(name.c_str());
+  return TLIBNetIFChgPluginSetArgs(run, from.data(), static_cast<int>(from.size()), to.data(),
+                                   static_cast<int>(to.size()), result);
+}
+
+}  // namespace
+
+int FinishInterfaceChange() {
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  return lock ? FinishTogether(kJournal) : -1;
+}
+
+int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
+  if (INVALID(!IsInterfaceName(bond) || !ports)) return -1;
+  const std::string path = DriverFile(bond, "slaves");
+  if (access(path.c_str(), F_OK) != 0) return RECORD(kErrOpen);
+  const auto line = ReadFirstLine(path);  // an empty one when it has none
+  return TLIBCStrTok(line.value_or("").c_str(), " \t\n", ports);
+}
+
+int TEBONetLinkAggrEnum(PTLIBSZLIST *bonds) {
+  constexpr char kMasters[] = "/sys/class/net/bonding_masters";
+  if (INVALID(!bonds)) return -1;
+  if (access(kMasters, F_OK) != 0) return 0;
+  const std::string line = ReadFirstLine(kMasters).value_or("");
+  const auto names = Split(std::string_view(line));
+  for (const std::string_view name : names) {
+    StringList ports;
+    const std::string bond(name);
+    if (TEBONetLinkAggrPhyGet(bond.c_str(), &ports.get) > 0 && TLIBCSzListPush(bonds, bond.c_str()) < 0)
+      return RECORD(kErrNoMemory);
+  }
+  return static_cast<int>(names.size());
+}
+
+int TEBONetLinkAggrOptSlsaveAdd(NET_LINK_AGGR_INFO *info, const char *port) {
+  if (INVALID(!info || !IsInterfaceName(port))) return -1;
+  if (info->count >= NET_INTERFACES_MAX) return RECORD(kErrListFull);
+  Names ports = Ports(*info);
+  const auto place = std::lower_bound(ports.begin(), ports.end(), port);
+  if (place != ports.end() && *place == port) return RECORD(kErrPresent);
+  ports.insert(place, port);
+  info->count++;
+  for (int i = 0; i < info->count; i++) CopyText(info->slaves[i], sizeof info->slaves[i], ports[i]);
+  return 0;
+}
+
+int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
+  if (INVALID(!IsInterfaceName(bond) || !info)) return -1;
+  *info = {};
+  CopyText(info->name, sizeof info->name, bond);
+  StringList ports;
+  {
+    const KeepRecord keep;  // no bond is no failure
+    if (TEBONetLinkAggrPhyGet(bond, &ports.get) < 1) return 0;
+  }
+  for (const char *port : ports)
+    if (TEBONetLinkAggrOptSlsaveAdd(info, port) < 0) return -1;
+  const auto line = ReadFirstLine(DriverFile(bond, "mode"));
+  if (!line) return RECORD(kErrRead);
+  for (int mode = BOND_802_3AD; mode <= BOND_BALANCE_RR; mode++)
+    if (line->starts_with(Format("%s %s", grgBondDesc[mode].name, grgBondDesc[mode].number))) info->mode = mode;
+  if (info->mode == BOND_NONE) return LOG(LOG_ERR, "Non-supported bonding mode [%s]", line->c_str()), 0;
+  if (info->mode != BOND_802_3AD) return 0;
+  constexpr std::string_view kPartner = "\tPartner Mac Address: ";
+  const auto status = ReadFile(Format("/proc/net/bonding/%s", bond));
+  info->noPartner = 1;
+  if (!status) return RECORD(kErrNoInterface), 0;
+  for (const std::string_view each : Split(std::string_view(*status), "\n")) {
+    if (!each.starts_with(kPartner)) continue;
+    const std::string_view partner = Trim(each.substr(kPartner.size()));
+    info->noPartner = partner.empty() || partner == "00:00:00:00:00:00";
+    break;
+  }
+  return 0;
+}
+
+int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
+  if (INVALID(!wanted || !IsValid(*wanted)) || FinishInterfaceChange() < 0) return -1;
+  NET_LINK_AGGR_INFO now;
+  if (TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
+  const bool isRemoved = wanted->mode == BOND_NONE;
+  if (isRemoved ? now.mode == BOND_NONE : IsSame(now, *wanted)) return 0;
+  if (isRemoved) {
+    wanted->count = now.count;
+    memcpy(wanted->slaves, now.slaves, sizeof now.slaves);
+  } else if (now.mode != BOND_NONE) {
+    return Change(now, *wanted);  // its name stays
+  }
+  const Names ports = Ports(*wanted), bond = {wanted->name};
+  return ChangeWithPlugins(
+      "net", "net/ifname_change",
+      [&](TLIBPLUGIN *run, int result) {
+        return TellNames(run, isRemoved ? bond : ports, isRemoved ? ports : bond, result);
+      },
+      [&] { return Change(now, *wanted); });
+}
+
+int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
+  if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
+  const std::string old = Config(port);
+  return ReplaceConfigs({{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}});
+}
+
+int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
+  if (INVALID(!info || !IsInterfaceName(info->name) || info->count < 1 || info->count > NET_INTERFACES_MAX)) return -1;
+  NET_LINK_AGGR_INFO gone{};
+  CopyText(gone.name, sizeof gone.name, info->name);
+  NET_LINK_AGGR_INFO now = *info;
+  if (now.mode == BOND_NONE) now.mode = BOND_BALANCE_RR;  // it had some mode: its address is the bond's
+  return ReplaceConfigs(Plan(now, gone));
+}
+
+void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {
+  if (INVALID(!path || !keys)) return;
+  const std::string now = KeyOf(ReadFile(path).value_or(""), "BOOTPROTO");
+  if (strcasecmp(now.c_str(), "static") != 0 && strcasecmp(now.c_str(), "dhcp") != 0)
+    TLIBCSzHashSetValue(keys, "BOOTPROTO", "dhcp");
+}

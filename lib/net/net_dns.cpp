@@ -1,0 +1,81 @@
+#include "common/common.h"
+
+#include <tebosdk/service.h>
+
+#include "net/net_internal.h"
+
+namespace {
+
+constexpr char kResolver[] = "/etc/resolv.conf", kStaticServers[] = "/etc/resolv.conf.static", kDnsMode[] = "dns_mode";
+
+// What the resolver's file is to hold; nothing when nobody has told yet.
+std::optional<std::string> Configured() {
+  if (KeyValue(kSettings, kDnsMode) == "static") return ReadFile(kStaticServers);
+  std::optional<std::string> text;
+  for (const char *part : {"resolv4.conf", "resolv6.conf", "search.conf"})
+    if (const auto own = ReadFile(std::string("/etc/iproute2/config/") + part)) text = text.value_or("") + *own;
+  return text;
+}
+
+}  // namespace
+
+int TEBONetDNSUpdate() {
+  {
+    const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+    if (!lock) return FAILED_BY("TLIBCFileLock failed.");
+    const auto text = Configured();
+    if (!text) return 0;
+    if (const int code = ReplaceFile(kResolver, *text, 0644, Links::kReplace))
+      return FAIL(code, "Failed to write %s, errno=%m", kResolver);
+  }
+  const KeepRecord keep;  // who isn't installed needs no news
+  for (const char *service : {"ddns", "teborelayd"}) TLIBServiceReload(service);
+  return 0;
+}
+
+int TEBONetDNSModeSet(const char *mode) {
+  if (!mode) return FAIL(kErrBadParameter, "Invaild Argument (%s)=[%d]\n", "((void *)0) != szMode", 0);
+  if (INVALID(strcmp(mode, "static") != 0 && strcmp(mode, "auto") != 0) || SetSetting(kDnsMode, mode) < 0) return -1;
+  return TEBONetDNSUpdate();
+}
+
+int TEBONetDNSListGet(PTLIBSZLIST *servers) {
+  if (INVALID(!servers || !*servers)) return -1;
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_SHARED, 5);
+  if (!lock) return RECORD(kErrLock);
+  const auto text = ReadFile(kResolver);
+  if (!text) return LOG(LOG_ERR, "Failed to open %s. (%s)", kResolver, strerror(errno)), 0;
+  for (const std::string_view line : Split(std::string_view(*text), "\n")) {
+    const auto words = Split(line);
+    if (words.size() > 1 && words[0] == "nameserver" && TLIBCSzListPush(servers, std::string(words[1]).c_str()) < 0)
+      return RECORD(kErrNoMemory);
+  }
+  return 0;
+}
+
+int TEBONetDNSGet(char *server, int size) {
+  if (INVALID(!server || size < 1)) return -1;
+  *server = '\0';
+  StringList servers;
+  if (TEBONetDNSListGet(&servers.get) < 0) return -1;
+  if (servers.size() > 0) CopyText(server, static_cast<size_t>(size), servers[0]);
+  return 0;
+}
+
+int TEBONetDNSListSet(PTLIBSZLIST servers) {
+  if (INVALID(!servers || servers->count == 0)) return -1;
+  std::string text;
+  for (int i = 0; i < servers->count; i++) {
+    if (INVALID(!TEBONetGetAddrType(servers->items[i]))) return -1;
+    text += Format("nameserver\t%s\n", servers->items[i]);
+  }
+  if (const int code = ReplaceFile(kStaticServers, text))
+    return FAIL(code, "Failed to write %s, errno=%m", kStaticServers);
+  return TEBONetDNSModeSet("static");
+}
+
+int TEBONetDNSSet(const char *server) {
+  StringList servers;
+  if (INVALID(!server || !servers.Push(server))) return -1;
+  return TEBONetDNSListSet(servers.get);
+}

@@ -1,0 +1,88 @@
+#include "common/common.h"
+
+#include <arpa/inet.h>
+#include <limits.h>
+
+#include "net/net_internal.h"
+
+namespace {
+
+constexpr char kStored[] = "/etc/sysconfig/network", kGatewayKey[] = "GATEWAY";
+
+struct DefaultRoute {
+  std::string interface, gateway;
+  int metric;
+};
+
+// The default routes over a gateway, in the kernel's order; nothing, recorded, when they can't be read.
+std::optional<std::vector<DefaultRoute>> ReadDefaultRoutes() {
+  constexpr char kTable[] = "/proc/net/route";
+  constexpr uint32_t kUpByGateway = 3;
+  const auto table = ReadFile(kTable);
+  if (!table) return FAIL(kErrOpen, "Failed to open %s, errno=[%s/%d]", kTable, strerror(errno), errno), std::nullopt;
+  std::vector<DefaultRoute> routes;
+  auto lines = Split(std::string_view(*table), "\n");
+  for (size_t i = 1; i < lines.size(); i++) {
+    const auto fields = Split(lines[i]);
+    if (fields.size() < 11)
+      return FAIL(kErrMalformed, "Unknow kernel routing table format, errno=[%s/%d]", strerror(errno), errno),
+             std::nullopt;
+    const auto number = [&](size_t field) { return ParseNumber<uint32_t>(fields[field], 16).value_or(0); };
+    if ((number(3) & kUpByGateway) == kUpByGateway && number(1) == 0 && number(7) == 0)
+      routes.push_back({std::string(fields[0]), TEBONetNtoa(number(2)), ParseNumber(fields[6]).value_or(0)});
+  }
+  return routes;
+}
+
+void RemoveRoute(const DefaultRoute &route) {
+  Run({"/sbin/ip", "route", "del", "default", "via", route.gateway, "dev", route.interface, "metric",
+       std::to_string(route.metric)});
+}
+
+}  // namespace
+
+int TEBONetDefaultGatewayGet(char *gateway, int size) {
+  if (INVALID(!gateway || size < 1)) return -1;
+  *gateway = '\0';
+  const auto routes = ReadDefaultRoutes();
+  if (!routes) return -1;
+  if (!routes->empty()) CopyText(gateway, static_cast<size_t>(size), routes->front().gateway);
+  return 0;
+}
+
+int TEBONetDefaultGatewayGetConf(char *gateway, int size) {
+  if (!gateway || size < 1) return FAIL(kErrBadParameter, "Bad parameter.");
+  if (TLIBCFileGetKeyValue(kStored, kGatewayKey, gateway, size, 0) >= 0) return 0;
+  *gateway = '\0';
+  return FAILED("Failed to get default gateway.");
+}
+
+int TEBONetDefaultGatewaySetConf(const char *gateway) {
+  if (!gateway || !*gateway) return TLIBCFileRemoveKey(kStored, kGatewayKey) < 0 ? -1 : 0;
+  if (TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
+  return TLIBCFileSetKeyValue(kStored, kGatewayKey, gateway, "%s=%s\n") > 0 ? 0 : -1;
+}
+
+// The new route is there before the old one goes. That of a dialled connection stays, whatever its metric.
+int TEBONetDefaultGatewaySet(const char *gateway) {
+  const bool isSet = gateway && *gateway;
+  if (isSet && TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
+  auto routes = ReadDefaultRoutes();
+  if (!routes) return -1;
+  const InterfaceSocket socket;
+  int flags, metric = INT_MAX;
+  std::erase_if(*routes, [&](const DefaultRoute &route) {
+    return socket.Flags(route.interface.c_str(), &flags) && flags & IFF_POINTOPOINT;
+  });
+  for (const DefaultRoute &route : *routes) metric = std::min(metric, route.metric);
+  const auto isOld = [metric](const DefaultRoute &route) { return route.metric == metric; };
+  const auto isWanted = [&](const DefaultRoute &route) { return isSet && isOld(route) && route.gateway == gateway; };
+  if (isSet && std::none_of(routes->begin(), routes->end(), isWanted)) {
+    const std::string own = std::to_string(routes->empty() ? 0 : metric);
+    const int status = Run({"/sbin/ip", "route", "append", "default", "via", gateway, "metric", own});
+    if (status != 0) return FAIL(kErrCommand, "failed to set default gateway %s (%d).", gateway, status);
+  }
+  for (const DefaultRoute &route : *routes)
+    if (isOld(route) && !isWanted(route)) RemoveRoute(route);
+  return 0;
+}

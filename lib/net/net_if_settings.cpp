@@ -1,0 +1,104 @@
+// The MTU, the flags and the address of an interface, as the kernel has them now.
+#include "common/common.h"
+
+#include <arpa/inet.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+#include "net/net_internal.h"
+
+namespace {
+
+std::string MtuKey(const std::string &interface) { return (interface + "_mtu").substr(0, 20); }
+
+// The interface that a VLAN lies on; an empty text for others; nothing on a failure.
+std::optional<std::string> BaseOf(const char *interface) {
+  NET_VLAN_INFO vlan;
+  const int isVlan = TLIBNetVlanGet(interface, &vlan);
+  if (isVlan < 0) return std::nullopt;
+  return isVlan ? vlan.base : "";
+}
+
+bool Tell(unsigned long request, ifreq *settings) {
+  const Fd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  return socket && ioctl(socket.Get(), request, settings) == 0;
+}
+
+}  // namespace
+
+int TEBOConfGetMTUValue(const char *interface, char *mtu, int size) {
+  if (INVALID(!interface || !mtu || size < 1)) return -1;
+  const int length = TLIBCFileGetKeyValue(kSettings, MtuKey(interface).c_str(), mtu, size, 0);
+  if (length < 0) return FAILED("Failed to get %s_mtu (%X)", interface, TLIBCErrGet());
+  if (length == 0) CopyText(mtu, static_cast<size_t>(size), "1500");
+  return 0;
+}
+
+int TEBOConfSetMTUValue(const char *mtu, const char *interface) {
+  if (INVALID(!mtu || !IsInterfaceName(interface) || !ParseNumber(mtu))) return -1;
+  const auto base = BaseOf(interface);
+  if (!base) return -1;
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAILED_BY("Failed to lock teboinfo");
+  const int result = base->empty() ? 0 : SetSetting(MtuKey(*base).c_str(), mtu);
+  return SetSetting(MtuKey(interface).c_str(), mtu) < 0 ? -1 : result;
+}
+
+int TEBONetSetMTUEth(const char *mtu, const char *interface) {
+  if (INVALID(!mtu || !IsInterfaceName(interface))) return -1;
+  const auto base = BaseOf(interface);
+  if (!base) return -1;
+  if (*base == interface) return RECORD(kErrQuery);
+  if (!base->empty() && TEBONetSetMTUEth(mtu, base->c_str()) < 0) return -1;
+  ifreq settings{};
+  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
+  settings.ifr_mtu = atoi(mtu);
+  return Tell(SIOCSIFMTU, &settings) ? 0 : RECORD(kErrIoctl);
+}
+
+int TEBONetSetMTUValue(const char *mtu, const char *interface) {
+  if (INVALID(!mtu || !interface)) return -1;
+  int result = TEBOConfSetMTUValue(mtu, interface);
+  if (result < 0) FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
+  int ethernet[3];
+  if (TEBONetGetEthInfo(ethernet, interface) < 0) {
+    result = FAILED("Can not get EthInfo(%X).", TLIBCErrGet());
+  } else if (ethernet[0] == 1000 || ethernet[0] == 10000) {  // slower ones have no large frames
+    if (TEBONetSetMTUEth(mtu, interface) < 0) result = FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
+  }
+  sleep(5);  // some drivers restart the link
+  return result;
+}
+
+int TLIBNetISetIfFlags(const char *interface, int flag) {
+  ifreq settings{};
+  int flags;
+  if (!interface || !InterfaceSocket().Flags(interface, &flags)) return 0;
+  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
+  settings.ifr_flags = static_cast<short>(flag > 0 ? flags | flag : flags & ~-flag);
+  return Tell(SIOCSIFFLAGS, &settings);
+}
+
+int TLIBNetIfUp(const char *interface) { return TLIBNetISetIfFlags(interface, IFF_UP); }
+int TLIBNetIfDown(const char *interface) { return TLIBNetISetIfFlags(interface, -IFF_UP); }
+
+int TLIBNetReInitIf(const char *interface) {
+  return (!TEBONetIsIFUp(interface) || TLIBNetIfDown(interface)) && TLIBNetIfUp(interface);
+}
+
+int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *netmask) {
+  if (!interface || !ip || !netmask) return 0;
+  const auto set = [interface](unsigned long request, uint32_t value) {
+    ifreq settings{};
+    CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = value;
+    memcpy(&settings.ifr_addr, &address, sizeof address);
+    return Tell(request, &settings);
+  };
+  return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask);
+}
+
+int TLIBNetSendArp() { return 1; }
+int TEBORecoverIPSetting() { return 0; }

@@ -1,0 +1,202 @@
+#include "common/common.h"
+
+#include "base/change.h"
+#include "net/net_internal.h"
+
+namespace {
+
+constexpr const char *kModes[] = {"auto", "off", "dhcp", "static", "auto_dhcp"};
+constexpr char kMode[] = "IPV6INIT", kAddress[] = "IPV6ADDR", kPrefix[] = "IPV6PREFIXLENG",
+               kGateway[] = "IPV6_DEFAULTGW";
+
+std::string ReadConfig(const char *interface) { return ReadFile(InterfaceFile(interface)).value_or(""); }
+
+int FindMode(const std::string &text) {
+  for (int mode = IPV6_AUTO; mode <= IPV6_AUTO_DHCP; mode++)
+    if (strcasecmp(text.c_str(), kModes[mode]) == 0) return mode;
+  return -1;
+}
+
+int Store(const char *interface, const ConfigKeys &set, const std::vector<std::string_view> &gone = {}) {
+  const int code = ChangeFile(InterfaceFile(interface),
+                              [&](std::string &text) {
+                                text = WithKeys(text, set, gone);
+                                return true;
+                              },
+                              {.create = true});
+  return code ? FAIL(code, "Fail to set key %s, %s", kMode, InterfaceFile(interface).c_str()) : 0;
+}
+
+int AcceptRouters(const char *interface, bool accept) {
+  SetIpv6Switch(interface, "accept_ra_defrtr", accept);
+  return SetIpv6Switch(interface, "accept_ra", accept ? 2 : 0)
+             ? 0
+             : FAIL(kErrWrite, "Failed to %s ipv6 accept_ra", accept ? "enable" : "disable");
+}
+
+// The address that was set by hand goes when another source takes over.
+void DeleteStaticAddress(const char *interface) {
+  const std::string config = ReadConfig(interface), ip = KeyOf(config, kAddress);
+  if (FindMode(KeyOf(config, kMode)) != IPV6_STATIC || ip.empty()) return;
+  const int prefix = ParseNumber(KeyOf(config, kPrefix)).value_or(128);
+  if (TEBONetIPv6IPAction(IPV6_DELETE, interface, ip.c_str(), prefix, nullptr) != 0)
+    LOG(LOG_ERR, "Fail to delete ipv6 address %s, %s", interface, ip.c_str());
+}
+
+// How many addresses another host has already, or -1.
+int CountTaken(const char *interface) {
+  WaitForIpv6(interface, 0);
+  NET_V6_ADDR_INFO first;
+  const int taken = TEBONetIPv6RemoveDADFailedIP(interface, &first, 1);
+  if (taken < 0) return FAILED("failed to run ipv6 dad failed ip");
+  if (taken > 0) LOG(LOG_ERR, "ipv6 dad fail, ip:%s, pxleng:%d", first.address, first.prefixLength);
+  return taken;
+}
+
+int SetAuto(const char *interface) {
+  if (TEBONetIpv6Enable(interface) < 0) return -1;
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  DeleteStaticAddress(interface);
+  return Store(interface, {{kMode, kModes[IPV6_AUTO]}}) < 0 ? -1 : AcceptRouters(interface, true);
+}
+
+int SetOff(const char *interface) {
+  if (Store(interface, {{kMode, kModes[IPV6_OFF]}}) < 0) return -1;
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  return TEBONetIpv6Disable(interface);
+}
+
+int SetDhcp(const char *interface) {
+  if (TEBONetIpv6Enable(interface) < 0) return -1;
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  int result =
+      Dhcpv6Start(interface, DHCPV6_ADDRESS) < 0 ? FAILED("Fail to start DHCP:%s", interface) : CountTaken(interface);
+  if (result == 0) {
+    DeleteStaticAddress(interface);
+    result = Store(interface, {{kMode, kModes[IPV6_DHCP]}});
+  }
+  if (result != 0) return Dhcpv6Stop(interface, DHCPV6_ADDRESS), result;
+  return AcceptRouters(interface, true);
+}
+
+int SetAutoDhcp(const char *interface) {
+  if (TEBONetIpv6Enable(interface) < 0) return -1;
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  if (Dhcpv6Start(interface, DHCPV6_INFO) < 0) return FAILED("Fail to start DHCP:%s", interface);
+  DeleteStaticAddress(interface);
+  if (Store(interface, {{kMode, kModes[IPV6_AUTO_DHCP]}}) < 0) return Dhcpv6Stop(interface, DHCPV6_INFO), -1;
+  return AcceptRouters(interface, true);
+}
+
+int SetGateway(const char *interface, const char *ip, int prefix, const char *gateway) {
+  if (TEBONetIPv6IPAction(IPV6_ADD, interface, ip, prefix, gateway) != 0) {
+    FAIL(kErrCommand, "Fail to add ipv6 router %s, v6ip %s, dev %s", gateway, ip, interface);
+    return FAILED("Fail to set IPv6 router");
+  }
+  return Store(interface, {{kGateway, gateway}}) < 0 ? FAILED("Fail to set IPv6 router") : 0;
+}
+
+// Everything is judged before the interface loses its addresses.
+int SetStatic(const char *interface, const char *ip, int prefix, const char *gateway) {
+  constexpr int kIsLinkLocal = 2, kOtherNetwork = 3;
+  if (!ip || TEBONetGetAddrType(ip) != AF_INET6) return FAIL(kErrBadAddress, "IPv6 address illegal %s", ip ? ip : "");
+  if (INVALID(prefix < 1 || prefix > 128)) return -1;
+  if (TEBONetIPv6IsSameSubnet(ip, "fe80::1", 10) == 1)
+    return LOG(LOG_ERR, "Cannot set link local address manually"), kIsLinkLocal;
+  const bool hasGateway = gateway && *gateway;
+  if (hasGateway && TEBONetGetAddrType(gateway) != AF_INET6) {
+    FAIL(kErrBadAddress, "IPv6 router address illegal %s", gateway);
+    return FAILED("Fail to set IPv6 router");
+  }
+  const bool isNear = hasGateway && (TEBONetIPv6IsSameSubnet(gateway, "fe80::1", 10) == 1 ||
+                                     TEBONetIPv6IsSameSubnet(gateway, ip, prefix) == 1);
+
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  if (TEBOLnxIPv6ProcAction(interface, 1) < 0 || AcceptRouters(interface, false) < 0 ||
+      TEBOLnxIPv6ProcAction(interface, 0) < 0)
+    return -1;
+  if (TEBONetIPv6IPAction(IPV6_ADD, interface, ip, prefix, nullptr) != 0)
+    return FAIL(kErrCommand, "Fail to add ipv6 address %s, %s", interface, ip);
+  if (const int taken = CountTaken(interface)) return taken;
+  const std::vector<std::string_view> gone = {kGateway};
+  if (Store(interface, {{kMode, kModes[IPV6_STATIC]}, {kAddress, ip}, {kPrefix, std::to_string(prefix)}}, gone) < 0)
+    return FAILED("Fail to set ipv6 static key values");
+  if (!hasGateway) return 0;
+  if (!isNear) return LOG(LOG_ERR, "Gateway IP and IPv6 Addr is not the same subnet"), kOtherNetwork;
+  return SetGateway(interface, ip, prefix, gateway);
+}
+
+// What the configuration says, for the kernel again after a change that failed.
+void ApplyStored(const char *interface, const std::string &config) {
+  const KeepRecord keep;
+  const int mode = FindMode(KeyOf(config, kMode));
+  if (mode == IPV6_OFF || mode < 0) {
+    TEBONetIpv6Disable(interface);
+    return;
+  }
+  const std::string ip = KeyOf(config, kAddress), gateway = KeyOf(config, kGateway);
+  AcceptRouters(interface, mode != IPV6_STATIC);
+  if (mode == IPV6_DHCP) Dhcpv6Start(interface, DHCPV6_ADDRESS);
+  if (mode != IPV6_STATIC) return;
+  const int prefix = ParseNumber(KeyOf(config, kPrefix)).value_or(128);
+  TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, nullptr);
+  if (!gateway.empty()) TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, gateway.c_str());
+}
+
+}  // namespace
+
+int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway) {
+  if (INVALID(!IsInterfaceName(interface) || mode < IPV6_AUTO || mode > IPV6_AUTO_DHCP)) return -1;
+  const std::string before = ReadConfig(interface);
+  int result;
+  switch (mode) {
+    case IPV6_AUTO:
+      return SetAuto(interface);
+    case IPV6_OFF:
+      return SetOff(interface);
+    case IPV6_DHCP:
+      result = SetDhcp(interface);
+      break;
+    case IPV6_STATIC:
+      result = SetStatic(interface, ip, prefixLength, gateway);
+      break;
+    default:
+      result = SetAutoDhcp(interface);
+  }
+  // What was stored is in force, the rest was refused.
+  if (result != 0 && ReadConfig(interface) == before) ApplyStored(interface, before);
+  return result;
+}
+
+int TEBONetIPv6ConfGet(const char *interface, int *mode, char *ip, int ipSize, int *prefixLength, char *gateway,
+                       int gatewaySize) {
+  if (INVALID(!IsInterfaceName(interface) || !mode || !ip || !prefixLength || !gateway || ipSize < 46 ||
+              gatewaySize < 46))
+    return -1;
+  *prefixLength = -1;
+  *mode = IPV6_AUTO;
+  *ip = *gateway = '\0';
+  const std::string path = InterfaceFile(interface);
+  if (access(path.c_str(), F_OK) != 0) return *mode = IPV6_OFF, 0;
+  const auto config = ReadFile(path);
+  if (!config) return FAIL(kErrRead, "can not get ipv6 key value %s, %s,", kMode, path.c_str());
+  const std::string type = KeyOf(*config, kMode), prefix = KeyOf(*config, kPrefix);
+  if (type.empty()) return LOG(LOG_INFO, "no ipv6 configtype, first time set IPv6"), 0;
+  *mode = FindMode(type);
+  if (*mode < 0) return FAIL(kErrMalformed, "ipv6 init type undefined %s, %s,", type.c_str(), path.c_str());
+  if (!prefix.empty() && sscanf(prefix.c_str(), "%d", prefixLength) != 1)
+    return FAIL(kErrMalformed, "not valid prefix length %s, %s,", prefix.c_str(), path.c_str());
+  const bool fits = CopyText(ip, static_cast<size_t>(ipSize), KeyOf(*config, kAddress)) &&
+                    CopyText(gateway, static_cast<size_t>(gatewaySize), KeyOf(*config, kGateway));
+  return fits ? 1 : RECORD(kErrMalformed);
+}
+
+int TEBONetIpv6SetPersistedLinkLocal(const char *interface, int persist) {
+  if (INVALID(!IsInterfaceName(interface))) return -1;
+  if (TEBONetIpv6IsPersistedLinkLocal(interface) == !!persist) return 0;
+  if (SetPersistedLinkLocal(interface, persist) < 0) return FAILED("Failed to set %s to %d.", interface, persist);
+  const bool isOff = FindMode(KeyOf(ReadConfig(interface), kMode)) == IPV6_OFF;
+  if (!isOff || access(Format("/proc/sys/net/ipv6/conf/%s", interface).c_str(), F_OK) != 0) return 0;
+  const int result = persist && AcceptRouters(interface, false) < 0 ? -1 : TEBOLnxIPv6ProcAction(interface, !persist);
+  return result < 0 ? FAILED("Failed to set persisted link local on %s", interface) : 0;
+}

@@ -1,0 +1,149 @@
+#include "common/common.h"
+
+#include <arpa/inet.h>
+
+#include "base/change.h"
+#include "net/net_internal.h"
+
+namespace {
+
+constexpr char kDhcp[] = "dhcp-client";
+
+std::string OfInterface(const char *interface) { return std::string("IFACE=") + interface; }
+
+std::string ToText(in_addr address) { return TEBONetNtoa(address.s_addr); }
+
+bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
+  const in_addr broadcast = {ip.s_addr | ~netmask.s_addr};
+  return Run({"/sbin/ifconfig", interface, ToText(ip), "netmask", ToText(netmask), "broadcast", ToText(broadcast)}) ==
+         0;
+}
+
+// The files that name this host beside an address.
+bool RefreshHostName() {
+  char name[65];
+  if (gethostname(name, sizeof name) != 0)
+    return FAIL(kErrQuery, "gethostname failed.(errno_str=%s)", strerror(errno)), false;
+  return TEBOLnxSetHostname(name) == 0 || (FAILED("TEBOLnxSetHostname failed.(%X)", TLIBCErrGet()), false);
+}
+
+// Gives an interface back what it had, in its file and in the kernel.
+void Restore(const char *interface, const std::string &old) {
+  const KeepRecord keep;
+  const std::string path = InterfaceFile(interface);
+  if (old.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, old) != 0) LOG(LOG_ERR, "rename fail.");
+  in_addr ip, netmask;
+  if (KeyOf(old, "BOOTPROTO") == "dhcp")
+    Run({"/sbin/start", kDhcp, OfInterface(interface)});
+  else if (inet_pton(AF_INET, KeyOf(old, "IPADDR").c_str(), &ip) == 1 &&
+           inet_pton(AF_INET, KeyOf(old, "NETMASK").c_str(), &netmask) == 1)
+    ApplyAddress(interface, ip, netmask);
+}
+
+}  // namespace
+
+int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask) {
+  if (INVALID(!IsInterfaceName(interface) || !ip || !*ip || !netmask || !*netmask)) return -1;
+  in_addr address, mask;
+  if (!inet_aton(ip, &address) || !inet_aton(netmask, &mask))
+    return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
+  FileChange file(InterfaceFile(interface), {.create = true});
+  if (!file) return FAIL(file.Code(), "Set %s error.", interface);
+  const std::string old = file.text;
+  file.text = WithKeys(old,
+                       {{"DEVICE", interface},
+                        {"ONBOOT", "yes"},
+                        {"IPADDR", ToText(address)},
+                        {"NETMASK", ToText(mask)},
+                        {"BOOTPROTO", "static"}},
+                       {"MASTER", "SLAVE"});
+  if (const int code = file.Save()) return FAIL(code, "Set %s error.", interface);
+  if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
+    LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
+  const bool isApplied = ApplyAddress(interface, address, mask);
+  if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
+  if (isApplied && RefreshHostName()) return 0;
+  Restore(interface, old);
+  return -1;
+}
+
+int TEBOILnxSetDHCP(const char *interface) {
+  if (INVALID(!IsInterfaceName(interface))) return -1;
+  const std::string own = OfInterface(interface);
+  if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
+    LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
+  if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
+    return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
+  const int code = ChangeFile(InterfaceFile(interface),
+                              [interface](std::string &text) {
+                                text = WithKeys(text, {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
+                                                {"IPADDR", "NETMASK", "MASTER", "SLAVE"});
+                                return true;
+                              },
+                              {.create = true});
+  return code ? (FAIL(code, "Set %s error.", interface), -2) : 0;
+}
+
+int TEBONetSetCard1(const NET_CARD_INFO *card) {
+  if (INVALID(!card)) return -1;
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return RECORD(kErrLock);
+  if (!card->isStatic) {
+    const int result = TEBOILnxSetDHCP(card->name);
+    if (result == 0) NetRoutetableCheck();
+    return result;
+  }
+  if (!BlTLIBIsValidIpMask(card->ip, card->netmask) || TEBOILnxSetIPNetmask(card->name, card->ip, card->netmask) < 0)
+    return -1;
+  // What a dialled connection would put back when it ends.
+  for (const char *backup : {"/etc/ppp/old_gateway.bak", "/etc/resolv.conf.bak"}) unlink(backup);
+  const KeepRecord keep;
+  NetRoutetableCheck();
+  return 0;
+}
+
+int TEBOIGetDHCPTestNetInfo(NET_CARD_INFO *card) {
+  if (INVALID(!card || !IsInterfaceName(card->name))) return -1;
+  Arguments command = {"/sbin/dhcpcd", "-T", card->name, "-t", "30"};
+  const std::string base = std::string("/etc/dhcpc/dhcpcd-") + card->name;
+  for (const auto &[file, key] : {std::pair(".clientID", "OPT_CLIENT_ID"), std::pair(".option", "OPT_OPTION")}) {
+    const std::string path = base + file;
+    if (access(path.c_str(), F_OK) != 0) continue;
+    if (access(path.c_str(), R_OK) != 0) return FAIL(kErrRead, "Failed to read %s", key);
+    const std::string options = KeyValue(path.c_str(), key).value_or("");
+    for (const std::string_view word : Split(std::string_view(options))) command.emplace_back(word);
+  }
+  if (Run(command) != 0) return FAIL(kErrCommand, "%s failed(%s).", CommandLine(command).c_str(), card->name);
+  const std::string lease = LeaseFile(card->name);
+  const auto ip = KeyValue(lease.c_str(), "IPADDR"), netmask = KeyValue(lease.c_str(), "NETMASK");
+  if (!ip) return FAIL(kErrKeyAbsent, "TLIBCFileGetKeyValue(IPADDR) failed(%X).", kErrKeyAbsent);
+  if (!netmask) return FAIL(kErrKeyAbsent, "TLIBCFileGetKeyValue(NETMASK) failed(%X).", kErrKeyAbsent);
+  return CopyText(card->ip, sizeof card->ip, *ip) && CopyText(card->netmask, sizeof card->netmask, *netmask)
+             ? 0
+             : RECORD(kErrBadAddress);
+}
+
+int TEBOIIpConflict(const char *interface, const char *ip) {
+  if (INVALID(!IsInterfaceName(interface) || !ip || !*ip)) return -1;
+  if (INVALID(TEBONetGetAddrType(ip) != AF_INET)) return -1;  // it could be an option of the tools
+  char own[INET_ADDRSTRLEN];
+  if (TEBOILnxGetIP(interface, own, sizeof own) < 0) return FAILED("TEBOILnxGetIP failed.(%X)", TLIBCErrGet());
+  if (strcmp(own, ip) == 0) return 0;
+  const int ping = Run({"/bin/ping", "-c", "1", "-w", "2", ip});
+  if (ping < 0) return FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/bin/ping", ip);
+  // Many hosts drop pings; none can hide who owns an address.
+  constexpr char kArping[] = "/usr/bin/arping";
+  return ping == 0 ||
+         (access(kArping, X_OK) == 0 && Run({kArping, "-q", "-D", "-c", "1", "-w", "2", "-I", interface, ip}) == 1);
+}
+
+int NETIGetFirstFromList(const char *path, const char *key, int separator, char *text, int size) {
+  if (INVALID(!path || !key || !text || size < 1)) return -1;
+  const int length = TLIBCFileGetKeyValue(path, key, nullptr, 0, 0);
+  if (length <= 0) return length;
+  std::string value(static_cast<size_t>(length) + 1, '\0');
+  TLIBCFileGetKeyValue(path, key, value.data(), length + 1, 0);
+  value.resize(strcspn(value.c_str(), std::string(1, static_cast<char>(separator)).c_str()));
+  CopyText(text, static_cast<size_t>(size), value);
+  return length;
+}

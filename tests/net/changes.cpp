@@ -1,0 +1,261 @@
+#include <net/if.h>
+#include <tebosdk/net.h>
+
+#include "tests/test.h"
+
+namespace {
+
+constexpr char kLan1[] = "/etc/sysconfig/network-scripts/ifcfg-lan1";
+
+// Two hosts: this one with the interface lan1, and one in a namespace of its own with the address 10.1.0.9.
+void PutHosts() {
+  Shell(
+      "mount -t sysfs sysfs /sys && mkdir -p /etc/sysconfig/network-scripts /run/netns /usr/tebo/etc && "
+      "cp tests/net/rc.network /etc/rc.network && ip netns add other && "
+      "ip link add lan1 type veth peer name port netns other && ip link set lan1 up && "
+      "ip -n other addr add 10.1.0.9/16 dev port && ip -n other addr add fd00:1::9/64 dev port nodad && "
+      "ip -n other link set port up");
+  for (const char *tool : {"initctl", "start", "stop"})
+    Put(std::string("/sbin/") + tool, Format("#!/bin/sh\necho %s \"$@\" >> /tmp/jobs\n", tool));
+  Shell("chmod 755 /sbin/initctl /sbin/start /sbin/stop");
+}
+
+std::string Address(const char *interface = "lan1") {
+  char ip[20];
+  return TEBOILnxGetIP(interface, ip, sizeof ip) == 1 ? ip : "";
+}
+
+NET_CARD_INFO Card(const char *ip) {
+  NET_CARD_INFO card = {};
+  strcpy(card.name, "lan1");
+  strcpy(card.netmask, "255.255.0.0");
+  if (ip) strcpy(card.ip, ip);
+  card.isStatic = ip != nullptr;
+  return card;
+}
+
+std::string Jobs() {
+  const std::string jobs = Text("/tmp/jobs");
+  Put("/tmp/jobs", "");
+  return jobs;
+}
+
+}  // namespace
+
+TEST("an interface has its new address, or the old one when that is refused") {
+  PutHosts();
+  NET_CARD_INFO card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Address(), "10.1.0.2");
+  EQUAL(Text(kLan1), "DEVICE=lan1\nONBOOT=yes\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nBOOTPROTO=static\n");
+  EQUAL(TEBOIIpConflict("lan1", "10.1.0.9"), 1);
+  Shell("ip netns exec other sysctl -qw net.ipv4.icmp_echo_ignore_all=1");  // it drops pings, and has its address
+  EQUAL(TEBOIIpConflict("lan1", "10.1.0.9"), 1);
+  EQUAL(TEBOIIpConflict("lan1", "10.1.0.8"), 0);
+  EQUAL(TEBOIIpConflict("lan1", "10.1.0.2"), 0);
+
+  card = Card("10.1.255.255");
+  EQUAL(TEBONetSetCard1(&card), -1);  // everybody's address
+  const std::string old = Text(kLan1);
+  Shell("mv /sbin/ifconfig /sbin/ifconfig.real");
+  Put("/sbin/ifconfig", "#!/bin/sh\ncase $2 in 10.1.0.3) exit 1 ;; esac\nexec ifconfig.real \"$@\"\n");
+  Shell("chmod 755 /sbin/ifconfig");
+  card = Card("10.1.0.3");
+  EQUAL(TEBONetSetCard1(&card), -1);
+  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(Text(kLan1), old);
+  EQUAL(Address(), "10.1.0.2");
+
+  Jobs();
+  card = Card(nullptr);
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Text(kLan1), "DEVICE=lan1\nONBOOT=yes\nBOOTPROTO=dhcp\n");
+  EQUAL(Jobs(), "stop dhcp-client STAGE=sdk IFACE=lan1\nstart dhcp-client STAGE=sdk IFACE=lan1\n");
+  card = Card("10.1.0.3");
+  EQUAL(TEBONetSetCard1(&card), -1);
+  EQUAL(Jobs(), "stop dhcp-client IFACE=lan1\nstart dhcp-client IFACE=lan1\n");  // it goes on asking for an address
+  EQUAL(BlTEBOLnxIsDHCP("lan1"), 1);
+}
+
+TEST("the host has one name everywhere") {
+  PutHosts();
+  Put("/usr/tebo/etc/afpd.conf", "# old\nbox:AFPServer@zone -tcp  -noddp\nmore\n");
+  EQUAL(TEBOLnxSetHostname("nas.lan"), 0);
+  char name[64];
+  EQUAL(TEBOLnxGetHostname(name), 1);
+  EQUAL(name, "nas");
+  EQUAL(Text("/etc/hostname"), "nas.lan\n");
+  CHECK(Text("/etc/hosts").ends_with("\n127.0.0.1\tnas.lan\n::1\t\tnas.lan\n"));
+  EQUAL(Text("/usr/tebo/etc/afpd.conf"), "nas.lan:AFPServer@zone -tcp -noddp");
+  for (const std::string &bad :
+       {std::string(64, 'a'), std::string(), std::string("a\n1.2.3.4 bank"), std::string("a b")}) {
+    EQUAL(TEBOLnxSetHostname(bad.c_str()), -1);
+    EQUAL(TLIBCErrGet(), 0x0E00);
+  }
+  EQUAL(Shell("hostname"), "nas.lan\n");
+}
+
+TEST("the default route changes without a moment without one") {
+  PutHosts();
+  Shell("ip addr add 10.1.0.2/16 dev lan1; ip tuntap add dev ppp0 mode tun; ip link set ppp0 up");
+  char gateway[20];
+  EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
+  EQUAL(gateway, "");
+  EQUAL(TEBONetDefaultGatewaySet("10.1.0.9"), 0);
+  EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
+  EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
+  EQUAL(gateway, "10.1.0.8");
+  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);  // it can't be reached
+  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \n");
+  EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
+  EQUAL(Shell("ip route show default"), "");
+  EQUAL(TEBONetDefaultGatewaySetConf("10.1.0.9"), 0);
+  EQUAL(TEBONetDefaultGatewayGetConf(gateway, sizeof gateway), 0);
+  EQUAL(gateway, "10.1.0.9");
+  EQUAL(TEBONetDefaultGatewaySetConf(""), 0);
+  EQUAL(Text("/etc/sysconfig/network"), "");
+}
+
+TEST("a second interface of a network doesn't cut the first one off") {
+  PutHosts();
+  Shell(
+      "ip addr add 10.1.0.2/16 dev lan1; ip link add lan2 type veth peer name loose && ip addr add 10.1.0.3/16 dev "
+      "lan2 && "
+      "ip link set lan2 up");
+  EQUAL(NetRoutetableEdit(0, "10.1.0.3", "255.255.0.0", "lan2"), 0);
+  EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"), "reached\n");
+  EQUAL(NetRoutetableEdit(1, "10.1.0.3", "255.255.0.0", "lan2"), 0);
+  EQUAL(Shell("ip route | grep -c lan2 || :"), "0\n");
+}
+
+TEST("name servers come from the one who is to tell them") {
+  Shell("mkdir -p /etc/iproute2/config; rm -f /etc/resolv.conf; umount /etc/resolv.conf 2> /dev/null || :");
+  Put("/etc/teboinfo.conf", "");
+  Put("/etc/iproute2/config/resolv6.conf", "nameserver fd00::1\n");
+  EQUAL(TEBONetDNSUpdate(), 0);
+  EQUAL(Text("/etc/resolv.conf"), "nameserver fd00::1\n");
+  PTLIBSZLIST servers = TLIBCSzListAlloc(4), read = TLIBCSzListAlloc(4);
+  EQUAL(TEBONetDNSListSet(servers), -1);
+  TLIBCSzListPush(&servers, "9.9.9.9"), TLIBCSzListPush(&servers, "2001:db8::53");
+  EQUAL(TEBONetDNSListSet(servers), 0);
+  EQUAL(Text("/etc/resolv.conf"), "nameserver\t9.9.9.9\nnameserver\t2001:db8::53\n");
+  EQUAL(TEBONetDNSListGet(&read), 0);
+  EQUAL(read->count, 2);
+  TLIBCSzListPush(&servers, "evil\nnameserver 6.6.6.6");
+  EQUAL(TEBONetDNSListSet(servers), -1);
+  EQUAL(TEBONetDNSSet("8.8.8.8"), 0);
+  TLIBCSzListFree(servers), TLIBCSzListFree(read);
+  char first[64];
+  EQUAL(TEBONetDNSGet(first, sizeof first), 0);
+  EQUAL(first, "8.8.8.8");
+  EQUAL(TEBONetDNSModeSet("auto"), 0);
+  EQUAL(Text("/etc/resolv.conf"), "nameserver fd00::1\n");
+}
+
+TEST("IPv6 is set by hand, by routers or not at all") {
+  PutHosts();
+  int mode, prefix;
+  char ip[46], gateway[46];
+  EQUAL(TEBONetIPv6ConfGet("lan1", &mode, ip, sizeof ip, &prefix, gateway, sizeof gateway), 0);
+  EQUAL(mode, IPV6_OFF);
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);
+  EQUAL(TEBONetIPv6ConfGet("lan1", &mode, ip, sizeof ip, &prefix, gateway, sizeof gateway), 1);
+  EQUAL(Format("%d %s/%d %s", mode, ip, prefix, gateway), "3 fd00:1::2/64 fd00:1::9");
+  EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
+  EQUAL(Shell("ip -6 route show default | cut -d' ' -f1-5"), "default via fd00:1::9 dev lan1\n");
+
+  // What is refused changes nothing: nonsense, a link-local address, another host's.
+  const struct {
+    const char *address;
+    int result;
+  } refused[] = {{"fd00:1::2/x", -1}, {"fe80::10", 2}, {"fd00:1::9", 1}};
+  for (const auto &each : refused) {
+    EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", each.address, 64, nullptr), each.result);
+    NET_V6_ADDR_INFO addresses[4];
+    const int count = TEBOLnxV6IPGet("lan1", addresses, 4);
+    CHECK(std::any_of(addresses, addresses + std::min(count, 4),
+                      [](const auto &address) { return strcmp(address.address, "fd00:1::2") == 0; }));
+  }
+  EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO, "lan1", nullptr, 0, nullptr), 0);
+  EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/accept_ra"), "2\n");
+  EQUAL(Shell("ip -6 addr show dev lan1 scope global"), "");
+  EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 1), 0);
+  EQUAL(TEBONetIPv6ConfSet(IPV6_OFF, "lan1", nullptr, 0, nullptr), 0);
+  EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "0\n");
+  EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 0), 0);
+  EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "1\n");
+}
+
+TEST("the DHCPv6 client runs with all that is asked of it") {
+  PutHosts();
+  // A job that runs as long as it isn't stopped.
+  Put("/sbin/start",
+      "#!/bin/sh\necho start $3 >> /tmp/jobs\n(exec -a dhclient /tmp/dhclient 100 > /dev/null 2>&1 & "
+      "echo $! > /tmp/dhclient6-lan1.pid)\n");
+  Put("/sbin/stop", "#!/bin/sh\necho stop >> /tmp/jobs\nkill $(cat /tmp/dhclient6-lan1.pid)\n");
+  Shell("cp /bin/sleep /tmp/dhclient; sed -i s,/bin/sh,/bin/bash, /sbin/start");
+  EQUAL(Dhcpv6Start("lan1", 3), -1);
+  EQUAL(Dhcpv6Start("lan1", DHCPV6_ADDRESS), 0);
+  EQUAL(Dhcpv6Start("lan1", DHCPV6_ADDRESS), 0);
+  EQUAL(Dhcpv6Start("lan1", DHCPV6_PREFIX), 0);
+  EQUAL(Dhcpv6Stop("lan1", DHCPV6_ADDRESS), 0);
+  EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
+  EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
+  EQUAL(Jobs(), "start ACTION=client\nstop\nstart ACTION=pd-client\nstop\nstart ACTION=pd\nstop\n");
+}
+
+KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable, and are freed again") {
+  PutHosts();
+  Shell(
+      "modprobe bonding max_bonds=0; ip link del lan1; ip -n other link add lan type bridge; ip -n other link set lan "
+      "up; "
+      "ip -n other addr add 10.1.0.9/16 dev lan; for n in 0 1 2; do ip link add eth$n type veth peer name port$n netns "
+      "other "
+      "&& ip -n other link set port$n master lan up; done");
+  Put("/etc/sysconfig/network-scripts/ifcfg-eth0",
+      "DEVICE=eth0\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\n");
+  Put("/etc/sysconfig/network-scripts/ifcfg-eth1", "DEVICE=eth1\nBOOTPROTO=dhcp\n");
+  Put("/etc/sysconfig/network-scripts/ifcfg-eth2", "DEVICE=eth2\nBOOTPROTO=dhcp\n");
+  Shell("/etc/rc.network start eth0 eth1 eth2");
+  const auto isReached = [] {
+    return Shell("ping -c 3 -W 2 10.1.0.9 > /dev/null && echo reached || :") == "reached\n";
+  };
+  CHECK(isReached());
+
+  NET_LINK_AGGR_INFO bond = {}, now;
+  strcpy(bond.name, "bond0");
+  bond.mode = BOND_ACTIVE_BACKUP;
+  EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth1"), 0);
+  EQUAL(TEBONetLinkAggrSet(&bond), -1);  // one port is no bond
+  CHECK(isReached());
+  EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), 0);
+  EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), -1);
+  EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  EQUAL(TEBONetLinkAggrGet("bond0", &now), 0);
+  EQUAL(Format("%d %d %s %s", now.mode, now.count, now.slaves[0], now.slaves[1]), "3 2 eth0 eth1");
+  EQUAL(Address("bond0"), "10.1.0.2");
+  Shell("a=$(cat /sys/class/net/bond0/bonding/active_slave); ip -n other link set port${a#eth} down; sleep 1");
+  CHECK(isReached());
+  Shell("ip -n other link set port0 up; ip -n other link set port1 up");
+
+  // A port goes and another one comes. The network refuses a further change: all is as before.
+  strcpy(bond.slaves[1], "eth2");
+  EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  CHECK(isReached());
+  EQUAL(Text("/etc/sysconfig/network-scripts/ifcfg-eth1"), "DEVICE=eth1\nBOOTPROTO=dhcp\n");
+  Shell(
+      "sed -i 's/^for i in .*bonds before/[ ! -e \\/tmp\\/refuse ] || ! rm \\/tmp\\/refuse || exit 1\\n&/' "
+      "/etc/rc.network");
+  Put("/tmp/refuse", "");
+  bond.mode = BOND_BALANCE_RR;
+  EQUAL(TEBONetLinkAggrSet(&bond), -1);
+  EQUAL(TEBONetLinkAggrGet("bond0", &now), 0);
+  EQUAL(now.mode, BOND_ACTIVE_BACKUP);
+  CHECK(isReached());
+
+  bond.mode = BOND_NONE;
+  EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  EQUAL(Address("eth0"), "10.1.0.2");
+  CHECK(isReached());
+  CHECK(access("/etc/sysconfig/network-scripts/ifcfg-bond0", F_OK) != 0);
+}
