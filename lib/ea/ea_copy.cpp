@@ -140,7 +140,13 @@ int CarryFolder(const Carrier &carrier) {
   if (!carrier.move) return 0;
   const Fd synced(openat(copy.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!synced || syncfs(synced.Get()) != 0) return FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
-  return RemoveTree(from.folder.Get(), from.name);
+  // Out of its name first: a repeated move must not take what is left of it for all.
+  const std::string gone =
+      MakeBeside([&](const char *name) { return RenameToNew(from.folder.Get(), from.name, from.folder.Get(), name); });
+  if (gone.empty()) return FAIL(kErrRename, "Failed to rename %s. %m", from.path.c_str());
+  const KeepRecord keep;
+  if (RemoveTree(from.folder.Get(), gone) < 0) LOG(LOG_ERR, "%s stays in %s", from.path.c_str(), gone.c_str());
+  return 0;
 }
 
 // Asked for every file that is copied.

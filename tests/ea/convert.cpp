@@ -3,7 +3,7 @@
 #include <tebosdk/fs.h>
 
 #include "common/owned.h"
-#include "tests/test.h"
+#include "tests/copy/copy_test.h"
 
 namespace {
 
@@ -149,4 +149,14 @@ TEST("no link of a user's leads metadata out of its folder") {
   EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDWR | O_CREAT, 0), -1);
   EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDONLY, 1), -1);
   EQUAL(Shell("ls /tmp/outside"), "");
+}
+
+TEST("a move whose end was cut off is repeated without a loss") {
+  MountNew("ext4", "/tmp/old", "20M");
+  MountNew("ext4", "/tmp/new", "20M");
+  Shell(
+      "cd /tmp/old && mkdir -p @eaDir/photo && touch photo /tmp/new/photo && cd @eaDir/photo && echo 1 > TEBO_small && "
+      "echo 2 > TEBO_large && chattr +i TEBO_large");  // which keeps the old folder from being deleted to its end
+  for (int i = 0; i < 2; i++) TEBOEACopy("/tmp/old/photo", "/tmp/new/photo", 1, 1, FS_EXT4, FS_EXT4, 0, 0);
+  EQUAL(Shell("ls /tmp/new/@eaDir/photo | xargs"), "TEBO_large TEBO_small\n");
 }
