@@ -16,16 +16,33 @@ int DisableJobUntilRestart(const char *job) {
   return symlink(manual.c_str(), path.c_str()) == 0 ? 0 : RECORD(kErrWrite);
 }
 
+// Daemons that end when what they read has a fault, and their own tests of it.
+static const struct {
+  std::string_view job;
+  Arguments test;
+} kTests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
+              {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
+              {"sshd", {"/usr/sbin/sshd", "-t"}},
+              {"cupsd", {"/usr/sbin/cupsd", "-t"}},
+              {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
+
+bool EndsOnFaults(std::string_view job) {
+  return std::any_of(std::begin(kTests), std::end(kTests), [&](const auto &each) { return job.starts_with(each.job); });
+}
+
 bool IsJobConfigurationSound(std::string_view job) {
-  const struct {
-    std::string_view job;
-    Arguments test;
-  } tests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
-               {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
-               {"sshd", {"/usr/sbin/sshd", "-t"}},
-               {"cupsd", {"/usr/sbin/cupsd", "-t"}},
-               {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
-  for (const auto &each : tests)
+  for (const auto &each : kTests)
     if (job.starts_with(each.job) && access(each.test[0].c_str(), X_OK) == 0) return Run(each.test) == 0;
   return true;
+}
+
+std::optional<std::vector<std::string>> RunningJobs() {
+  const ToolOutput list = RunForOutput({"/sbin/initctl", "list"});
+  if (list.status != 0) return std::nullopt;
+  std::vector<std::string> jobs;
+  for (const std::string_view line : list.Lines()) {  // "sshd start/running, process 36"
+    const auto words = Split(line);
+    if (words.size() > 1 && words[1].starts_with("start/running")) jobs.emplace_back(words[0]);
+  }
+  return jobs;
 }

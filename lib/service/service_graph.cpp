@@ -4,6 +4,7 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
+#include "common/service_jobs.h"
 #include "service/service_internal.h"
 
 namespace {
@@ -95,9 +96,10 @@ std::optional<Names> DependantsOf(const std::string &service, Names *loop, Place
 
 std::optional<Names> WithStatus(const Names &services, int mask) {
   Names chosen;
+  const auto running = services.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : services) {
-    int status;
-    if (TLIBServiceStatusGet(service.c_str(), &status) < 0) return std::nullopt;
+    const int status = StatusOf(service, running);
+    if (status < 0) return std::nullopt;
     if (status & mask) chosen.push_back(service);
   }
   return chosen;

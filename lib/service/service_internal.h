@@ -25,6 +25,9 @@ std::optional<Names> DependantsOf(const std::string &service, Names *loop = null
 // Those that have one of these SERVICE_STATUS_ bits; nothing on a failure.
 std::optional<Names> WithStatus(const Names &services, int mask);
 
+// Its SERVICE_STATUS_ bit, or -1. Who asks for many asks the init daemon once which jobs run.
+int StatusOf(const std::string &service, const std::optional<Names> &running, Place caller = Here());
+
 // Whether the resources of services are there: 1, 0 or -1.
 int AreResourcesReady(const Names &services, int categories, Names *notReady = nullptr);
 

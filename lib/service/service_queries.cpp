@@ -41,27 +41,47 @@ int ListSensitive(PTLIBSZLIST *services, int type) {
 
 }  // namespace
 
+// 1, 0 or -1. Without the jobs that run, the init daemon is asked for each.
+static int Runs(const ServiceConfig &config, const std::optional<Names> &running) {
+  const std::string hook = config.Text("status_hook");
+  if (!hook.empty() && Run({hook, "status"}) != 0) return 0;
+  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
+    if (!hook.empty() ? !TLIBServicectlIsJobEnabled(job.c_str())
+        : running     ? !HasName(*running, job)
+                      : !TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART))
+      return 0;
+  for (const int category : {TLIB_SERVICECFG_VOLUME, TLIB_SERVICECFG_SHARE})
+    for (const std::string &resource : config.List(category))
+      if (!TLIBServiceResourceCheck(category, resource.c_str())) return 0;
+  return 1;
+}
+
+int StatusOf(const std::string &service, const std::optional<Names> &running, Place caller) {
+  const auto config = ReadServiceConfig(service, caller);
+  if (!config) return -1;
+  switch (config->RunKey()) {
+    case TLIB_SERVICE_RUNKEY_ENABLE:
+      return Runs(*config, running) ? SERVICE_STATUS_RUNNING : SERVICE_STATUS_STOPPED;
+    case TLIB_SERVICE_RUNKEY_DISABLE:
+      return SERVICE_STATUS_DISABLED;
+    case TLIB_SERVICE_RUNKEY_PAUSE:
+      return SERVICE_STATUS_PAUSED;
+    default:
+      return -1;
+  }
+}
+
 int TLIBServiceCheckStatus(const char *service) {
   if (INVALID(!service)) return -1;
   const auto config = ReadServiceConfig(service);
-  if (!config) return -1;
-  const std::string hook = config->Text("status_hook");
-  if (!hook.empty() && Run({hook, "status"}) != 0) return 0;
-  for (const std::string &job : config->List(TLIB_SERVICECFG_UPSTART))
-    if (hook.empty() ? !TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART)
-                     : !TLIBServicectlIsJobEnabled(job.c_str()))
-      return 0;
-  return AreResourcesReady({service}, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE) == 1;
+  return config ? Runs(*config, std::nullopt) : -1;
 }
 
 int TLIBServiceStatusGet(const char *service, int *status) {
-  int runKey;
-  if (INVALID(!service || !status) || TLIBServicecfgRunKeyGet(service, &runKey) < 0) return -1;
-  if (runKey != TLIB_SERVICE_RUNKEY_ENABLE)
-    return *status = runKey == TLIB_SERVICE_RUNKEY_DISABLE ? SERVICE_STATUS_DISABLED : SERVICE_STATUS_PAUSED, 0;
-  const int running = TLIBServiceCheckStatus(service);
-  if (running < 0) return -1;
-  *status = running ? SERVICE_STATUS_RUNNING : SERVICE_STATUS_STOPPED;
+  if (INVALID(!service || !status)) return -1;
+  const int found = StatusOf(service, std::nullopt);
+  if (found < 0) return -1;
+  *status = found;
   return 0;
 }
 

@@ -53,9 +53,19 @@ int RunScript(const char *job, const char *action) {
 int ReloadUpstart(const char *job) {
   if (MustRestart(job)) return TLIBServicectlRestart(job, SERVICE_JOB_UPSTART);
   if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
-  for (const auto &each : kSignals)
-    if (each.job == job) return TLIBCProcSignalByPidFile(each.pidFile, each.signal) < 0 ? -1 : 0;
-  return TLIBServicectlJobReload(job);
+  const auto *own = std::find_if(std::begin(kSignals), std::end(kSignals), [&](auto &each) { return each.job == job; });
+  const int result =
+      own == std::end(kSignals) ? TLIBServicectlJobReload(job) : TLIBCProcSignalByPidFile(own->pidFile, own->signal);
+  if (result < 0) return -1;
+  if (!EndsOnFaults(job)) return 0;
+  constexpr useconds_t kMoment = 400000;
+  usleep(kMoment);
+  if (TLIBServicectlIsJobRunning(job, SERVICE_JOB_UPSTART)) return 0;
+  // There are faults that its own test doesn't see, such as a port that another program has.
+  FAIL(kErrJobNotRunning, "job [%s] has ended when it was to read its configuration again", job);
+  const KeepRecord record;
+  TLIBServicectlJobStart(job);
+  return -1;
 }
 
 }  // namespace

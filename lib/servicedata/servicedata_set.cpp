@@ -7,6 +7,7 @@
 #include <tebosdk/service.h>
 
 #include "base/change.h"
+#include "common/carry_rest.h"
 #include "common/links.h"
 #include "common/service_config.h"
 #include "common/tree.h"
@@ -127,7 +128,7 @@ std::optional<Destination> DestinationOn(const char *volume, const TEBO_SERVICE_
   return to;
 }
 
-// The link follows as soon as the data has arrived, and the old data goes only when the service runs again.
+// The link follows as soon as the data has arrived.
 int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place caller = Here()) {
   const std::string_view target = setting.target;
   if (!target.ends_with(setting.sharePath))
@@ -143,12 +144,12 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
   }
   const bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
   if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
+  // The old data must be gone before the new one changes: nobody could tell which is which.
+  if (isMoved && TEBOVolumeIsWritable(setting.volumePath) && Retire(setting.target, to.path) < 0)
+    LogLine(LOG_ERR, caller.file, caller.line, "%s stays", setting.target);
   const bool runs = ResumeUser(setting) == 0;
   if (!runs) LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't run again", setting.share);
-  if (!isMoved || !runs) return -1;
-  if (TEBOVolumeIsWritable(setting.volumePath) && RemoveTree(setting.target) < 0)
-    LOG(LOG_ERR, "%s stays", setting.target);
-  return 0;
+  return isMoved && runs ? 0 : -1;
 }
 
 }  // namespace

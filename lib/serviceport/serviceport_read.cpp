@@ -1,34 +1,61 @@
 // Files that define the ports of services.
 #include "common/common.h"
 
+#include "common/sections.h"
 #include "serviceport/serviceport_internal.h"
 
 namespace {
 
 constexpr char kGlobal[] = "global";
 
+template <size_t size>
+void TakeText(const Section &section, std::string_view key, char (&text)[size]) {
+  const std::string_view *value = section.Find(key);
+  CopyText(text, size, value ? *value : std::string_view());
+}
+
 // "section:key" of a file of translations.
 template <size_t sectionSize, size_t keySize>
-void TakeLabel(const char *text, char (&section)[sectionSize], char (&key)[keySize]) {
-  const std::string_view label(text ? text : "");
-  const size_t colon = label.find(':');
+void TakeLabel(const Section &from, std::string_view name, char (&section)[sectionSize], char (&key)[keySize]) {
+  const std::string_view *label = from.Find(name);
+  const size_t colon = label ? label->find(':') : std::string_view::npos;
   if (colon == std::string_view::npos) return;
-  CopyText(section, sectionSize, Trim(label.substr(0, colon)));
-  CopyText(key, keySize, Trim(label.substr(colon + 1)));
+  CopyText(section, sectionSize, Trim(label->substr(0, colon)));
+  CopyText(key, keySize, Trim(label->substr(colon + 1)));
 }
 
-// Ports that can't be read make the service's section invalid.
-int TakePorts(const StringHash &keys, const char *key, int direction, TEBO_SERVICE_CONF_PORT **list) {
-  return keys[key] ? TEBOServiceConfPortsGet(keys[key], direction, list) : 0;
+int TakePorts(const Section &section, std::string_view key, int direction, TEBO_SERVICE_CONF_PORT **list) {
+  const std::string_view *text = section.Find(key);
+  return text ? TEBOServiceConfPortsGet(std::string(*text).c_str(), direction, list) : 0;
 }
 
-void ReadGlobals(const char *path, TEBO_SERVICE_CONF *file) {
-  StringHash keys;
-  if (TLIBCFileGetSection(path, kGlobal, &keys.get) < 1)
-    return (void)FAILED_BY("Failed to TLIBCFileGetSection, file: %s, section name: %s", path, kGlobal);
-  file->version = keys["version"] ? atoi(keys["version"]) : 1;
-  CopyText(file->supportKey, sizeof file->supportKey, keys["support_key"] ? keys["support_key"] : "");
-  CopyText(file->runKey, sizeof file->runKey, keys["run_key"] ? keys["run_key"] : "");
+int TakeService(const char *path, const Section &from, TEBO_SERVICE_CONF_SECTION **list) {
+  const std::string name(from.name);
+  ServiceSections section(NewRecord<TEBO_SERVICE_CONF_SECTION>());
+  if (!section) return -1;
+  for (const char *key : {"title", "desc"})
+    if (!from.Find(key))
+      return FAIL(kErrMalformed, "Get key \"%s\" fail! (file: %s, section name: %s)", key, path, name.c_str());
+  CopyText(section->name, sizeof section->name, name);
+  TakeText(from, "title", section->title);
+  TakeText(from, "desc", section->desc);
+  TakeLabel(from, "title_key", section->titleSection, section->titleKey);
+  TakeLabel(from, "desc_key", section->descSection, section->descKey);
+  char forward[8];
+  TakeText(from, "port_forward", forward);
+  section->portForward = strcasecmp(forward, "yes") == 0;
+  if (TakePorts(from, "src.ports", SERVICE_PORT_SOURCE, &section->srcPorts) < 0 ||
+      TakePorts(from, "dst.ports", SERVICE_PORT_DESTINATION, &section->dstPorts) < 0 || !section->dstPorts)
+    return FAIL(kErrMalformed, "Service get port error, filepath: %s, section name: %s", path, name.c_str());
+  PutFirst(std::move(section), list);
+  return 0;
+}
+
+void TakeGlobals(const Section &section, TEBO_SERVICE_CONF *file) {
+  const std::string_view *version = section.Find("version");
+  file->version = version ? ParseNumber(*version).value_or(0) : 1;
+  TakeText(section, "support_key", file->supportKey);
+  TakeText(section, "run_key", file->runKey);
 }
 
 }  // namespace
@@ -44,42 +71,27 @@ bool IsSectionName(std::string_view name) {
 
 int TEBOServiceConfSectionGet(const char *path, const char *name, TEBO_SERVICE_CONF_SECTION **list) {
   if (INVALID(!path || !name || !list)) return -1;
-  StringHash keys;
-  const int count = TLIBCFileGetSection(path, name, &keys.get);
-  if (count == 0) RECORD(kErrSectionAbsent);
-  if (count < 1) return FAILED_BY("Failed to TLIBCFileGetSection, file: %s, section name: %s", path, name);
-  ServiceSections section(NewRecord<TEBO_SERVICE_CONF_SECTION>());
-  if (!section) return -1;
-  for (const char *key : {"title", "desc"})
-    if (!keys[key]) return FAIL(kErrMalformed, "Get key \"%s\" fail! (file: %s, section name: %s)", key, path, name);
-  CopyText(section->name, sizeof section->name, name);
-  CopyText(section->title, sizeof section->title, keys["title"]);
-  CopyText(section->desc, sizeof section->desc, keys["desc"]);
-  TakeLabel(keys["title_key"], section->titleSection, section->titleKey);
-  TakeLabel(keys["desc_key"], section->descSection, section->descKey);
-  section->portForward = keys["port_forward"] && strcasecmp(keys["port_forward"], "yes") == 0;
-  if (TakePorts(keys, "src.ports", SERVICE_PORT_SOURCE, &section->srcPorts) < 0 ||
-      TakePorts(keys, "dst.ports", SERVICE_PORT_DESTINATION, &section->dstPorts) < 0)
-    return FAILED_BY("Service get port error, filepath: %s, section name: %s", path, name);
-  if (!section->dstPorts)
-    return FAIL(kErrMalformed, "Service get port error, filepath: %s, section name: %s, target: dstPort", path, name);
-  PutFirst(std::move(section), list);
-  return 0;
+  const auto text = ReadFile(path);
+  if (!text) return FAIL(kErrOpen, "Failed to read %s, errno=%m", path);
+  for (const Section &section : SectionsOf(*text))
+    if (section.name == name) return TakeService(path, section, list);
+  return FAIL(kErrSectionAbsent, "%s has no section %s", path, name);
 }
 
 int TEBOServiceConfGet(const char *path, TEBO_SERVICE_CONF **list) {
   if (INVALID(!path || !list)) return -1;
-  StringList names;
-  if (TLIBCFileEnumSection(path, &names.get) < 0) return FAILED_BY("Failed to TLIBCFileEnumSection %s", path);
+  const auto text = ReadFile(path);
+  if (!text) return FAIL(kErrOpen, "Failed to read %s, errno=%m", path);
   ServiceFiles file(NewRecord<TEBO_SERVICE_CONF>());
   if (!file) return -1;
-  for (const char *name : names) {
-    if (strcmp(name, kGlobal) == 0)
-      ReadGlobals(path, file.get());
-    else if (!IsSectionName(name))
-      FAIL(kErrMalformed, "Section name format error (File: %s, Section Name: [%s])!", path, name);
+  for (const Section &section : SectionsOf(*text)) {
+    if (section.name == kGlobal)
+      TakeGlobals(section, file.get());
+    else if (!IsSectionName(section.name))
+      FAIL(kErrMalformed, "Section name format error (File: %s, Section Name: [%s])!", path,
+           std::string(section.name).c_str());
     else
-      TEBOServiceConfSectionGet(path, name, &file->sections);
+      TakeService(path, section, &file->sections);
   }
   if (!file->sections) return FAIL(kErrMalformed, "Get service section fail. (file: %s)", path);
   PutFirst(std::move(file), list);

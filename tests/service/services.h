@@ -13,6 +13,7 @@ inline void PutInit() {
   Put("/sbin/initctl",
       "#!/bin/sh\njob=/tmp/running/$2\n"
       "case $1,$2 in\n"
+      "  list,*) for i in /tmp/running/*; do echo \"${i##*/} start/running, process 9\"; done ;;\n"
       "  start,exec-wrapper) s=${3##*/}; echo \"${s%.sh}:${4#ACTION=}\" >> /tmp/done ;;\n"
       "  status,*) [ -e $job ] && echo \"$2 start/running, process 9\" || echo \"$2 stop/waiting\" ;;\n"
       "  start,*) [ ! -e $job ] && touch $job && echo \"+$2\" >> /tmp/done ;;\n"

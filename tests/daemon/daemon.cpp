@@ -1,0 +1,109 @@
+#include <tebosdk/firewall.h>
+
+#include "tests/service/services.h"
+
+namespace {
+
+// What telnetd says first: "do tell your terminal".
+bool TelnetAnswers() {
+  return Shell("bash -c 'exec 3<> /dev/tcp/127.0.0.1/23 && head -c 1 <&3 | od -An -tx1' 2>&1 || true").find("ff") !=
+         std::string::npos;
+}
+
+}  // namespace
+
+TEST("telnet is open when it is switched on, and no longer") {
+  Put("/usr/tebo/etc/rc.d/S03inetd.sh", "#!/bin/sh\nexec /etc/init.d/openbsd-inetd \"$1\" > /dev/null\n");
+  Put("/etc/inetd.conf", "telnets stream tcp nowait nobody /bin/true true\n");
+  for (int i = 0; i < 2; i++) EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START), 0);
+  EQUAL(Shell("cut -f1 /etc/inetd.conf | cut -d' ' -f1"), "telnets\ntelnet\n");
+  EQUAL(TEBOServiceStatusGet(LEGACY_TELNET), 1);
+  CHECK(TelnetAnswers());
+  EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_STOP), 0);
+  EQUAL(TEBOServiceStatusGet(LEGACY_TELNET), 0);
+  EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
+  CHECK(!TelnetAnswers());
+  Put("/usr/tebo/etc/rc.d/S03inetd.sh", "#!/bin/sh\nexit 1\n");
+  EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START), -1);
+}
+
+TEST("daemons without a configuration are told what to do, and who did it is the answer") {
+  PutInit();
+  PutService("httpd-sys");
+  PutService("mtu", "", nullptr, ", \"mtu_sensitive\": \"yes\"");
+  for (const char *service : {"httpd-sys", "mtu"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  for (const char *script : {"S55cupsd", "S11nslcd"})
+    Put(Format("/usr/tebo/etc/rc.d/%s.sh", script), "#!/bin/sh\necho nslcd:$1 >> /tmp/done; [ ! -e /tmp/refuse ]\n");
+  Put("/tmp/do_recover.chk", "");
+  Shell("mkdir -p /run/lock");  // which Apache's own test takes
+  Done();
+  const struct {
+    uint32_t daemons;
+    int action, result;
+    const char *done;
+  } cases[] = {{NET_SERVICE_PRINTER, ACTION_RESTART, 0x800, "S55cupsd:restart "},
+               {NET_SERVICE_NSLCD, ACTION_RELOAD, 0, ""},
+               {NET_SERVICE_NSLCD, ACTION_START, 0x1000000, "nslcd:start "},
+               {NET_SERVICE_HTTPD_SYS, ACTION_STOP, 0, ""},
+               {NET_SERVICE_HTTPD_SYS, ACTION_RESTART, 0x200, "-httpd-sys +httpd-sys "},
+               {0x200, ACTION_START, 0x40, ""},
+               {0x220, ACTION_START, 0, ""},
+               {NET_SERVICE_ALL, ACTION_STOP, 0x800, "S55cupsd:stop "},
+               {0, ACTION_START, -1, ""},
+               {1, 5, -1, ""}};
+  for (const auto &each : cases) {
+    EQUAL(TLIBNetService(each.daemons, each.action, nullptr), each.result);
+    EQUAL(Done(), each.done);
+  }
+  EQUAL(access("/tmp/do_recover.chk", F_OK), -1);
+  Put("/tmp/refuse", "");
+  EQUAL(TLIBNetService(NET_SERVICE_NSLCD, ACTION_START, nullptr), 0);
+  Done();
+
+  Put("/usr/libexec/service/hear",
+      "#!/bin/sh\n[ \"$1\" = --sdk-mod-ver ] && echo 1.0 && exit\necho \"$1:$SERVICE_MTU_CHANGE:$RESULT\" >> "
+      "/tmp/done\n");
+  NET_SERVICE_CHANGE_EVENT event = {.changes = NET_CHANGE_MTU};
+  EQUAL(TLIBNetService(0, ACTION_RESTART, &event), 0x800);
+  EQUAL(Shell("for i in $(seq 100); do grep -q post /tmp/done && break; sleep 0.1; done; cat /tmp/done"),
+        "--pre:1:0\n-mtu\n+mtu\nS55cupsd:restart\n--post:1:2048\n");
+  EQUAL(TLIBNetService(0, ACTION_STOP, &event), -1);
+}
+
+TEST("a new port for ssh leaves the rest of its settings alone") {
+  constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
+  TEBO_SSH_CONF conf = {.port = 2222};
+  EQUAL(TEBOServiceSSHConfSet(&conf), 0);
+  EQUAL(access(kOptions, F_OK), -1);
+  Put(kOptions, "PermitRootLogin no\nport 22\n# Port 1\nAllowUsers ann\nMatch User ann\n  X11Forwarding no\n");
+  conf.port = 2223;
+  EQUAL(TEBOServiceSSHConfSet(&conf), 0);
+  EQUAL(Text(kOptions),
+        "Port 2223\nPermitRootLogin no\n# Port 1\nAllowUsers ann\nMatch User ann\n  X11Forwarding no\n");
+  Shell("mkdir -p /run/sshd && /usr/sbin/sshd -t -f /etc/ssh/tebo_sshd_config");
+  EQUAL(TEBOServiceSSHConfGet(&conf), 0);
+  EQUAL(conf.port, 2223);
+  for (const int port : {0, 65536}) EQUAL(TEBOServiceSSHPortSet(port), -1);
+  for (const char *port : {"", "65536", "80\"\nrunssh=\"yes"}) EQUAL(TEBOHttpPortSet(port), -1);
+  EQUAL(TEBOHttpPortSet("8080"), 0);
+  EQUAL(TEBOHTTPSRedirect(2), -1);
+}
+
+TEST("the web sites' service pauses with its reasons, and older names lead to services") {
+  PutInit();
+  PutService("siteport", "");
+  EQUAL(TEBOWebService(1), 0);
+  EQUAL(TLIBServicecfgInfoFind("siteport", "web", TLIB_SERVICECFG_SHARE), 1);
+  EQUAL(TEBOWebService(0), 0);
+  EQUAL(TLIBServicecfgInfoFind("siteport", "web", TLIB_SERVICECFG_SHARE), 0);
+  EQUAL(Done(), "+siteport -siteport ");
+  EQUAL(TLIBServicePauseByReason("siteport", "repair"), 0);
+  EQUAL(TEBOWebService(1), 0);
+  EQUAL(Done(), "");
+  EQUAL(TEBOServiceActionSet(LEGACY_WEB, LEGACY_START), -1);
+  EQUAL(TEBOServiceActionSet(LEGACY_PRINTER, 3), -1);
+  EQUAL(TEBOServiceInfoGet(LEGACY_SERVICES)->name, nullptr);
+  EQUAL(TEBOServiceInfoGet(LEGACY_SERVICES + 1), nullptr);
+  EQUAL(TEBOServiceGetByShareName("homes")->name, "userhome");
+  EQUAL(TEBOServiceGetByShareName("photo"), nullptr);
+}
