@@ -30,7 +30,7 @@ struct Finalize {
 struct TLIBBDB {
   Sqlite sqlite;
   std::unique_ptr<sqlite3_stmt, Finalize> statements[kStatements];  // each prepared when it is first needed
-  bool isLoading = false;
+  bool isWritable = false, isLoading = false;
   int cursor = TLIBC_BDB_FIRST;
   std::string position;  // the key that the cursor read last: records may come and go between its reads
   std::vector<std::pair<std::string, std::string>> ahead;  // the next records, the last one first, until one changes
@@ -99,6 +99,31 @@ int SetSource(PTLIBCBDB db, const char *path, int64_t modified) {
   return query.Step() == SQLITE_DONE ? 0 : RECORD(TLIBC_ERR_WRITE);
 }
 
+// Closed databases whose connections can be used again.
+std::vector<std::unique_ptr<TLIBBDB>> &Idle() {
+  static std::vector<std::unique_ptr<TLIBBDB>> idle;
+  return idle;
+}
+
+std::unique_ptr<TLIBBDB> OpenAgain(Fd &fd, const struct stat &status, bool writable, bool durable) {
+  auto &idle = Idle();
+  const auto found = std::find_if(idle.begin(), idle.end(), [=](const auto &db) { return db->isWritable == writable; });
+  if (found == idle.end() || !TakeFile((*found)->sqlite.get(), fd, status, durable)) return nullptr;
+  auto db = std::move(*found);
+  idle.erase(found);
+  return db;
+}
+
+void KeepIdle(std::unique_ptr<TLIBBDB> db) {
+  constexpr size_t kMost = 8;
+  if (Idle().size() == kMost) return;
+  GiveUpFile(db->sqlite.get());
+  db->cursor = TLIBC_BDB_FIRST;
+  db->position.clear();
+  db->ahead.clear();
+  Idle().push_back(std::move(db));
+}
+
 }  // namespace
 
 PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
@@ -109,8 +134,12 @@ PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
   struct stat status;
   if (!fd || fstat(fd.Get(), &status) != 0 || (temporary && status.st_uid != 0 && status.st_uid != geteuid()))
     return RECORD(TLIBC_ERR_OPEN);
+  const bool writable = (flags & O_ACCMODE) != O_RDONLY;
+  if (!(flags & O_CREAT))
+    if (auto known = OpenAgain(fd, status, writable, !temporary)) return known.release();
   auto db = std::make_unique<TLIBBDB>();
-  db->sqlite = OpenSqlite(std::move(fd), (flags & O_ACCMODE) != O_RDONLY, !temporary);
+  db->isWritable = writable;
+  db->sqlite = OpenSqlite(std::move(fd), status, writable, !temporary);
   if (db->sqlite && (flags & O_CREAT)) sqlite3_exec(db->sqlite.get(), kSchema, nullptr, nullptr, nullptr);
   // A file that nobody else knows yet gets all its records at once.
   db->isLoading = db->sqlite && (flags & O_CREAT) && (flags & O_EXCL) &&
@@ -121,9 +150,9 @@ PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
 
 int TLIBCBdbClose(PTLIBCBDB db) {
   if (!db) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  const std::unique_ptr<TLIBBDB> owner(db);
-  if (!db->isLoading || sqlite3_exec(db->sqlite.get(), "COMMIT", nullptr, nullptr, nullptr) == SQLITE_OK) return 0;
-  return RECORD(TLIBC_ERR_WRITE);
+  std::unique_ptr<TLIBBDB> owner(db);
+  if (!db->isLoading) return KeepIdle(std::move(owner)), 0;
+  return sqlite3_exec(db->sqlite.get(), "COMMIT", nullptr, nullptr, nullptr) == SQLITE_OK ? 0 : RECORD(TLIBC_ERR_WRITE);
 }
 
 void TLIBCBdbFree(void *buffer) { free(buffer); }

@@ -18,15 +18,19 @@ struct Page {
 constexpr char kRootsDatabases[] = "/run/tebosdk.databases.lock";
 constexpr int kPatience = 5000;  // times 200 microseconds
 
+// The same for all databases that are open.
+using RootsLocks = std::shared_ptr<const Fd>;
+
 struct DatabaseFile : sqlite3_file {
-  Fd fd, roots;
+  Fd fd;
+  RootsLocks roots;
   off_t place;  // in the file of root's locks
   bool writable, durable;
   bool locked = false;
   int patience = kPatience;  // with readers who are not root
   // While it is locked:
   bool alone = false;              // no reader can see a change half done
-  char header[100] = {};           // what the database begins with
+  char header[kPage] = {};         // its first page
   int64_t size = 0;                // of the database: a log may follow it in the file
   std::vector<Page> changed = {};  // by the running change, and not in their places yet
 };
@@ -179,8 +183,8 @@ int Unlock(sqlite3_file *base, int level) {
   file.changed.clear();
   file.locked = false;
   const bool unlocked = SetProcessLock(file.fd, F_UNLCK);
-  return (!file.roots || SetProcessLock(file.roots, F_UNLCK, file.place, 1)) && unlocked ? SQLITE_OK
-                                                                                         : SQLITE_IOERR_UNLOCK;
+  return (!file.roots || SetProcessLock(*file.roots, F_UNLCK, file.place, 1)) && unlocked ? SQLITE_OK
+                                                                                          : SQLITE_IOERR_UNLOCK;
 }
 
 // One lock for a whole call, which takes some microseconds.
@@ -189,7 +193,7 @@ int Lock(sqlite3_file *base, int) {
   if (file.locked) return SQLITE_OK;
   const short type = file.writable ? F_WRLCK : F_RDLCK;
   const auto refused = [] { return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK; };
-  if (file.roots && !SetProcessLock(file.roots, type, file.place, 1)) return refused();
+  if (file.roots && !SetProcessLock(*file.roots, type, file.place, 1)) return refused();
   // Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
   while (!(file.alone = SetProcessLock(file.fd, type)) && file.roots && file.patience > 0) {
     usleep(200);
@@ -212,7 +216,8 @@ int Control(sqlite3_file *file, int what, void *) {
 }
 
 struct {
-  Fd fd, roots;
+  Fd fd;
+  RootsLocks roots;
   off_t place;
   bool writable, durable;
 } opening;  // on its way from OpenSqlite to OpenFile
@@ -260,18 +265,62 @@ struct FileSystem : sqlite3_vfs {
   FileSystem &operator=(const FileSystem &) = delete;
 };
 
-}  // namespace
+RootsLocks OpenRootsLocks() {
+  static std::weak_ptr<const Fd> open;
+  RootsLocks locks = open.lock();
+  if (!locks) {
+    Fd file = OpenLockFile(kRootsDatabases);
+    if (file) open = locks = std::make_shared<const Fd>(std::move(file));
+  }
+  return locks;
+}
 
-Sqlite OpenSqlite(Fd fd, bool writable, bool durable) {
-  struct stat status;
-  if (fstat(fd.Get(), &status) != 0) return nullptr;
-  Fd roots;
+bool PrepareOpening(Fd &fd, const struct stat &status, bool writable, bool durable) {
+  RootsLocks roots;
   if (const AsRoot root; root && status.st_uid == 0 && !(status.st_mode & 022)) {
-    roots = OpenLockFile(kRootsDatabases);
-    if (!roots && writable) return nullptr;
+    roots = OpenRootsLocks();
+    if (!roots && writable) return false;
   }
   const auto place = static_cast<off_t>((status.st_ino ^ status.st_dev << 40) >> 1);
   opening = {std::move(fd), std::move(roots), place, writable, durable};
+  return true;
+}
+
+DatabaseFile &FileOf(sqlite3 *sqlite) {
+  sqlite3_file *file = nullptr;
+  sqlite3_file_control(sqlite, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  return Of(file);
+}
+
+}  // namespace
+
+void GiveUpFile(sqlite3 *sqlite) {
+  sqlite3_db_release_memory(sqlite);  // all pages
+  DatabaseFile &file = FileOf(sqlite);
+  file.fd = Fd();
+  file.roots = nullptr;
+}
+
+bool TakeFile(sqlite3 *sqlite, Fd &fd, const struct stat &status, bool durable) {
+  DatabaseFile &file = FileOf(sqlite);
+  char header[44];
+  const auto differs = [&](size_t from, size_t to) {
+    return memcmp(header + from, file.header + from, to - from) != 0;
+  };
+  // What it is and how it is laid out; and the number that changes with the tables.
+  if (pread(fd.Get(), header, sizeof header, 0) != sizeof header || differs(0, 24) || differs(40, 44) ||
+      !PrepareOpening(fd, status, file.writable, durable))
+    return false;
+  file.fd = std::move(opening.fd);
+  file.roots = std::move(opening.roots);
+  file.place = opening.place;
+  file.durable = durable;
+  file.patience = kPatience;
+  return true;
+}
+
+Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable) {
+  if (!PrepareOpening(fd, status, writable, durable)) return nullptr;
   static const FileSystem fileSystem;
   sqlite3 *sqlite = nullptr;
   const int flags =

@@ -16,4 +16,9 @@ using Sqlite = std::unique_ptr<sqlite3, CloseSqlite>;
 // process that has given up its rights since it opened the file could not make it; and when a database is replaced while
 // others have the old one open, it would be taken for the new one's. Here a change needs nothing but the file itself, and
 // a fifth of the system calls.
-Sqlite OpenSqlite(Fd fd, bool writable, bool durable);
+Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable);
+
+// Opening takes SQLite ten times as long as reading a record. So a connection without a file is kept, and takes the file of
+// another database: they have the same tables. It keeps neither rights nor records of the last one.
+void GiveUpFile(sqlite3 *sqlite);
+bool TakeFile(sqlite3 *sqlite, Fd &fd, const struct stat &status, bool durable);  // false: it is no such database

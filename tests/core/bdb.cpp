@@ -337,3 +337,22 @@ TEST("a hundred thousand records are stored and found quickly") {
   CHECK(clock() - start < CLOCKS_PER_SEC);
   TLIBCBdbClose(db);
 }
+
+TEST("a database that is opened again is the file that is there by now") {
+  for (const char *path : {"/tmp/db", "/tmp/new"}) {
+    PTLIBCBDB db = Database(path);
+    EQUAL(Set(db, "name", path), 0);
+    EQUAL(TLIBCBdbClose(db), 0);
+  }
+  PTLIBCBDB db = Database("/tmp/db", TLIBC_BDB_WRITE), other = Database("/tmp/new", TLIBC_BDB_WRITE);
+  EQUAL(Get(db, "name") + Get(other, "name"), "/tmp/db/tmp/new");
+  EQUAL(TLIBCBdbClose(other), 0);
+  EQUAL(TLIBCBdbClose(db), 0);
+  EQUAL(rename("/tmp/new", "/tmp/db"), 0);
+  db = Database("/tmp/db", TLIBC_BDB_WRITE);
+  EQUAL(Get(db, "name"), "/tmp/new");
+  EQUAL(TLIBCBdbClose(db), 0);
+  EQUAL(Shell("ls -l /proc/" + std::to_string(getpid()) + "/fd | grep -c -e /tmp/ -e databases || true"), "0\n");
+  Put("/tmp/db", std::string(8192, 'x'));
+  EQUAL(TLIBCBdbOpen("/tmp/db", TLIBC_BDB_WRITE, 0), nullptr);
+}
