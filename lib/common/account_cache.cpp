@@ -89,6 +89,14 @@ std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller) 
   return id;
 }
 
+bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller) {
+  const auto holder = CacheGet(ids, IdKey(id));
+  if (!holder && TLIBCErrGet() == kErrKeyAbsent) return true;
+  return FAIL_AT(caller, holder ? kErrExists : kErrIdRead, "The id %u is that of %s", id,
+                 holder ? holder->c_str() : "somebody unknown"),
+         false;
+}
+
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller) {
   const auto latest = LastIdGet(ids, key, caller);
@@ -120,4 +128,14 @@ AccountFilesLock::AccountFilesLock(Place caller) : taken_(accountFilesHolders > 
 
 AccountFilesLock::~AccountFilesLock() {
   if (taken_ && --accountFilesHolders == 0) ulckpwdf();
+}
+
+int FinishAccountFiles(Place caller) {
+  // That of users may have changed the groups' files, too.
+  for (const std::string each : {kUserJournal, kGroupJournal}) {
+    if (access(each.c_str(), F_OK) != 0 && access((each + ".undo").c_str(), F_OK) != 0) continue;
+    const AccountFilesLock lock(caller);
+    if (!lock || FinishTogether(each, caller) < 0) return -1;
+  }
+  return 0;
 }

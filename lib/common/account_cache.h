@@ -24,6 +24,8 @@ std::optional<unsigned> AccountId(std::string_view field);
 // Ids are handed out in turn: the last one stands in the cache of the ids, under a key of its own.
 int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller = Here());
 std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller = Here());  // else the highest one
+// Whether an id that a caller asks for is nobody else's, whose files would be the new account's; false: recorded.
+bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller = Here());
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller = Here());
 
@@ -47,6 +49,8 @@ struct ACCOUNT_CHANGES {
 };
 
 inline constexpr char kUserJournal[] = "/etc/.tebouser.journal", kGroupJournal[] = "/etc/.tebogroup.journal";
+// A change of the files that was killed half-way is completed before anybody reads them. 0, or -1 recorded.
+int FinishAccountFiles(Place caller = Here());
 
 template <class Handle>
 struct AccountCaches {
@@ -119,8 +123,9 @@ struct AccountCaches {
     if (result == 0) result = build(db);
     if (Close(db) < 0) result = -1;
     if (result < 0) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to build tmp DB files");
-    for (size_t i = 0; paths[i] && result == 0; i++)
-      result = TEBOFileReplace(paths[i], (paths[i] + suffix).c_str(), mode);
+    size_t left = 0;
+    while (paths[left]) left++;
+    while (left-- > 0 && result == 0) result = TEBOFileReplace(paths[left], (paths[left] + suffix).c_str(), mode);
     remove();
     return result;
   }
@@ -129,7 +134,8 @@ struct AccountCaches {
     if (INVALID(!db || !*db)) return -1;
     int stale = !TEBODbHealthCheck(paths);
     for (size_t i = 0; paths[i] && !stale; i++)
-      stale = TEBODbSyncTimeCompare((*db)->*caches[i].database, caches[i].source);
+      if (i == 0 || caches[i].source != caches[0].source)  // the first one is the last to be replaced
+        stale = TEBODbSyncTimeCompare((*db)->*caches[i].database, caches[i].source);
     if (stale <= 0) return stale;
     if (Rebuild(caller) < 0) return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to rebuild DB"), -1;
     return OpenFromFiles(db, TLIBC_BDB_WRITE, nullptr);
@@ -139,7 +145,7 @@ struct AccountCaches {
   Handle *Open(Place caller = Here()) const {
     const AsRoot root;
     const int flags = root ? TLIBC_BDB_WRITE : TLIBC_BDB_READ;
-    if (root && Finish(caller) < 0) return nullptr;
+    if (root && FinishAccountFiles(caller) < 0) return nullptr;
     Handle *db = nullptr;
     if (OpenFromFiles(&db, flags, nullptr) < 0 && (Rebuild(caller) < 0 || OpenFromFiles(&db, flags, nullptr) < 0)) {
       LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to open DB");
@@ -155,17 +161,6 @@ struct AccountCaches {
       }
     }
     return db;
-  }
-
-  // A change of the files that was killed half-way is completed before anybody reads them. That of users may have changed
-  // the groups' files, too.
-  int Finish(Place caller) const {
-    for (const std::string each : {kUserJournal, kGroupJournal}) {
-      if (access(each.c_str(), F_OK) != 0 && access((each + ".undo").c_str(), F_OK) != 0) continue;
-      const AccountFilesLock lock(caller);
-      if (!lock || FinishTogether(each, caller) < 0) return -1;
-    }
-    return 0;
   }
 };
 

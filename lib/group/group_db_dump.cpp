@@ -1,3 +1,4 @@
+#include "common/renamed_accounts.h"
 #include "group/group_internal.h"
 
 namespace {
@@ -21,6 +22,18 @@ std::string WithGroups(std::string_view text, const LineChanges &groups) {
     }
   }
   return changed;
+}
+
+// A group's rights go with its name, too.
+int NoteNames(std::vector<NewText> &texts, const LineChanges &groups) {
+  StringHash replacements;
+  for (const auto &[name, line] : groups.All()) {
+    const std::string now(line ? AccountName(*line) : "");
+    if (name.empty() || name == now) continue;
+    const auto key = AccountKey("@" + name);
+    if (!key || !replacements.Set(*key, now.empty() ? now : "@" + now)) return -1;
+  }
+  return TLIBCSzHashPairNum(replacements.get) > 0 ? NoteForShares(texts, replacements.get) : 0;
 }
 
 }  // namespace
@@ -50,7 +63,8 @@ int TEBOGroupDbDump(GROUP_DB *db) {
   if (!secrets && errno != ENOENT) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kGroupShadow);
   if (secrets && !changes[kGroupLines].IsEmpty())
     texts.push_back({kGroupShadow, WithGroups(*secrets, changes[kGroupLines]), 0640});
-  if (ReplaceTogether(kGroupCaches.journal, texts) < 0) return FAILED_BY("Failed to dump group DB");
+  if (NoteNames(texts, changes[kGroupLines]) < 0 || ReplaceTogether(kGroupCaches.journal, texts) < 0)
+    return FAILED_BY("Failed to dump group DB");
   *db->changes = {};
   if (TEBOGroupDbSyncTimeSet(db) < 0) LOG(LOG_ERR, "TEBOGroupDbSyncTimeSet failed");  // then they are built anew
   return 0;

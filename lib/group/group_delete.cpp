@@ -4,6 +4,7 @@
 #include "common/account_folders.h"
 #include "common/plugin_event.h"
 #include "common/privileges.h"
+#include "common/renamed_accounts.h"
 #include "group/group_internal.h"
 
 namespace {
@@ -35,16 +36,13 @@ int DeleteRules(uint32_t gid) {
 
 // Rights that were left would be those of the next group with the name or the gid.
 int DeleteRights(const AccountBatch &batch, const std::vector<Group> &groups) {
-  StringHash names;
   int result = 0;
   for (int i = 0; i < batch.Count(); i++) {
     if (!batch.Has(i)) continue;
     const TEBOGROUP &group = *groups[static_cast<size_t>(i)];
-    const auto key = AccountKey(std::string("@") + group.szName);
-    if (!key || !names.Set(*key, "")) result = -1;
     if (DeleteRules(group.gid) < 0) result = FAILED_BY("Failed to delete the privileges of %s", group.szName);
   }
-  return TEBOUserModifySmbConf(names.get) == 0 ? result : FAILED_BY("TEBOUserModifySmbConf failed");
+  return FollowInShares() == 0 ? result : -1;
 }
 
 int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {
@@ -52,6 +50,7 @@ int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> 
   if (!lock) return -1;
   const AccountFilesLock files;
   if (!files) return -1;
+  FollowInShares();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   const auto remove = [&](int i) { return DeleteGroup(db.get(), names[i], groups[static_cast<size_t>(i)]); };

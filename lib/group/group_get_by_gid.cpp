@@ -8,7 +8,11 @@ int TEBOGroupGetLocalByGID(uint32_t gid, TEBOGROUP **group) {
   const auto key = CacheGet(groups->gid, IdKey(gid));
   if (!key) return TLIBCErrGet() == kErrKeyAbsent ? RECORD(kErrNoSuchGroup) : Failure();
   if (TEBOGetAuthType(key->c_str()) != AUTH_LOCAL) return RECORD(kErrNoSuchGroup);
-  return TEBOGroupDbGet(groups.Get(), key->c_str(), group);
+  Group found;
+  if (TEBOGroupDbGet(groups.Get(), key->c_str(), Out(found)) < 0) return -1;
+  if (found->gid != gid) return RECORD(kErrNoSuchGroup);  // another one, whose name differs in case only
+  TEBOGroupFree(std::exchange(*group, found.release()));
+  return 0;
 }
 
 int TEBOGroupGetByGID(uint32_t gid, TEBOGROUP **group) {

@@ -1,24 +1,17 @@
 #include "common/plugin_event.h"
+#include "common/renamed_accounts.h"
 #include "group/group_internal.h"
 
 namespace {
 
 constexpr char kMail[] = "smmsp";
 
-// Where the group stood by its name it stands by the new one.
-int RenameInShares(const char *oldName, const char *name) {
-  const auto key = AccountKey(std::string("@") + oldName);
-  StringHash names;
-  if (!key || !names.Set(*key, std::string("@") + name) || TEBOUserModifySmbConf(names.get) < 0)
-    return FAILED_BY("Rename group in smb.conf failed.");
-  return 0;
-}
-
 int Change(const char *oldName, TEBOGROUP *group) {
   const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
   const AccountFilesLock files;
   if (!files) return -1;
+  FollowInShares();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
   if (!db || !users) return RECORD(kErrOpen);
@@ -26,12 +19,15 @@ int Change(const char *oldName, TEBOGROUP *group) {
   Group old;
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
   if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
+  if ((!old || strcasecmp(old->szName, group->szName) != 0) && IsLeftInShares(std::string("@") + group->szName))
+    return RECORD(kErrGroupExists);
 
   // Files and rights go by the gid: a group keeps it unless another one is asked for.
   uint32_t gid = group->gid;
   const bool fresh = gid == UINT32_MAX && !old;
   if (fresh && TEBOGroupDbGetFreeGid(db.get(), &gid) < 0) return -1;
   if (gid == UINT32_MAX) gid = old->gid;
+  if ((!old || gid != old->gid) && !IsIdFree(db->gid, gid)) return -1;
 
   std::vector<std::string_view> given;
   for (char **member = group->rgszMember; member && *member; member++) {
@@ -47,7 +43,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;
-  return old && strcmp(old->szName, group->szName) != 0 ? RenameInShares(old->szName, group->szName) : 0;
+  return old && strcmp(old->szName, group->szName) != 0 ? FollowInShares() : 0;
 }
 
 template <class Work>

@@ -1,9 +1,10 @@
+#include "common/renamed_accounts.h"
 #include "user/user_internal.h"
 
 namespace {
 
-// A user's memberships go with his name: without them a renamed administrator is none, and a later user of a deleted one's
-// name is one.
+// A user's memberships and rights go with his name: without them a renamed administrator is none, and a later user of a
+// deleted one's name is one.
 int AddMembers(std::vector<NewText> &texts, const LineChanges &users) {
   StringHash replacements;
   for (const auto &[name, line] : users.All()) {
@@ -12,7 +13,8 @@ int AddMembers(std::vector<NewText> &texts, const LineChanges &users) {
     const auto key = AccountKey(name);
     if (!key || !replacements.Set(*key, now)) return -1;
   }
-  return TLIBCSzHashPairNum(replacements.get) > 0 ? AddGroupFiles(texts, replacements.get) : 0;
+  if (TLIBCSzHashPairNum(replacements.get) == 0) return 0;
+  return NoteForShares(texts, replacements.get) == 0 ? AddGroupFiles(texts, replacements.get) : -1;
 }
 
 }  // namespace
@@ -41,7 +43,8 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
   }
   texts[0].text = WithIndex(texts[0].text, kUidIndex, *uid);
 
-  if (AddMembers(texts, changes[kPasswdLines]) < 0) return FAILED_BY("Failed to dump user DB");
+  if (AddMembers(texts, changes[kPasswdLines]) < 0 || EndAccountsForSamba(texts[1].text) < 0)
+    return FAILED_BY("Failed to dump user DB");
 
   const SmbPasswdChange smb(secrets->changes->lines[0]);
   if (!smb || ReplaceTogether(kUserCaches.journal, texts, smb.patches) < 0) return FAILED_BY("Failed to dump user DB");

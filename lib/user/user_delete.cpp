@@ -7,6 +7,7 @@
 
 #include "common/account_batch.h"
 #include "common/plugin_event.h"
+#include "common/renamed_accounts.h"
 #include "common/tree.h"
 #include "user/user_internal.h"
 
@@ -56,8 +57,10 @@ class UserDelete {
     {
       const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
       if (!lock) return FAIL(kErrLock, "The accounts are locked");
+      FollowInShares();  // what an interrupted change has left
       if (JudgeAdministrators(Leaving()) < 0 || RemoveAccounts() < 0) return -1;
-      result = RemoveFromLists();
+      result = FollowInShares();
+      if (result < 0) batch_.NoteFailure();
       // While nobody can make a user of the same name.
       homes = TakeHomesAway(Leaving());
       for (const std::string &name : Leaving()) {
@@ -121,16 +124,6 @@ class UserDelete {
     StringHash names;
     for (const std::string &name : Leaving()) names.Set(name, "");
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
-  }
-
-  // A later user of the same name would have their access.
-  int RemoveFromLists() {
-    StringHash gone;
-    for (const std::string &name : Leaving())
-      if (const auto key = AccountKey(name)) gone.Set(*key, "");
-    if (TEBOUserModifySmbConf(gone.get) == 0) return 0;
-    batch_.NoteFailure();
-    return FAILED_BY("Deleted users are left in the lists of shares");
   }
 
   // These go by uid, which nobody gets again soon.

@@ -94,6 +94,10 @@ struct UserLines {
 std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, Place caller = Here());
 std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &entry, const std::string &oldSmb,
                                               Place caller = Here());
+// Samba's own lines say who is shut out now, and nothing of last days: those it learns from PAM's rules for accounts. 0, or
+// -1 recorded.
+int EndAccountsForSamba(std::string_view shadow, Place caller = Here());
+
 // Puts a user in the place of an old one; either may be NULL. 0, or -1 and nothing has changed.
 int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEBOUSER *user, const UserLines &lines,
               Place caller = Here());

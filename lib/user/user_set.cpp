@@ -5,6 +5,7 @@
 #include "common/account_batch.h"
 #include "common/account_folders.h"
 #include "common/plugin_event.h"
+#include "common/renamed_accounts.h"
 #include "common/tree.h"
 #include "user/user_internal.h"
 
@@ -68,6 +69,7 @@ class UserSet {
   int ChangeAccounts() {
     const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
     if (!lock) return FAIL(kErrLock, "The accounts are locked");
+    FollowInShares();  // what an interrupted change has left
     std::vector<std::string> ending;
     for (const Item &item : items_)
       if (item.oldName && TEBOUserIsExpired(item.user->expire)) ending.emplace_back(item.oldName);
@@ -113,9 +115,11 @@ class UserSet {
     const auto key = AccountKey(user.szName);
     if (!key) return RECORD(kErrBadUserName);
     if (*key == "MAILER-DAEMON" || *key == "POSTMASTER") return RECORD(kErrReservedUser);
-    if (TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0)) return RECORD(kErrUserExists);
+    if (TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0) || IsLeftInShares(user.szName))
+      return RECORD(kErrUserExists);
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
-    if (user.uid == UINT32_MAX && TakeFreeUid(db, &user.uid) < 0) return -1;
+    const bool isGiven = user.uid != UINT32_MAX;
+    if (isGiven ? !IsIdFree(db->uid, user.uid) : TakeFreeUid(db, &user.uid) < 0) return -1;
     TEBOUSER wanted = Wanted(item);
     if (TEBOUserDbInsert(db, secrets, &wanted) < 0) return -1;
     item.expireState = "unchanged";
@@ -132,6 +136,7 @@ class UserSet {
     const int hadExpired = TEBOUserIsExpired(old->expire), expires = TEBOUserIsExpired(user.expire);
     item.expireState = hadExpired == expires ? "unchanged" : expires ? "disabled" : "enabled";
     item.passwordChanges = !user.szPasswd || !KeepsPassword(user.szPasswd, old->szPasswd);
+    if (strcasecmp(old->szName, user.szName) != 0 && IsLeftInShares(user.szName)) return RECORD(kErrUserExists);
     if (HomesAreOn() && !CanMoveHome(old->szName, user.szName))
       return FAIL(kErrTargetExists, "There is a home folder of %s", user.szName);
 
@@ -140,6 +145,7 @@ class UserSet {
       user.uid = old->uid;
       if (old->uid == 1022 && TakeFreeUid(db, &user.uid) < 0) return -1;
     }
+    if (user.uid != old->uid && !IsIdFree(db->uid, user.uid)) return -1;
     TEBOUSER wanted = Wanted(item);
     std::string home = HomeOf(user.szName);
     wanted.szHomeDir = home.data();
@@ -158,15 +164,14 @@ class UserSet {
 
   // Into everything that knows a user by name.
   void FollowRenames() {
-    StringHash renames;
+    bool any = false;
     for (size_t i = 0; i < items_.size(); i++) {
       const Item &item = items_[i];
       if (!batch_.Has(i) || !item.IsRenamed()) continue;
-      renames.Set(*AccountKey(item.storedName), item.user->szName);
+      any = true;
       MovePreferences(item.storedName, item.user->szName);
     }
-    if (TLIBCSzHashPairNum(renames.get) == 0) return;
-    if (TEBOUserModifySmbConf(renames.get) < 0) batch_.NoteFailure();
+    if (any && FollowInShares() < 0) batch_.NoteFailure();
   }
 
   static void MovePreferences(const std::string &from, const std::string &to) {

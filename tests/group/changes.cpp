@@ -100,6 +100,11 @@ TEST("a new group gets the next free gid, and a renamed one stays what it was bu
     EQUAL(SetGroup(each.old, each.name, {each.member}), -1);
     EQUAL(TLIBCErrGet(), each.code);
   }
+  gid = 65539;  // that of Staff
+  for (const char *old : {static_cast<const char *>(nullptr), "Crew"}) {
+    EQUAL(SetGroup(old, "other", {"bob"}, &gid), -1);
+    EQUAL(TLIBCErrGet(), 0x0800);
+  }
   EQUAL(Text("/etc/group"), before);
   // What the checker finds was there before: the index line, and groups that the other file lacks.
   EQUAL(Shell("grpck -r 2>&1 | grep -v -e '#\\$' -e 'no matching group file entry in /etc/gshadow' -e 'add group' -e "

@@ -137,6 +137,7 @@ TEST("plug-ins learn whose account ends, and one administrator always stays") {
   EQUAL(Set({{"ann", "ann", "new", 40000}}), "0 0000");
   EQUAL(Told("--post", "STATE CHANGE"), "EXPIRE_STATE_1=enabled PASSWORD_CHANGE_1=yes ");
   EQUAL(Set({{"admin", "admin", "x", 20}}), "0 0000");
+  EQUAL(Set({{nullptr, "toor", "x", -1, 0}, {"eve", "eve", "x", -1, 1027}}), "-1 0800 0800");  // somebody else's uids
   EQUAL(Delete({"ann", "bob"}), "-1 2A00 2A00");
   EQUAL(TLIBCErrGet(), 0xDC00);
   EQUAL(Delete({"bob"}), "0 0000");
@@ -149,6 +150,32 @@ TEST("a user who is created is in all account files or in none, whatever interru
 TEST("a user who is renamed or deleted is so in all account files or in none, whatever interrupts it") {
   Interrupt([] { return Set({{"ann", "anna"}}) == "0 0000"; }, {{"ann", "anna"}});
   Interrupt([] { return Delete({"bob"}) == "0 0000"; }, {{"bob", nullptr}});
+}
+
+TEST("a user's rights to shares follow his name, whatever interrupts it, and nobody else has them") {
+  PutMachine({"ann", "bob", "eve"});
+  PutHomes();
+  SpoilEachWrite(
+      kKilled,
+      [] {
+        return Set({{"bob", "rob"}}) == "0 0000";
+      },
+      [](bool, bool) {
+        EQUAL(Set({{"eve", "eve"}}), "0 0000");  // the next change by anybody completes it
+        const std::string lists = PhotosLists();
+        if (IsThere("rob")) {
+          EQUAL(lists, "ann,@staff,rob rob");
+          EQUAL(Set({{"rob", "bob"}}), "0 0000");
+        } else if (lists != "ann,@staff,Bob bob") {
+          EQUAL(lists, "ann,@staff,bob bob");
+        }
+      });
+  Shell("cd /usr/tebo/etc; mv teboshare.db kept; mkdir teboshare.db");
+  EQUAL(Delete({"bob"}), "-1 0000");
+  EQUAL(Set({{nullptr, "Bob"}, {"ann", "bob"}}), "-1 1C00 1C00");
+  Shell("cd /usr/tebo/etc; rmdir teboshare.db; mv kept teboshare.db");
+  EQUAL(Set({{nullptr, "Bob"}}), "0 0000");
+  EQUAL(PhotosLists(), "ann,@staff ");
 }
 
 TEST("a batch of changes that is killed is made as a whole or not at all") {

@@ -47,6 +47,11 @@ TEST("a user logs in with his password, and not when he has another, none, an en
   const int today = static_cast<int>(time(nullptr) / 86400);
   EQUAL(Set({{name, name, hash.c_str(), today - 2}}), "0 0000");
   EQUAL(logins(name, "secret"), "");
+  // His last day passes after the last change.
+  EQUAL(Set({{name, name, hash.c_str(), today + 2}}), "0 0000");
+  EQUAL(logins(name, "secret"), "pam smb");
+  Shell(Format("chage -E %d '%s'", today - 2, name));
+  EQUAL(logins(name, "secret"), "");
   EQUAL(Set({{name, renamed, hash.c_str()}}), "0 0000");
   EQUAL(logins(renamed, "secret"), "pam smb");
   EQUAL(logins(name, "secret"), "");

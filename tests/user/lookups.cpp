@@ -1,3 +1,4 @@
+#include <tebosdk/group.h>
 #include <tebosdk/user.h>
 
 #include "tests/test.h"
@@ -70,6 +71,21 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
   EQUAL(TEBOUserGet("adam", &user), 0);
   EQUAL(Shell("grep ^Adam /etc/shadow | cut -d: -f2"), user->szPasswd + std::string("\n"));
   TEBOUserFree(user);
+
+  // Another program has made accounts whose names differ in case only: none is taken for the other.
+  Shell("useradd -M -N -u 1999 ADAM; groupadd -g 1999 team; groupadd -g 1998 Team");
+  for (const uint32_t each : {1999U, 1026U}) {
+    user = nullptr;
+    EQUAL(TEBOUserGetByUID(each, &user), 0);
+    EQUAL(user->uid, each);
+    TEBOUserFree(user);
+  }
+  for (const uint32_t each : {1999U, 1998U}) {
+    TEBOGROUP *group = nullptr;
+    EQUAL(TEBOGroupGetByGID(each, &group), 0);
+    EQUAL(group->gid, each);
+    TEBOGroupFree(group);
+  }
 
   char name[64] = "adam";
   EQUAL(TEBOUserLoginNameConvert(nullptr, name, sizeof name), 0);
