@@ -21,6 +21,10 @@ std::optional<std::string> AccountKey(const std::string &name, Place caller = He
 inline std::string IdKey(unsigned id) { return Format("%016u", id); }
 // The number in a field of an account line.
 std::optional<unsigned> AccountId(std::string_view field);
+// The same in a cached line, where accounts of a directory have -1.
+inline std::optional<unsigned> CachedId(std::string_view field) {
+  return field == "-1" ? UINT32_MAX : AccountId(field);
+}
 // Ids are handed out in turn: the last one stands in the cache of the ids, under a key of its own.
 int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller = Here());
 std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller = Here());  // else the highest one

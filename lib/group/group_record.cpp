@@ -57,13 +57,13 @@ TEBOGROUP *TEBOGroupUnpack(const char *line) {
   const auto fields = ColonFields(line);
   if (fields.size() != 4) return RECORD(kErrMalformed);
   if (fields[0].empty()) return RECORD(kErrBadGroupName);
-  const auto gid = ParseNumber<long long>(fields[2]);  // -1 for directory groups
+  const auto gid = CachedId(fields[2]);
   if (!gid) return RECORD(kErrMalformed);
   StringList members;
   for (const std::string_view member : Split(fields[3], ",")) members.Push(std::string(member));
   std::vector<const char *> pointers(members.begin(), members.end());
   pointers.push_back(nullptr);
   Group group;
-  TEBOGroupAlloc(Out(group), std::string(fields[0]).c_str(), static_cast<uint32_t>(*gid), pointers.data());
+  TEBOGroupAlloc(Out(group), std::string(fields[0]).c_str(), *gid, pointers.data());
   return group.release();
 }

@@ -23,12 +23,12 @@ passwd *TEBOUserUnpackPasswd(const char *line) {
   char *field[7];
   auto record = Unpack<passwd>(line, 7, field);
   if (!record) return nullptr;
-  const auto uid = ParseNumber<long long>(field[2]), gid = ParseNumber<long long>(field[3]);
+  const auto uid = CachedId(field[2]), gid = CachedId(field[3]);
   if (!uid || !gid) return RECORD(kErrMalformed);
   *record = {.pw_name = field[0],
              .pw_passwd = field[1],
-             .pw_uid = static_cast<uid_t>(*uid),  // directory users have -1
-             .pw_gid = static_cast<gid_t>(*gid),
+             .pw_uid = *uid,
+             .pw_gid = *gid,
              .pw_gecos = field[4],
              .pw_dir = field[5],
              .pw_shell = field[6]};

@@ -16,7 +16,7 @@ struct Page {
 
 // Where only root changes a database, its processes lock here, each database a place of its own: nobody else can open it.
 constexpr char kRootsDatabases[] = "/run/tebosdk.databases.lock";
-constexpr int kPatience = 5000;  // times 200 microseconds
+constexpr int64_t kPatience = 1'000'000;  // microseconds
 
 // The same for all databases that are open.
 using RootsLocks = std::shared_ptr<const Fd>;
@@ -27,7 +27,7 @@ struct DatabaseFile : sqlite3_file {
   off_t place;  // in the file of root's locks
   bool writable, durable;
   bool locked = false;
-  int patience = kPatience;  // with readers who are not root
+  int64_t patience = kPatience;  // with readers who are not root
   // While it is locked:
   bool alone = false;              // no reader can see a change half done
   char header[kPage] = {};         // its first page
@@ -187,6 +187,12 @@ int Unlock(sqlite3_file *base, int level) {
                                                                                           : SQLITE_IOERR_UNLOCK;
 }
 
+int64_t Microseconds() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * INT64_C(1000000) + now.tv_nsec / 1000;
+}
+
 // One lock for a whole call, which takes some microseconds.
 int Lock(sqlite3_file *base, int) {
   DatabaseFile &file = Of(base);
@@ -196,8 +202,9 @@ int Lock(sqlite3_file *base, int) {
   if (file.roots && !SetProcessLock(*file.roots, type, file.place, 1)) return refused();
   // Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
   while (!(file.alone = SetProcessLock(file.fd, type)) && file.roots && file.patience > 0) {
+    const int64_t start = Microseconds();
     usleep(200);
-    file.patience--;
+    file.patience -= Microseconds() - start;  // on a busy machine that is more
   }
   if (file.alone) file.patience = kPatience;
   if (!file.alone && !file.roots) return refused();

@@ -80,3 +80,19 @@ TEST("rules change all or not at all, whatever interrupts") {
         });
   }
 }
+
+TEST("rules that several processes set at once are all there, also when the first one was killed at the start") {
+  PutStaff();
+  Put("/etc/teboappprivilege.db", "");
+  for (int process = 0; process < 8; process++) {
+    if (fork() != 0) continue;
+    int failed = 0;
+    for (int i = 0; i < 8; i++) failed += TLIBAppPrivGroupAddOne("staff", Format("app%d-%d", process, i).c_str()) != 0;
+    _exit(failed);
+  }
+  int failed = 0;
+  for (int status; wait(&status) > 0;) failed += WEXITSTATUS(status);
+  EQUAL(failed, 0);
+  const std::string rules = StoredRules();
+  EQUAL(std::count(rules.begin(), rules.end(), ';'), 64);
+}

@@ -129,3 +129,21 @@ TEST("members and the groups of a user are what the system says") {
   EQUAL(TLIBGroupInfoListGet("nobody-here", 0), nullptr);
   EQUAL(TLIBCErrGet(), 0x1D00);
 }
+
+TEST("groups of a domain come from its list of groups, and local ones are listed while that is missing") {
+  PutPeople();
+  Shell("sed -i /LAB/d /etc/group");
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\tsecurity=ads\n\tworkgroup=LAB\n\trealm=LAB.TEST\n");
+  Put("/etc.defaults/teboinfo.conf", "supporttrustdomain=\"yes\"\n");
+  EQUAL(Names(AUTH_LOCAL | AUTH_DOMAIN), "4 administrators Staff sysadm users");
+  EQUAL(Names(AUTH_DOMAIN), "-1 ");
+  Put("/usr/tebo/etc/private/x", "");
+  Shell(
+      "python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_group'); "
+      "d.execute('CREATE TABLE LAB (Id INTEGER PRIMARY KEY, Name VARCHAR(128) COLLATE NOCASE, distinguishedName)'); "
+      "d.execute('INSERT INTO LAB VALUES (null, ?, ?)', ('LAB' + chr(92) + 'Big Team', 'x')); d.commit()\"");
+  EQUAL(Names(AUTH_DOMAIN), "1 LAB\\Big Team");
+  char name[64];
+  EQUAL(TLIBGroupRealNameGet("lab\\big team", name, sizeof name), 0);
+  EQUAL(name, "LAB\\Big Team");
+}

@@ -87,6 +87,11 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
     TEBOGroupFree(group);
   }
 
+  // 4294967296 is not root, nor 4294967397 the gid of administrators.
+  for (const char *line : {"ann:x:4294967296:100::/:", "ann:x:1026:4294967397::/:"})
+    EQUAL(TEBOUserUnpackPasswd(line), nullptr);
+  EQUAL(TEBOGroupUnpack("team:x:4294967397:ann"), nullptr);
+
   char name[64] = "adam";
   EQUAL(TEBOUserLoginNameConvert(nullptr, name, sizeof name), 0);
   EQUAL(TEBOUserLoginNameConvert("ann", name, sizeof name), -1);
