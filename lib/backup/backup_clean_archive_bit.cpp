@@ -6,7 +6,7 @@ static constexpr int kClearArchiveBit = 0x201;  // a command of the appliance's 
 
 int TEBOBackupCleanFileArchiveBit(const char *file) {
   if (INVALID(!file)) return -1;
-  const Fd fd = Open(file, O_RDONLY);
+  const Fd fd = Open(file, O_RDONLY | O_NONBLOCK);  // a FIFO of a user's holds nobody up
   if (!fd) return FAIL(kErrOpen, "open() failed!! szFile=[%s], errno=[%d/%m]", file, errno);
   fcntl(fd.Get(), kClearArchiveBit);
   return 0;

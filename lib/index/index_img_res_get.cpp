@@ -149,7 +149,9 @@ int TEBOIndexImgResGet(const char *path, int *width, int *height) {
   if (!path || !width || !height) return FAIL(kErrBadParameter, "Bad parameter!");
   const char *dot = strrchr(path, '.');
   if (!dot || !dot[1]) return RECORD(kErrBadParameter);
-  const File file(fopen(path, "rbe"));
+  Fd fd = Open(path, O_RDONLY | O_NONBLOCK);  // a FIFO of a user's holds nobody up
+  const File file(fd ? fdopen(fd.Get(), "rb") : nullptr);
+  if (file) fd.Release();
   if (!file) return FAIL(kErrOpen, "Cannot open the file: %s!", path);
   for (const auto &format : kFormats) {
     if (strcasecmp(dot + 1, format.ending) != 0) continue;

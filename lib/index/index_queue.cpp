@@ -25,10 +25,13 @@ bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, con
 }
 
 bool IsQueued(const std::string &queue, std::string_view line) {
-  for (const std::string &path : {queue + ".tmp", queue})
-    if (const auto text = ReadFile(path))
-      for (const std::string_view queued : Split(std::string_view(*text), "\n"))
-        if (queued == line) return true;
+  for (const std::string &path : {queue + ".tmp", queue}) {
+    // Users may have put anything where a share's queue lies.
+    const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    const std::string text = (file ? ReadAll(file.Get()) : std::nullopt).value_or("");
+    for (const std::string_view queued : Split(text, "\n"))
+      if (queued == line) return true;
+  }
   return false;
 }
 

@@ -156,7 +156,7 @@ std::optional<std::string> ReservedSections(Place caller = Here()) {
     if (line[strspn(line, kBlanks.data())] == '[') {
       char name[493];
       any = true;
-      keep = ShareParseSectionName(line, name, sizeof name) == 0 && ReservedSection(name);
+      keep = ShareParseSectionName(std::string(Trim(line)).c_str(), name, sizeof name) == 0 && ReservedSection(name);
     }
     if (keep) reserved.append(line, static_cast<size_t>(length));
   }

@@ -119,7 +119,8 @@ TEST("metadata is renamed and removed with its file") {
   EQUAL(Shell("ls -A /tmp/to"), "");
   Shell("cd /tmp/to && touch ._a ._b");
   EQUAL(TEBOEARename("/tmp/to/a", "/tmp/to/b", FS_VFAT, nullptr), 0);
-  EQUAL(TEBOEARemove("/tmp/to/c", FS_VFAT, nullptr), 0);
+  for (const std::string &name : {std::string("c"), std::string(254, 'n')})  // which no "._" fits before
+    EQUAL(TEBOEARemove(("/tmp/to/" + name).c_str(), FS_VFAT, nullptr), 0);
   EQUAL(Shell("ls -A /tmp/to"), "._b\n");
 }
 
@@ -138,6 +139,10 @@ TEST("streams of older releases become today's when they are needed") {
   Shell("cp /tmp/@eaDir/c@TeboEAStream /tmp/@eaDir/c@TeboResource; rm /tmp/@eaDir/c@TeboEAStream");
   EQUAL(TEBOEAFixErrorAD("/tmp/c"), 0);
   EQUAL(Shell("cd /tmp/@eaDir && strings -n 3 c@TeboEAStream | tail -1; stat -c %s c@TeboResource"), "red\n82\n");
+  // Also where one of that name is.
+  Shell("cp /tmp/@eaDir/c@TeboEAStream /tmp/@eaDir/c@TeboResource");
+  EQUAL(TEBOEAFixErrorAD("/tmp/c"), 0);
+  EQUAL(Shell("strings -n 3 /tmp/@eaDir/c@TeboEAStream | grep -c color"), "1\n");
 }
 
 TEST("no link of a user's leads metadata out of its folder") {

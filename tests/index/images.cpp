@@ -13,7 +13,8 @@ TEST("the size of an image is that which ImageMagick tells") {
     EQUAL(TEBOIndexImgResGet(file.c_str(), &width, &height), -1);
   }
   int width = 1, height = 2;
-  Shell("touch /tmp/notes.txt /tmp/README");
+  Shell("touch /tmp/notes.txt /tmp/README; mkfifo /tmp/pipe.png");
+  EQUAL(TEBOIndexImgResGet("/tmp/pipe.png", &width, &height), -1);
   EQUAL(TEBOIndexImgResGet("/tmp/notes.txt", &width, &height), 0);
   EQUAL(width + height, 3);
   EQUAL(TEBOIndexImgResGet("/tmp/README", &width, &height), -1);

@@ -20,6 +20,7 @@ void MakeModel() {
 
 TEST("the index of files hears of what happens in its shares") {
   MakeModel();
+  Shell("mkdir -p /volume1/@eaDir/docs && mkfifo /volume1/@eaDir/docs/TEBO@file_index_queue.tmp");  // a user's
   Shell("mkdir -p '/volume1/docs/#recycle' '/volume1/docs/a\nD:b' && cd /volume1/docs && touch x");
   const struct {
     int what;

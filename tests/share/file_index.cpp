@@ -1,3 +1,5 @@
+#include <tebosdk/index.h>
+
 #include "tests/share/shares.h"
 
 TEST("an index of files is a database of its own, whatever stood in its place") {
@@ -21,6 +23,9 @@ TEST("an index of files is a database of its own, whatever stood in its place") 
           "\"select name from sqlite_master order by 1\").fetchall())'; cat TEBO@file_index_queue | tr -d '\\0' | wc "
           "-l"),
       "[('files',), ('one',)]\n1\n");
+  EQUAL(TLIBTeboFileIndexSpaceEnough("/volume1/docs"), 1);
+  Shell("mount -o remount,size=9M /volume1");
+  EQUAL(TLIBTeboFileIndexSpaceEnough("/volume1/docs"), 0);
   EQUAL(TEBOShareFileIndexSet(0, "docs"), 0);
   EQUAL(Shell("find /volume1/@eaDir -type f"), "");
 }
