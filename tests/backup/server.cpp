@@ -1,6 +1,7 @@
 #include <tebosdk/backup.h>
 
 #include "tests/faults.h"
+#include "tests/service/services.h"
 
 namespace {
 
@@ -45,6 +46,21 @@ TEST("an account of the backup server gets in with its password, and nobody else
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "root", "again", NETBACKUP_ADD), 0);
   CHECK(GetsIn("root", "again"));
   Shell("kill $(cat /run/rsyncd.pid)");
+}
+
+TEST("the backup server is switched on and off, and a password never switches it on") {
+  PutInit();
+  PutService("rsyncd");
+  Put("/etc/teboinfo.conf", "use_rsyncd_conf=\"yes\"\n");
+  Put("/etc/rsyncd.conf", "");
+  for (const auto &[on, done] :
+       {std::pair(1, "+rsyncd "), std::pair(1, ""), std::pair(0, "-rsyncd "), std::pair(0, "")}) {
+    EQUAL(TEBONetBkpEnable(on), 0);
+    EQUAL(Done(), done);
+    EQUAL(TEBONetBkpIsEnabled(), on);
+  }
+  EQUAL(TEBONetBackupSetServerPasswd(nullptr, "ann", "1", NETBACKUP_ADD), 0);
+  EQUAL(Done(), "");
 }
 
 TEST("accounts of the backup server are told apart, in every list of the configuration") {
