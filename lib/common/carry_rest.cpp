@@ -130,10 +130,12 @@ int Retire(const std::string &folder, const std::string &copy) {
     FAILED("Move %s to @tmp failed. teboerr=0x%04x", folder.c_str(), TLIBCErrGet());
     return CarryRest(folder, copy, true) ? 0 : -1;
   }
+  chmod(aside, 0);  // nor can those make files there who have it open
   if (CarryRest(aside, copy, true)) {
     const KeepRecord keep;
     if (RemoveTree(aside) == 0) TEBOEARemove(aside, -1, nullptr);
     return 0;
   }
+  chmod(aside, status.st_mode & 07777);
   return PutBack(aside, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
 }

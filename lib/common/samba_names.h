@@ -1,8 +1,6 @@
 // Lists of accounts in Samba's configuration. Samba splits them at blanks, too, so that such names stand in quotes.
 #pragma once
 
-#include <string.h>
-
 #include <string>
 #include <string_view>
 #include <utility>
@@ -11,8 +9,8 @@
 // Whether Samba takes the name of a user or group for what it is. It replaces "%U" and the like, takes several blanks for
 // one, and knows groups and Windows' identifiers by how they begin.
 inline bool IsNameForSamba(std::string_view name) {
-  return !name.empty() && name.find('%') == std::string_view::npos && name.find("  ") == std::string_view::npos &&
-         !strchr("@+&", name.front()) && !name.starts_with("S-") && !name.starts_with("s-");
+  return name.find('%') == std::string_view::npos && name.find("  ") == std::string_view::npos &&
+         name.find_first_of("@+&") != 0 && !name.starts_with("S-") && !name.starts_with("s-");
 }
 
 // A user, or "@" and a group, as an entry of a list. The name holds no quote, comma or line break.
