@@ -37,14 +37,17 @@ RUNTIME = $(if $(SANITIZE),,platform/base/no_exceptions.cpp)
 STATIC_RUNTIME = $(if $(SANITIZE),,-static-libstdc++ -static-libgcc)
 
 # The libraries: their name, their sources, what they link with.
-LIBRARIES = tebocore teboacl teboglusterfs tebosdk
+LIBRARIES = tebocore teboacl teboglusterfs tebosdk teboshare
 tebocore_SOURCES = $(wildcard platform/core/*.cpp) $(RUNTIME)
 teboacl_SOURCES = $(wildcard platform/acl/*.cpp)
 teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
+teboshare_SOURCES = $(wildcard platform/share/*.cpp) $(RUNTIME)
 tebosdk_SOURCES = $(wildcard lib/*/*.cpp) $(RUNTIME)
 tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
+teboshare_NEEDS = tebosdk
+teboshare_LINKS = -ltebosdk -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs
 tebosdk_LINKS = $(addprefix -l,$(tebosdk_NEEDS)) -lapparmor -lcrypt -lnettle -ljson-c -lsqlite3
 

@@ -85,7 +85,7 @@ int TEBOServiceShareUpdate(const char *oldShare, const char *newShare, const cha
 
 /* Functions of the appliance's share library. */
 int TLIBServiceShareDefaultShareCreateWrapper(const char *name, const char *path);
-int TLIBServiceShareMoveWraper(const char *a, const char *b, const char *c, const char *d);
+int TLIBServiceShareMoveWraper(const char *name, const char *volume, uint32_t first, uint32_t second);
 
 /* ---- Volumes that come and go ---- */
 

@@ -104,3 +104,75 @@ TEST("services pause while their disk is away, and a pause of all leaves some al
   Shell("umount /volumeUSB1/usbshare");
   EQUAL(TLIBServiceIsRunning("web"), 0);  // its daemon has lost its data
 }
+
+TEST("a service's data gets a place that suits it, is found again, and goes with its volume") {
+  PutInit();
+  Put("/etc.defaults/teboinfo.conf", "supportweb=\"yes\"\nsupport_download=\"yes\"\nsupportraidcross=\"yes\"\n");
+  MountNew("ext4", "/volumeUSB1/usbshare");
+  MountNew("ext4", "/volumeUSB2/usbshare");
+  Put("/run/tebostorage/volumetab",
+      "/dev/sdy1 /volumeUSB1/usbshare normal not-building loc-usb cnr-none\n"
+      "/dev/sdz1 /volumeUSB2/usbshare normal not-building loc-usb cnr-none\n");
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  constexpr char kDisk[] = "/volumeUSB1/usbshare";
+  TEBO_SERVICE_SETTING setting;
+  char volume[64];
+  EQUAL(TEBOServiceSettingGet(SERVICE_DATA_DOWNLOAD, &setting), 0);
+  Shell("mkdir /volumeUSB2/usbshare/@download");  // from an earlier life
+  EQUAL(TEBOServiceNewVolumeDecide(&setting, volume, sizeof volume), 1);
+  EQUAL(volume, "/volumeUSB2/usbshare");
+  EQUAL(TEBOServiceRestore(volume), 1);
+  EQUAL(TEBOServiceIsOnVolume(SERVICE_DATA_DOWNLOAD, volume), 1);
+  EQUAL(TEBOServiceSettingGet(SERVICE_DATA_WEB, &setting), 0);
+  EQUAL(TEBOServiceNewVolumeDecide(&setting, volume, sizeof volume), 0);  // no external disk for a share
+  EQUAL(TLIBCErrGet(), kErrNoVolume);
+
+  EQUAL(TEBOServiceSet(SERVICE_DATA_WEB, kDisk), 0);
+  Put("/var/services/web/index.html", "hello\n");
+  EQUAL(Text("/volumeUSB1/usbshare/web/index.html"), "hello\n");
+  EQUAL(TEBOServiceShareSetByName("web"), 0);
+  EQUAL(TEBOServiceSet(SERVICE_DATA_DOWNLOAD, kDisk), 0);
+  int ids[2], count = 1;
+  EQUAL(TEBOServiceGetbyVolume(ids, &count, kDisk), -1);
+  count = 2;
+  EQUAL(TEBOServiceGetbyVolume(ids, &count, kDisk), 0);
+  EQUAL(Format("%d %d %d", count, ids[0], ids[1]), "2 1 4");
+  Shell("rm -r /volumeUSB1/usbshare/@download");
+  EQUAL(TEBOServiceIsOnVolume(SERVICE_DATA_DOWNLOAD, kDisk), 2);
+
+  for (const char *package : {"chat", "wiki"}) Shell(Format("mkdir -p /var/packages/%s", package));
+  Shell(
+      "ln -s /volumeUSB1/usbshare/@app/chat /var/packages/chat/target && ln -s /volumeUSB1/usbshare2/wiki "
+      "/var/packages/wiki/target");
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $* >> /tmp/done\n");
+  for (const char *none : {"", "/", "/etc"}) EQUAL(TEBOServiceThirdPartyRemovebyVolume(none), -1);
+  EQUAL(TEBOServiceThirdPartyRemovebyVolume(kDisk), 0);
+  EQUAL(Done(), "uninstall chat ");
+  EQUAL(TEBOServiceRemovebyVolume(kDisk), 0);
+  EQUAL(Shell("ls /var/services"), "");
+}
+
+TEST("what ran from a USB disk runs again when the disk is back") {
+  PutInit();
+  PutExternalDisks();
+  constexpr char kDisk[] = "/volumeUSB1/usbshare";
+  Put("/etc.defaults/teboinfo.conf", "supportusbline=\"yes\"\nsupport_usb_volume=\"yes\"\nsupportweb=\"yes\"\n");
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $1-$2 >> /tmp/done\n");
+  Put("/usr/tebo/etc/rc.d/S55cupsd.sh", "#!/bin/sh\n");
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  PutService("siteport", "");
+  for (const int id : {SERVICE_DATA_WEB, SERVICE_DATA_PRINTER}) EQUAL(TEBOServiceSet(id, kDisk), 0);
+  EQUAL(TEBOServiceVolumeRegister("web", kDisk, SERVICE_ON_VOLUME), 0);
+  EQUAL(TEBOServiceVolumeRegister("chat", kDisk, PACKAGE_ON_VOLUME), 0);
+  EQUAL(TEBOWebService(1), 0);
+  Done();
+  EQUAL(TEBOServiceStopbyVolume(kDisk), 0);
+  EQUAL(Done(), "pause-chat -siteport S55cupsd:stop ");
+  EQUAL(TEBOServiceStartbyVolume(kDisk), 0);
+  EQUAL(Done(), "+siteport S55cupsd:start resume-chat ");
+  EQUAL(TEBOServiceVolumeUnregister("web", SERVICE_ON_VOLUME), 0);
+  EQUAL(TEBOServiceStopbyVolume(kDisk), 0);
+  Done();
+  EQUAL(TEBOServiceStartbyVolume(kDisk), 0);
+  EQUAL(Done(), "S55cupsd:start resume-chat ");
+}
