@@ -169,14 +169,61 @@ extern const VSPACE_IMP gVSpaceImp[]; /* from the bottom up */
 
 /* ======== All layers of a space ======== */
 
-/* The buffers of this group may be NULL. */
+/* The buffers of this group may be NULL, but for those of the staged ones. */
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size); /* those that the model and the settings ask for */
 int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size); /* the buffer gets the path of the space */
-int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request);        /* the names of the space change */
+int TEBOVSpaceLoadAll(SPACE_INFO *space, VSPACE_CONF *configs, char *path, int size); /* the configurations, or NULL */
+int TEBOVSpaceUnloadAll(SPACE_INFO *space, char *path, int size);                     /* as with DeleteAll */
+int TEBOVSpaceLoadInStage(SPACE_INFO *space, int stage, int type, VSPACE_CONF *configs, char *path, int size);
+int TEBOVSpaceUnLoadInStage(SPACE_INFO *space, int stage, int type, char *path, int size);
+int TEBOVSpaceResizeAll(const VSPACE_RESIZE_REQ *request, char *path, int size); /* after the space has grown */
+int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request);                       /* the names of the space change */
+
+/* ======== One layer of a space. Those above it are taken down for the time ======== */
+
+/* These buffers may be NULL, too. Without a configuration the layer's own is looked up. */
+int TEBOVSpaceCreate(SPACE_INFO *space, int type, void *config, char *path, int size);
+int TEBOVSpaceDelete(SPACE_INFO *space, int type, char *path, int size, int extra);
+int TEBOVSpaceLoad(SPACE_INFO *space, int type, void *config, char *path, int size);
+int TEBOVSpaceUnload(SPACE_INFO *space, int type, char *path, int size);
+int TEBOVSpaceReload(SPACE_INFO *space, int type, char *path, int size);
+
+/* 1 when the action (VSPACE_ACT_...) may go on, 0 when not. The answer, unless NULL, tells whether there is something to do;
+ * for VSPACE_ACT_RESIZE_ALL, whether the space must go off for it. */
+int TEBOVSpaceCanDo(SPACE_INFO *space, int action, int type, int *answer);
 
 int TEBOVSpaceInfoCheck(SPACE_INFO *space);                                /* fills topPath and originPath */
+int TEBOVSpaceLayerNumGet(SPACE_INFO *space, int *mask);                   /* the layers that it has */
 int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size); /* the space below a layer's device */
 int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int size); /* a layer's device */
+int TEBOVSpacePathInfoGet(SPACE_INFO *space, int type, char *layer, int layerSize, char *below, int belowSize);
+int TLIBVSpaceUnderDevPathGet(SPACE_INFO *space, int type, char *path, int size); /* the device below a layer */
+
+int TEBOVSpaceConfEnum(VSPACE_CONF **configs);
+int TEBOVSpaceConfFree(VSPACE_CONF *configs);
+int TEBOVSpaceConfCheck(const VSPACE_CONF_CHECK_REQ *request);
+int TEBOVSpaceTriggerEvent(int mask, int event); /* 1 or 2: the system starts */
+
+/* ======== Origins of snapshots ======== */
+
+/* A volume that is used through its origin, "/dev/mapper/vol1-origin", keeps the old content for its snapshots. */
+int TEBOSnapOriginCreate(SPACE_INFO *space); /* the layer of one volume */
+int TEBOSnapOriginRemove(SPACE_INFO *space);
+int TEBOSnapOriginCreateAll(void); /* of all, from now on; 0 when at least one has it, or there is no volume */
+int TEBOSnapOriginRemoveAll(void);
+int TEBOSnapOriginCheck(SPACE_INFO *list); /* fills originPath by what runs */
+
+char *TEBOSnapOriginMapDevPathGet(const char *reference); /* released with the next; NULL: it is no volume */
+void TEBOSnapOriginMapDevPathPut(char *path);
+
+/* The device alone, below the layer. */
+int TEBOSnapOriginInit(void); /* removes what an earlier run of the system left, once; always 0 */
+int TEBOSnapOriginCreateInternal(const char *device, const char *reference, char *path, int size);
+int TEBOSnapOriginCreateForVSpace(SPACE_INFO *space, const char *device);
+int TEBOSnapOriginRemoveInternal(const char *reference, const char *origin);
+int TEBOSnapOriginRemoveForVSpace(SPACE_INFO *space);
+int TEBOSnapOriginUpdateSizeForVSpace(SPACE_INFO *space, const char *device);
+int TEBOSnapOriginUpdateSize(const void *unused, ...); /* -1 */
 
 /* ======== What the operations are made of ======== */
 
@@ -188,7 +235,9 @@ int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int
 int LayerConfInit(const SPACE_INFO *space, PTLIBSZHASH *entry);                     /* of a space without layers */
 int LayerConfEntryParse(const char *text, PTLIBSZHASH *entry, VSPACE_PAIR **pairs); /* either may be NULL */
 void LayerConfFree(VSPACE_PAIR **pairs);
-char *LayerConfEntryToStr(PTLIBSZHASH entry); /* released with free() */
+char *LayerConfEntryToStr(PTLIBSZHASH entry);                                     /* released with free() */
+int TEBOVSpaceCommonInputGet(SPACE_INFO *space, char **uuid, PTLIBSZHASH *entry); /* either may be NULL */
+void TEBOVSpaceCommonInputFree(char *uuid, PTLIBSZHASH entry);
 
 /* ---- "/tmp/vspace_layer.status", a line for each space that has layers ---- */
 
@@ -210,9 +259,35 @@ void *GetConfig(int type);
 void *FindConfig(int type, VSPACE_SEARCH_CTX *context);
 void FreeConfig(int type, void *configs);
 
+/* ---- One layer over a device; the entry follows ---- */
+
+int CreateLayer(int type, const char *device, SPACE_INFO *space, void *config, PTLIBSZHASH *entry, char *path,
+                int size);
+int LoadLayer(int type, SPACE_INFO *space, const char *device, void *config, PTLIBSZHASH *entry, char *path, int size);
+int LoadOrCreateLayer(const VSPACE_IMP *layer, const char *device, SPACE_INFO *space, void *configs, PTLIBSZHASH *entry,
+                      char *path, int size); /* -1 also when the layer isn't wanted; VSPACE_KEEP_OFF */
+int UnLoadLayer(int type, const char *layer, SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size);
+int UnLoadLayerByImp(const VSPACE_IMP *layer, const char *path, SPACE_INFO *space, PTLIBSZHASH entry);
+int DeleteLayer(int type, const char *layer, SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size, int extra);
+
+/* ---- The stack ---- */
+
+int GetUnderDevPath(int type, PTLIBSZHASH entry, char *path, int size);
+/* Unloads what is above a layer. The buffer gets the device below the layer (mode 1) or its own (mode 2). */
+int UnloadTopLayer(const char *uuid, SPACE_INFO *space, int type, PTLIBSZHASH entry, int mode, char *path, int size);
+int ReloadTopLayer(int type, const char *device, const char *uuid, SPACE_INFO *space, PTLIBSZHASH entry, char *path,
+                   int size); /* the same layers again, over the device */
+int DoUnloadLayerAll(SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size, int *mask);
+int CanOnlineResizeAll(int mask); /* 1 or 0 */
+int DoOnlineResizeAll(SPACE_INFO *space, int mask, PTLIBSZHASH entry, char *path, int size);
+int DoChangeAll(SPACE_INFO *space, int what, const char *reference, const char *oldUuid, const char *newUuid);
+/* Whether a layer belongs to a stage. Two flags that start at 0 live as long as the walk; it ends with 0 and stop. */
+int IsMatchStage(int stage, int type, int stageType, int *started, int *stop);
+
 int GetLayerTopPath(PTLIBSZHASH entry, char *path, int size); /* empty without layers */
 int GetLayerPath(PTLIBSZHASH entry, int type, char *path, int size);
 int FillVSpace(PTLIBSZHASH entry, SPACE_INFO *space);
+int CommonOutput(const char *key, PTLIBSZHASH entry, SPACE_INFO *space, char *path, int size); /* saves the entry */
 
 /* ---- Libraries that may be missing. The handle starts as NULL; with one the library's name isn't needed ---- */
 

@@ -40,3 +40,11 @@ int TEBOVSpaceInfoCheck(SPACE_INFO *space) {
   }
   return 0;
 }
+
+int CommonOutput(const char *key, PTLIBSZHASH entry, SPACE_INFO *space, char *path, int size) {
+  if (!key || !entry || !space || !path || size < 1) return RECORD(kErrBadParameter);
+  if (LayerConfSet(key, entry) < 0) return RECORD(kErrQuery);
+  if (FillVSpace(entry, space) < 0) return FAILED("Failed to fill virtual space [%s]", space->path);
+  if (GetLayerTopPath(entry, path, size) < 0) LOG(LOG_ERR, "Failed to get mount path of space [%s]", space->path);
+  return 0;
+}

@@ -48,18 +48,18 @@ std::optional<std::string> ReadStatus(const char *file) {
   return text || errno != ENOENT ? text : "";
 }
 
-int ChangeStatus(std::initializer_list<const char *> uuids, const char *line, bool archive, Place caller) {
+// Writes a line in the place of those of a UUID and of a space's path, or takes them out.
+int ChangeStatus(const char *uuid, const char *path, const char *line, bool archive, Place caller) {
   const StatusLock lock(kExclusive);
   if (!lock) return -1;
   const AsRoot root;
   const auto old = ReadStatus(kLayerStatus);
   if (!old) return FAIL_AT(caller, kErrRead, "failed to read %s, errno=%m", kLayerStatus);
-  const std::string changed = WithLine(
-      *old,
-      [&](std::string_view text) {
-        return std::any_of(uuids.begin(), uuids.end(), [&](const char *uuid) { return KeyOf(text) == uuid; });
-      },
-      line);
+  const std::string start = path ? Format("%s:%s,", kSpace, path) : "";
+  const auto isOld = [&](std::string_view text) {
+    return KeyOf(text) == uuid || (path && EntryOf(text).value_or("").starts_with(start));
+  };
+  const std::string changed = WithLine(*old, isOld, line);
   if (changed != *old)
     if (const int code = ReplaceFile(kLayerStatus, changed, 0644, Links::kReplace))
       return FAIL_AT(caller, code, "failed to write %s, errno=%m", kLayerStatus);
@@ -86,13 +86,14 @@ std::optional<std::vector<LayerLine>> ReadLayerLines(const char *file, Place cal
   return lines;
 }
 
-int StoreEntry(const char *uuid, const char *oldUuid, PTLIBSZHASH entry, bool archive, Place caller) {
+int StoreEntry(const char *uuid, PTLIBSZHASH entry, bool archive, Place caller) {
   const Heap<char> text(LayerConfEntryToStr(entry));
-  if (!text || strpbrk(text.get(), "\r\n") || strpbrk(uuid, "=\r\n"))
+  if (!text || !*uuid || strpbrk(text.get(), "\r\n") || strpbrk(uuid, "=\r\n"))
     return FAIL_AT(caller, kErrBadParameter, "the layers of space %s can't be written into %s", uuid, kLayerStatus);
-  const bool hasLayers = TLIBCSzHashPairNum(entry) != 2 || !Value(entry, kSpace) || !Value(entry, kReference);
+  const char *path = Value(entry, kSpace);
+  const bool isBare = TLIBCSzHashPairNum(entry) == 2 && path && Value(entry, kReference);
   const std::string line = Format("%s=\"%s\"", uuid, text.get());
-  return ChangeStatus({uuid, oldUuid}, hasLayers ? line.c_str() : nullptr, archive, caller);
+  return ChangeStatus(uuid, path, isBare ? nullptr : line.c_str(), archive, caller);
 }
 
 int LayerConfLock(int mode, FILE **lock) {
@@ -141,6 +142,7 @@ int LayerConfArchive() {
   if (!IsOwnFile(kLayerStatus)) return 0;  // nothing has layers, and the copy keeps what had
   const auto text = ReadFile(kLayerStatus);
   if (!text) return FAIL(kErrRead, "failed to read %s, errno=%m", kLayerStatus);
+  if (ReadFile(kCopy) == text) return 0;
   mkdir(kCopyFolder, 0755);
   const int code = ReplaceFile(kCopy, *text);
   return code == 0 ? 0 : FAIL(code, "failed to write %s, errno=%m", kCopy);
@@ -162,11 +164,11 @@ int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry, VS
 
 int LayerConfSet(const char *uuid, PTLIBSZHASH entry) {
   if (!uuid || !entry) return RECORD(kErrBadParameter);
-  return TLIBCSzHashPairNum(entry) < 1 ? 0 : StoreEntry(uuid, uuid, entry, true);
+  return TLIBCSzHashPairNum(entry) < 1 ? 0 : StoreEntry(uuid, entry, true);
 }
 
 int LayerConfDelete(const char *uuid, int archive) {
-  if (uuid) return ChangeStatus({uuid}, nullptr, archive, Here());
+  if (uuid) return ChangeStatus(uuid, nullptr, nullptr, archive, Here());
   const StatusLock lock(kExclusive);
   if (!lock) return -1;
   const AsRoot root;

@@ -1,9 +1,28 @@
 #include "common/common.h"
 
+#include <tebosdk/ha.h>
+
 #include "common/flash_cache_layer.h"
 #include "vspace/vspace_internal.h"
 
-const VSPACE_IMP gVSpaceImp[] = {kFlashCacheLayer, {VSPACE_HA, "HA"}, {VSPACE_SNAPSHOT_ORG, "SNAPSHOT_ORG"}, {}};
+namespace {
+
+int Succeed(int) { return 0; }
+int CantTell(VSPACE_ALIVE_CTX *, int *) { return -1; }
+int IsAlive(VSPACE_ALIVE_CTX *, int *alive) { return *alive = 1, 0; }
+int FindNone(VSPACE_SEARCH_CTX *, void **) { return 0; }
+void *GetNone() { return nullptr; }
+void FreeNone(void *) {}
+
+}  // namespace
+
+const VSPACE_IMP gVSpaceImp[] = {
+    kFlashCacheLayer,
+    {VSPACE_HA, "HA", HA_Create, HA_Delete, HA_Load, HA_UnLoad, nullptr, HA_Resize, CantTell, Succeed, HA_IsNeeded,
+     TEBOHAIsRunning, FindNone, GetNone, FreeNone},
+    {VSPACE_SNAPSHOT_ORG, "SNAPSHOT_ORG", Origin_Create, Origin_Delete, Origin_Create, Origin_UnLoad, Origin_Change,
+     Origin_Resize, IsAlive, Origin_Init, Origin_IsNeeded, Origin_IsSupported, FindNone, GetNone, FreeNone},
+    {}};
 
 const VSPACE_IMP *FindImp(int type) {
   for (const VSPACE_IMP &layer : Layers())
@@ -32,4 +51,15 @@ void *FindConfig(int type, VSPACE_SEARCH_CTX *context) {
 void FreeConfig(int type, void *configs) {
   const VSPACE_IMP *layer = configs ? FindImp(type) : nullptr;
   if (layer && layer->configFree) layer->configFree(configs);
+}
+
+LayerConfig::LayerConfig(const VSPACE_IMP &layer, SPACE_INFO *space)
+    : layer_(layer), configs_(layer.configGet ? layer.configGet() : nullptr) {
+  VSPACE_SEARCH_CTX context = {space, configs_};
+  if (configs_) get = FindConfig(layer.type, &context);
+}
+
+bool IsNeeded(const VSPACE_IMP &layer, const SPACE_INFO &space, void *config, int action, bool force) {
+  VSPACE_NEED_CTX context = {space.referenceType, config, action, force};
+  return layer.isNeeded && layer.isNeeded(&context);
 }

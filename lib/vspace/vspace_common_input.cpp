@@ -1,0 +1,61 @@
+#include "common/common.h"
+
+#include "vspace/vspace_internal.h"
+
+int TEBOVSpaceCommonInputGet(SPACE_INFO *space, char **uuid, PTLIBSZHASH *entry) {
+  if (!space) return RECORD(kErrBadParameter);
+  const auto fail = [&] {
+    if (entry) TLIBCSzHashFree(std::exchange(*entry, nullptr));
+    return -1;
+  };
+  if (entry) {
+    if (*entry)
+      TLIBCHashRemoveAll(*entry);
+    else
+      *entry = TLIBCSzHashAlloc(0);
+    if (!*entry) return FAIL(kErrNoMemory, "Failed to alloc list");
+    const VSPACE_KEY key = {nullptr, space->path};
+    if (LayerConfGet(kLayerStatus, &key, entry, nullptr) < 0) {
+      if (TLIBCErrGet() != kErrKeyAbsent) return FAILED_BY("Failed to get vspace mapping list,"), fail();
+      TLIBCErrSetEx(0, "", 0);
+      if (LayerConfInit(space, entry) < 0) return fail();
+    }
+  }
+  if (!uuid) return 0;
+  *uuid = TEBOSpaceUUIDGet(space);
+  if (*uuid) return 0;
+  LOG(LOG_DEBUG, "Failed to get uuid of space [%s]", space->path);
+  return fail();
+}
+
+void TEBOVSpaceCommonInputFree(char *uuid, PTLIBSZHASH entry) {
+  free(uuid);
+  TLIBCSzHashFree(entry);
+}
+
+LayerWork::LayerWork(SPACE_INFO *space, Place caller) : space_(space) {
+  if (!space) {
+    TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line);
+    return;
+  }
+  if (TEBOVSpaceCommonInputGet(space, nullptr, &entry.get) < 0) {
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to get space info");
+    return;
+  }
+  if (const char *written = Value(entry.get, kUuid)) written_ = written;
+  isRead_ = FillVSpace(entry.get, space) == 0;  // the layers go by the record
+}
+
+const char *LayerWork::Uuid() {
+  if (!uuid_) {
+    const KeepRecord keep;
+    const Heap<char> uuid(TEBOSpaceUUIDGet(space_));
+    uuid_ = uuid ? uuid.get() : written_;  // a crashed space can't tell its own
+  }
+  return uuid_->c_str();
+}
+
+int LayerWork::Forget(bool archive, Place caller) {
+  if (!*Uuid()) return 0;  // nothing was written
+  return LayerConfInit(space_, &entry.get) < 0 ? -1 : Store(archive, caller);
+}
