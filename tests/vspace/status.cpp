@@ -73,7 +73,10 @@ TEST("the layers of a space are written in their order, found by each of its nam
   EQUAL(LayerOf(VSPACE_HA, "/volume2", nullptr), "0600");
   EQUAL(LayerOf(8, "/volume1", nullptr), "0D00");
 
-  // A space without layers has no line.
+  // A space has one line, also when its UUID has changed, and without layers none.
+  EQUAL(LayerConfSet("d:e:f", entry.hash), 0);
+  EQUAL(Read("a:b:c", nullptr), "2000");
+  EQUAL(LayerConfSet("a:b:c", entry.hash), 0);
   const Entry bare("SPACE:/dev/md2,REFERENCE:/volume1");
   EQUAL(LayerConfSet("a:b:c", bare.hash), 0);
   EQUAL(Read(nullptr, "/dev/md2"), "2000");
@@ -136,8 +139,9 @@ TEST("many writers lose no line of the layer status, and none waits for one that
   for (int writer = 0; writer < kWriters; writer++) {
     if (fork() != 0) continue;
     for (int line = 0; line < kLines; line++) {
-      const Entry entry(kBoth);
-      if (LayerConfSet(Format("%d-%d", writer, line).c_str(), entry.hash) < 0) _exit(1);
+      const std::string uuid = Format("%d-%d", writer, line);
+      const Entry entry(("SPACE:" + uuid + ",HA:/dev/drbd0").c_str());
+      if (LayerConfSet(uuid.c_str(), entry.hash) < 0) _exit(1);
     }
     FILE *lock = nullptr;
     _exit(LayerConfLock(LOCK_EX, &lock) == 0 && lock ? 0 : 1);
@@ -146,6 +150,6 @@ TEST("many writers lose no line of the layer status, and none waits for one that
     wait(&status);
     EQUAL(status, 0);
   }
-  EQUAL(Shell("grep -c origin /tmp/vspace_layer.status"), Format("%d\n", kWriters * kLines));
+  EQUAL(Shell("grep -c drbd0 /tmp/vspace_layer.status"), Format("%d\n", kWriters * kLines));
   EQUAL(Text(kCopy), Text(kStatus));
 }
