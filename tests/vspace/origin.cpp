@@ -104,3 +104,36 @@ KERNEL_TEST("a volume grows under its users, while a snapshot keeps the old cont
   EQUAL(TEBOVSpaceDeleteAll(&space, path, sizeof path), 0);
   CHECK(!IsMapped("vol2-origin") && Text("/tmp/vspace_layer.status").empty());
 }
+
+KERNEL_TEST("all volumes get an origin of snapshots, now and after each restart, unless none can have one") {
+  const auto offered = [] { return Shell("grep enable_snapshot_origin /etc/teboinfo.conf | tail -1"); };
+  PrepareDisks();
+  OfferSnapshots();
+  Put("/etc/teboinfo.conf", "enable_snapshot_origin=\"no\"\n");
+  EQUAL(TEBOSnapOriginCreateAll(), 0);  // there is no volume yet
+  EQUAL(offered(), "enable_snapshot_origin=\"yes\"\n");
+
+  Shell("mdadm -qC /dev/md4 -R -l1 -n1 --force -e1.2 -z 64M /dev/sdc");
+  Put("/tmp/space/space_mapping.xml",
+      "<spaces><space path=\"/dev/md4\" reference=\"/volume1\"><device><raid path=\"/dev/md4\" uuid=\"e:f\" "
+      "level=\"raid1\" version=\"1.2\"/></device><reference><volume path=\"/volume1\" "
+      "dev_path=\"/dev/md4\"/></reference>"
+      "</space></spaces>");
+  for (int times = 0; times < 2; times++) {
+    EQUAL(TEBOSnapOriginCreateAll(), 0);
+    CHECK(IsMapped("vol1-origin"));
+    EQUAL(offered(), "enable_snapshot_origin=\"yes\"\n");
+  }
+  SPACE_INFO *volume = nullptr;
+  EQUAL(TEBOSpaceInfoGet(kOrigin, &volume), 1);
+  EQUAL(volume->path, "/dev/md4");
+  EQUAL(volume->topPath, kOrigin);
+  TEBOSpaceInfoFree(volume);
+  EQUAL(TEBOSnapOriginRemoveAll(), 0);
+  CHECK(!IsMapped("vol1-origin"));
+
+  Shell("mkfs.ext4 -q /dev/md4 && mkdir -p /volume1 && mount /dev/md4 /volume1");
+  EQUAL(TEBOSnapOriginCreateAll(), -1);  // it is in use without one
+  EQUAL(offered(), "enable_snapshot_origin=\"no\"\n");
+  Shell("umount /volume1 && mdadm -qS /dev/md4");
+}
