@@ -48,7 +48,7 @@ constexpr char kBoth[] =
 
 TEST("the layers of a space are written in their order, found by each of its names, and survive in a copy") {
   const Entry entry("REFERENCE:/volume1"),
-      lun("SPACE:/dev/vg1/iscsi_0,HA:/dev/drbd:0,REFERENCE:a \"b\", FCACHE:/dev/sda");
+      lun("SPACE:/dev/vg1/iscsi_0,HA:/dev/drbd:0,REFERENCE:a \"b\",FCACHE:/dev/sda");
   PTLIBSZHASH hash = entry.hash;
   TLIBCSzHashSetValue(&hash, "SNAPSHOT_ORG", "/dev/mapper/vol1-origin");
   TLIBCSzHashSetValue(&hash, "UUID", "not written");
@@ -63,7 +63,9 @@ TEST("the layers of a space are written in their order, found by each of its nam
   EQUAL(Read(nullptr, "/dev/md2"), kBoth);
   EQUAL(Read(nullptr, "/dev/md"), "2000");
   EQUAL(Read("a:b", nullptr), "2000");
-  EQUAL(Read(nullptr, "/dev/vg1/iscsi_0"), lun.Show());  // its name brings no layer in
+  // Its name brings no layer in.
+  EQUAL(Read(nullptr, "/dev/vg1/iscsi_0"), "SPACE:/dev/vg1/iscsi_0,HA:/dev/drbd:0,REFERENCE:a \"b\",FCACHE:/dev/sda");
+  EQUAL(LayerOf(VSPACE_FCACHE, nullptr, "/dev/vg1/iscsi_0"), "2000");
   EQUAL(SpaceOf("/dev/mapper/vol1-origin"), "/dev/md2");
   EQUAL(SpaceOf("/dev/drbd:0"), "/dev/vg1/iscsi_0");
   EQUAL(SpaceOf("/dev/sda"), "0600");
