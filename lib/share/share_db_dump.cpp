@@ -79,6 +79,7 @@ std::string SambaList(const Names &names, SambaAccounts &accounts, bool admits =
 
 // The names of two lists, each once.
 Names Joined(Names names, const Names &others) {
+  if (names.empty() || others.empty()) return names.empty() ? others : names;
   names.insert(names.end(), others.begin(), others.end());
   std::unordered_set<std::string_view> seen;
   std::erase_if(names, [&](std::string_view name) { return !seen.insert(name).second; });
