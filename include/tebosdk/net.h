@@ -215,6 +215,8 @@ int Wait(const char *interface, int running);  /* up to five seconds: running, o
 int WaitStarted(const char *interface);
 int WaitStopped(const char *interface);
 int TLIBNetDHCPServerRestart(void); /* the machine's own server: its script's exit status, or -1 */
+/* Restarts it so that it tells of no longer frames than dialled connections take; 0: of any. */
+int TEBODhcpv6ServerSyncMtu(int enable);
 
 /* ---- Bonds. 0 or -1 unless told otherwise ---- */
 
@@ -236,6 +238,44 @@ int TLIBNetVlanValidId(int id);                                 /* 0 or -1 */
 int TLIBNetVlanEnum(NET_VLAN_INFO **vlans, int *count);         /* released with free(). 0 or -1 */
 int TLIBNetVlanGet(const char *interface, NET_VLAN_INFO *vlan); /* 1; 0 when it is none; -1 */
 int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan);
+/* The new one takes the place of its base, with IPv6 settings, rules and limits, and gives them back. 0 or -1 */
+int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address);
+int TLIBNetVlanRemove(const char *name);
+
+/* ---- Other machines ---- */
+
+typedef struct NET_LOOKUP_ADDR {
+  char address[48];
+  int32_t family; /* AF_INET or AF_INET6 */
+} NET_LOOKUP_ADDR;
+
+/* Fill up to `size` addresses of a host, also one that only Windows names know. How many there are, with countAll also those
+ * that don't fit; NULL only counts. The port may be -1. */
+int TEBONetLookupIP(const char *host, NET_LOOKUP_ADDR *addresses, int size, int countAll);
+int TEBONetLookupIPWithPort(const char *host, int port, NET_LOOKUP_ADDR *addresses, int size, int countAll);
+int BlTLIBIsConnected(const char *host, int port, int seconds); /* 1 when it answers there, else 0 */
+
+char *TEBOExternalIPGet(void); /* what the internet sees, released with free(); NULL on failure */
+/* Adds who is connected to a port of this machine, or to any for 0. 0 or -1 */
+int TEBONetGetTCPConByPort(PTLIBSZLIST *peers, int port, int ipv4, int ipv6);
+
+/* ---- What this machine is in its network ---- */
+
+typedef struct TOPOLOGY_INFO {
+  int32_t id;
+  char name[64];
+  char interface[16];
+  int32_t first, second;
+} TOPOLOGY_INFO;
+
+extern const TOPOLOGY_INFO gTopologyInfo[5]; /* by id: "unknown", "client", "bridge", "router", "repeater" */
+int TLIBNetTopologyGet(
+    TOPOLOGY_INFO *topology); /* the record of its id, or for 0 of what the machine is: the id, or -1 */
+int TLIBNETSetTopologyConfigs(const TOPOLOGY_INFO *topology); /* 0 or -1 */
+
+/* Tell plug-ins of a cable. 0 or -1 */
+int TLIBNetIfLinkUpEvent(const char *interface);
+int TLIBNetIfLinkDownEvent(const char *interface);
 
 /* ---- Traffic and bridges ---- */
 

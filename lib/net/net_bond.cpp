@@ -2,11 +2,6 @@
 // and the network script restarts what a change touches.
 #include "common/plugin_event.h"
 
-#include <deque>
-
-#include "base/change.h"
-#include "base/deadline.h"
-#include "common/together.h"
 #include "net/net_internal.h"
 
 const NET_BOND_MODE grgBondDesc[5] = {
@@ -18,8 +13,6 @@ const NET_BOND_MODE grgBondDesc[5] = {
 };
 
 namespace {
-
-constexpr char kJournal[] = "/etc/sysconfig/network-scripts/.changing";
 
 using Names = std::vector<std::string>;
 
@@ -53,38 +46,20 @@ std::string FreedConfig(std::string_view old, const std::string &port) {
                   {"USERCTL", "BONDING_OPTS", "MASTER", "SLAVE"});
 }
 
-std::string Config(const std::string &interface) { return ReadFile(InterfaceFile(interface.c_str())).value_or(""); }
-
-// Replaces the configurations of several interfaces at once; one without a text has none any more.
-int ReplaceConfigs(const std::vector<std::pair<std::string, std::string>> &configs, Place caller = Here()) {
-  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL_AT(caller, kErrLock, "Failed to lock the network's configuration");
-  std::deque<ChangeLock> files;
-  std::vector<NewText> texts;
-  for (const auto &[interface, text] : configs) {
-    const std::string path = InterfaceFile(interface.c_str());
-    files.emplace_back(path, 30);
-    if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
-    texts.push_back({path, text, 0644});
-  }
-  if (ReplaceTogether(kJournal, texts, {}, caller) < 0) return -1;
-  for (const auto &[interface, text] : configs)
-    if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
-  return 0;
-}
-
 // What the configurations are to be. A new bond has the address of its first port; the first port of one that goes has it
 // back.
-std::vector<std::pair<std::string, std::string>> Plan(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
+InterfaceConfigs Plan(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
   const Names old = Ports(now), ports = wanted.mode == BOND_NONE ? Names() : Ports(wanted);
   const std::string bond = wanted.name;
-  std::vector<std::pair<std::string, std::string>> configs;
-  const std::string address = now.mode == BOND_NONE ? Config(ports.front()) : Config(bond);
+  InterfaceConfigs configs;
+  const std::string address = now.mode == BOND_NONE ? ReadInterfaceConfig(ports.front()) : ReadInterfaceConfig(bond);
   configs.emplace_back(bond, ports.empty() ? "" : BondConfig(address, wanted.name, wanted.mode));
-  for (const std::string &port : ports) configs.emplace_back(port, JoinedConfig(Config(port), port, wanted.name));
+  for (const std::string &port : ports)
+    configs.emplace_back(port, JoinedConfig(ReadInterfaceConfig(port), port, wanted.name));
   for (const std::string &port : old)
     if (std::find(ports.begin(), ports.end(), port) == ports.end())
-      configs.emplace_back(port, FreedConfig(ports.empty() && port == old.front() ? address : Config(port), port));
+      configs.emplace_back(
+          port, FreedConfig(ports.empty() && port == old.front() ? address : ReadInterfaceConfig(port), port));
   return configs;
 }
 
@@ -92,36 +67,14 @@ bool IsSame(const NET_LINK_AGGR_INFO &a, const NET_LINK_AGGR_INFO &b) {
   return a.mode == b.mode && Ports(a) == Ports(b);
 }
 
-// Whether the driver has the bond as it was asked for, a moment later at least.
 bool IsInForce(const NET_LINK_AGGR_INFO &wanted) {
-  if (access("/sys/class/net", F_OK) != 0) return true;
   NET_LINK_AGGR_INFO now;
-  for (Deadline end(10);;) {
-    const bool isRead = TEBONetLinkAggrGet(wanted.name, &now) == 0;
-    if (isRead && (wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted))) return true;
-    if (!end.Sleep()) return false;
-  }
+  if (TEBONetLinkAggrGet(wanted.name, &now) < 0) return false;
+  return wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted);
 }
 
 int Change(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
-  const auto configs = Plan(now, wanted);
-  Names touched;
-  std::vector<std::pair<std::string, std::string>> before;
-  for (const auto &[interface, text] : configs) {
-    touched.push_back(interface);
-    before.emplace_back(interface, Config(interface));
-  }
-  RunNetworkScript("stop", touched);
-  const int written = ReplaceConfigs(configs);
-  RunNetworkScript("start", touched);
-  if (written == 0 && IsInForce(wanted)) return 0;
-  if (written < 0) return -1;
-  FAIL(kErrCommand, "The network did not take the bond %s: all is as before", wanted.name);
-  const KeepRecord keep;
-  RunNetworkScript("stop", touched);
-  ReplaceConfigs(before);
-  RunNetworkScript("start", touched);
-  return -1;
+  return ChangeInterfaces(Plan(now, wanted), [&] { return IsInForce(wanted); });
 }
 
 bool IsValid(const NET_LINK_AGGR_INFO &info) {
@@ -145,11 +98,6 @@ int TellNames(TLIBPLUGIN *run, const Names &origins, const Names &names, int res
 }
 
 }  // namespace
-
-int FinishInterfaceChange() {
-  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
-  return lock ? FinishTogether(kJournal) : -1;
-}
 
 int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
   if (INVALID(!IsInterfaceName(bond) || !ports)) return -1;
@@ -239,8 +187,8 @@ int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
 
 int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
   if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
-  const std::string old = Config(port);
-  return ReplaceConfigs({{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}});
+  const std::string old = ReadInterfaceConfig(port);
+  return ReplaceInterfaceConfigs({{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}});
 }
 
 int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
@@ -249,7 +197,7 @@ int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
   CopyText(gone.name, sizeof gone.name, info->name);
   NET_LINK_AGGR_INFO now = *info;
   if (now.mode == BOND_NONE) now.mode = BOND_BALANCE_RR;  // it had some mode: its address is the bond's
-  return ReplaceConfigs(Plan(now, gone));
+  return ReplaceInterfaceConfigs(Plan(now, gone));
 }
 
 void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {

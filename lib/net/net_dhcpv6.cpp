@@ -1,6 +1,8 @@
 // The DHCPv6 client of an interface. Several settings share one, which runs with what they ask for together.
 #include "common/common.h"
 
+#include <tebosdk/pppoe.h>
+
 #include "base/change.h"
 #include "common/tmp_files.h"
 #include "net/net_internal.h"
@@ -169,4 +171,21 @@ int Dhcpv6OptionClean(const char *interface, int options) {
 int TLIBNetDHCPServerRestart() {
   const int status = Run({"/etc/rc.network", "nat-restart-dhcp"});
   return status < 0 ? FAILED("Failed to restart DHCP SERVER") : status;
+}
+
+int TEBODhcpv6ServerSyncMtu(int enable) {
+  constexpr char kParameters[] = "/etc/dhcpd/dhcpd-raparam.conf";
+  constexpr int kLeast = 1280;  // of IPv6
+  if (enable != 1) return unlink(kParameters), TLIBNetDHCPServerRestart();
+  TEBO_PPPOE_CONF *list;
+  const int count = TEBOPPPoEConfigGetAll(&list);
+  if (count < 1) return FAILED("Failed to get pppoe config");
+  const Heap<TEBO_PPPOE_CONF> owner(list);
+  int mtu = 0;
+  for (int i = 0; i < count; i++) {
+    const int own = ParseNumber(list[i].mtu).value_or(0);
+    if (own > 0 && TEBOPPPoECheckStatus(list[i].id) != PPPOE_DISABLED) mtu = mtu ? std::min(mtu, own) : own;
+  }
+  const int code = mtu ? ReplaceFile(kParameters, Format("ra-param=lbr0,mtu:%d,600\n", std::max(mtu, kLeast))) : 0;
+  return code ? FAIL(code, "Failed to open file [%s].", kParameters) : TLIBNetDHCPServerRestart();
 }

@@ -3,12 +3,15 @@
 #include <net/if.h>
 #include <tebosdk/net.h>
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/system.h"
+#include "common/config_text.h"
+#include "common/failure.h"
 
 // Where the start-up scripts read an interface's configuration, and what its DHCP client has got.
 inline std::string InterfaceFile(const char *interface) {
@@ -20,16 +23,17 @@ inline bool IsInterfaceName(const char *name) {
   return name && *name && strlen(name) < IFNAMSIZ && !strchr(name, '/') && strcmp(name, "..") != 0;
 }
 
-// A configuration with some keys set to new values and others gone; all other lines stay.
-using ConfigKeys = std::vector<std::pair<std::string_view, std::string>>;
-std::string WithKeys(std::string_view text, const ConfigKeys &set, const std::vector<std::string_view> &gone);
-// A key's value without its quotes; empty when it is absent.
-std::string KeyOf(std::string_view text, std::string_view key);
-
 // Brings interfaces down or up, as their configuration says: "stop" or "start". The script's own failures are its own.
 void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces);
 
-// Completes a change of several configurations that was interrupted. 0 or -1.
+// Configurations of interfaces, by their names; one without a text goes.
+using InterfaceConfigs = std::vector<std::pair<std::string, std::string>>;
+std::string ReadInterfaceConfig(const std::string &interface);  // empty when there is none
+// Replaces them all or none. 0 or -1.
+int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller = Here());
+// The same, with the interfaces restarted around it. When the change isn't in force some seconds later, all is taken back.
+int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller = Here());
+// Completes a change that was interrupted. 0 or -1.
 int FinishInterfaceChange();
 
 // One of the kernel's switches of an interface for IPv6.

@@ -1,11 +1,49 @@
-#include "common/common.h"
+#include "common/plugin_event.h"
 
 #include <linux/if_vlan.h>
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <tebosdk/firewall.h>
 
 #include "net/net_internal.h"
+
+namespace {
+
+// What a virtual network takes over from the interface that it lies on, and gives back.
+constexpr std::string_view kIpv4Keys[] = {"BOOTPROTO", "IPADDR", "NETMASK"},
+                           kIpv6Keys[] = {"IPV6INIT",       "IPV6ADDR",
+                                          "IPV6PREFIXLENG", "IPV6_DEFAULTGW",
+                                          "IPV6DNS",        "ENABLE_DSLITE",
+                                          "IS_DSLITE_AUTO", "AFTR_ADDRESS",
+                                          "B4_ADDRESS",     "IS_DSLITE_DEFAULT_GATEWAY"};
+
+std::vector<std::string_view> MovedKeys() {
+  std::vector<std::string_view> keys(std::begin(kIpv4Keys), std::end(kIpv4Keys));
+  keys.insert(keys.end(), std::begin(kIpv6Keys), std::end(kIpv6Keys));
+  return keys;
+}
+
+void TakeKeys(std::string_view from, const auto &keys, ConfigKeys *to) {
+  for (const std::string_view key : keys)
+    if (std::string value = KeyOf(from, key); !value.empty()) to->emplace_back(key, std::move(value));
+}
+
+// The rules of the firewall and the limits of traffic follow the addresses.
+int MoveRules(const char *from, const char *to) {
+  for (const char *folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"})
+    if (TEBOFwChangeInterface(folder, from, to) < 0) return -1;
+  return 0;
+}
+
+template <class Change>
+int TellOfMove(const char *from, const char *to, const Change &change) {
+  return ChangeWithPlugins(
+      "net", "net/ifname_change",
+      [&](TLIBPLUGIN *run, int result) { return TLIBNetIFChgPluginSetArgs(run, &from, 1, &to, 1, result); }, change);
+}
+
+}  // namespace
 
 int TLIBNetVlanValidId(int id) { return id >= 1 && id <= 4094 ? 0 : -1; }
 
@@ -59,4 +97,49 @@ int TLIBNetVlanGet(const char *interface, NET_VLAN_INFO *vlan) {
 int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan) {
   if (INVALID(!base || !*base || !vlan || TLIBNetVlanValidId(id) < 0)) return -1;
   return TLIBNetVlanGet(Format("%s.%d", base, id).c_str(), vlan);
+}
+
+int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
+  if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address) ||
+      INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
+    return -1;
+  const std::string name = Format("%s.%d", base, id);
+  NET_VLAN_INFO vlan;
+  if (INVALID(!IsInterfaceName(name.c_str())) || FinishInterfaceChange() < 0) return -1;
+  if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
+  const int isVlan = TLIBNetVlanGet(base, &vlan);
+  if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
+  if (TLIBNetVlanGet(name.c_str(), &vlan) == 1) return RECORD(kErrPresent);
+
+  const std::string old = ReadInterfaceConfig(base);
+  ConfigKeys own = {{"DEVICE", name}, {"VLAN_ROW_DEVICE", base}, {"VLAN_ID", std::to_string(id)}, {"ONBOOT", "yes"}};
+  own.emplace_back("BOOTPROTO", address->isStatic ? "static" : "dhcp");
+  if (address->isStatic) own.emplace_back("IPADDR", address->ip), own.emplace_back("NETMASK", address->netmask);
+  TakeKeys(old, kIpv6Keys, &own);
+  return TellOfMove(base, name.c_str(), [&]() -> int {
+    char mtu[16];
+    if (TEBOConfGetMTUValue(base, mtu, sizeof mtu) < 0 || TEBOConfSetMTUValue(mtu, name.c_str()) < 0)
+      return FAILED_BY("Set mtu config %s mtu=%s Failed.", name.c_str(), base);
+    const InterfaceConfigs configs = {{base, WithKeys(old, {{"BOOTPROTO", "none"}, {"IPV6INIT", "off"}}, MovedKeys())},
+                                      {name, WithKeys("", own, {})}};
+    if (ChangeInterfaces(configs, [&] { return TLIBNetVlanGet(name.c_str(), &vlan) == 1; }) < 0) {
+      TLIBCINFORemoveKey((name + "_mtu").c_str());
+      return -1;
+    }
+    return MoveRules(base, name.c_str());
+  });
+}
+
+int TLIBNetVlanRemove(const char *name) {
+  NET_VLAN_INFO vlan, now;
+  if (INVALID(!IsInterfaceName(name)) || FinishInterfaceChange() < 0 || TLIBNetVlanGet(name, &vlan) != 1) return -1;
+  return TellOfMove(name, vlan.base, [&]() -> int {
+    const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);
+    ConfigKeys back;
+    TakeKeys(own, MovedKeys(), &back);
+    const InterfaceConfigs configs = {{vlan.base, WithKeys(base, back, MovedKeys())}, {name, ""}};
+    if (ChangeInterfaces(configs, [&] { return TLIBNetVlanGet(name, &now) == 0; }) < 0) return -1;
+    TLIBCINFORemoveKey(Format("%s_mtu", name).c_str());
+    return MoveRules(name, vlan.base);
+  });
 }

@@ -75,7 +75,7 @@ void SmartSelfTestsParse(const void *attributeValues, const void *selfTests, SMA
 
 int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
   if (fd < 0 || !disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
-  uint8_t values[512], directory[512], tests[512];
+  uint8_t values[512] = {}, directory[512] = {}, tests[512] = {};
   const auto send = TEBOSmartctlCommandInterfaceGet(disk);
   if (send(fd, SMART_CMD_READ_VALUES, values) != 0) return FAILED("read value %s fail", disk);
   constexpr uint8_t kHasSelfTests = 0x10;

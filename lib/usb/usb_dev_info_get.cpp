@@ -74,6 +74,7 @@ std::vector<std::string> DevicePaths() {
     if (const int number = Decimal(path, "devnum")) found.emplace_back(Decimal(path, "busnum") << 8 | number, path);
   std::sort(found.begin(), found.end());
   std::vector<std::string> paths;
+  paths.reserve(found.size());
   for (const auto &[number, path] : found) paths.push_back(path);
   return paths;
 }

@@ -25,7 +25,7 @@ EBOX_UNIT_HANDLE PlayedChip(const std::string &model, bool is9705, int number = 
   EBOX_UNIT_HANDLE chip{};
   chip.semaphore = -1;
   Put("/tmp/chip", Format("EMID=\"%d\"\nUnique=\"%s\"\n", number, model.c_str()));
-  strcpy(chip.infoPath, "/tmp/chip");
+  CopyText(chip.infoPath, sizeof chip.infoPath, "/tmp/chip");
   chip.operations.ReadGpio = PlayRead;
   chip.operations.WriteGpio = PlayWrite;
   chip.operations.UniqueGet = is9705 ? TEBOEBox9705UniqueGet : TEBOEBox3xxxUniqueGet;
@@ -136,7 +136,7 @@ TEST("a unit's power button is pressed only when that changes something") {
 
 TEST("a word reaches a chip of the 9705 family in three steps") {
   EBOX_UNIT_HANDLE chip{};
-  strcpy(chip.gpioPath, "/tmp/gpio");
+  CopyText(chip.gpioPath, sizeof chip.gpioPath, "/tmp/gpio");
   Shell("mkfifo /tmp/gpio");
   const Fd line = Open(chip.gpioPath, O_RDWR | O_NONBLOCK);
   EQUAL(TEBOEBox9705WriteGpio(&chip, 0x102D), 1);

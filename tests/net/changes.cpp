@@ -27,9 +27,9 @@ std::string Address(const char *interface = "lan1") {
 
 NET_CARD_INFO Card(const char *ip) {
   NET_CARD_INFO card = {};
-  strcpy(card.name, "lan1");
-  strcpy(card.netmask, "255.255.0.0");
-  if (ip) strcpy(card.ip, ip);
+  CopyText(card.name, sizeof card.name, "lan1");
+  CopyText(card.netmask, sizeof card.netmask, "255.255.0.0");
+  if (ip) CopyText(card.ip, sizeof card.ip, ip);
   card.isStatic = ip != nullptr;
   return card;
 }
@@ -223,7 +223,7 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   CHECK(isReached());
 
   NET_LINK_AGGR_INFO bond = {}, now;
-  strcpy(bond.name, "bond0");
+  CopyText(bond.name, sizeof bond.name, "bond0");
   bond.mode = BOND_ACTIVE_BACKUP;
   EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth1"), 0);
   EQUAL(TEBONetLinkAggrSet(&bond), -1);  // one port is no bond
@@ -239,7 +239,7 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   Shell("ip -n other link set port0 up; ip -n other link set port1 up");
 
   // A port goes and another one comes. The network refuses a further change: all is as before.
-  strcpy(bond.slaves[1], "eth2");
+  CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
   CHECK(isReached());
   EQUAL(Text("/etc/sysconfig/network-scripts/ifcfg-eth1"), "DEVICE=eth1\nBOOTPROTO=dhcp\n");
@@ -258,4 +258,35 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(Address("eth0"), "10.1.0.2");
   CHECK(isReached());
   CHECK(access("/etc/sysconfig/network-scripts/ifcfg-bond0", F_OK) != 0);
+}
+
+KERNEL_TEST("a virtual network takes the place of its interface, with its rules, and gives it back") {
+  PutHosts();
+  Shell(
+      "modprobe 8021q; mkdir -p /etc/firewall; ip -n other link add link port name port.10 type vlan id 10; "
+      "ip -n other addr add 10.2.0.9/16 dev port.10; ip -n other link set port.10 up");
+  Put(kLan1, "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\n");
+  Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
+  Shell("/etc/rc.network start lan1");
+  NET_CARD_INFO card = Card("10.2.0.2");
+  EQUAL(TLIBNetVlanCreate("lan1", 4095, &card), -1);
+  EQUAL(TLIBNetVlanCreate("none", 10, &card), -1);
+  EQUAL(TLIBNetVlanCreate("lan1", 10, &card), 0);
+  EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
+  EQUAL(Address("lan1.10"), "10.2.0.2");
+  EQUAL(Address(), "");
+  EQUAL(Shell("ping -c 2 -W 2 10.2.0.9 > /dev/null && echo reached"), "reached\n");
+  EQUAL(Text(kLan1), "DEVICE=lan1\nBOOTPROTO=none\nIPV6INIT=off\n");
+  EQUAL(Shell("ls /etc/firewall"), "lan1.10.conf\n");
+  NET_VLAN_INFO *vlans;
+  int count;
+  EQUAL(TLIBNetVlanEnum(&vlans, &count), 0);
+  EQUAL(count, 1);
+  EQUAL(Format("%s %s %d", vlans->name, vlans->base, vlans->id), "lan1.10 lan1 10");
+  free(vlans);
+
+  EQUAL(TLIBNetVlanRemove("lan1.10"), 0);
+  EQUAL(TLIBNetVlanRemove("lan1.10"), -1);
+  EQUAL(Address(), "10.2.0.2");
+  EQUAL(Shell("ls /etc/firewall"), "lan1.conf\n");
 }

@@ -1,0 +1,177 @@
+// The rules as a text for iptables-restore, and one for ip6tables-restore.
+#include "common/common.h"
+
+#include <sys/socket.h>
+
+#include "firewall/firewall_internal.h"
+#include "firewall/firewall_options.h"
+
+namespace {
+
+constexpr char kAccept[] = "-j RETURN", kDrop[] = "-j DROP";
+
+// Services that are protocols of their own beside TCP and UDP.
+constexpr struct {
+  const char *service;
+  int protocols[2];
+} kRawProtocols[] = {{"vpn_server_pptp", {47}}, {"vpn_server_ipsec", {50, 51}}};
+
+// One rule, as far as all of its lines have it.
+struct Options {
+  std::string interface, source, destination;
+  const char *target;
+  bool isForAll, isForRouter;  // reached here or through here; only here
+};
+
+class RestoreText {
+ public:
+  explicit RestoreText(bool isV6) : isV6_(isV6) {}
+
+  void Add(const char *line) { text.append(line).append(" \n"); }
+
+  void AddLine(const Options &rule, const std::string &protocol, const std::string &sport, const std::string &dport) {
+    const auto line = [&](const char *chain, const std::string &destination) {
+      text += Format("-A %s %s %s %s%s%s %s %s %s \n", chain, rule.interface.c_str(), rule.source.c_str(),
+                     destination.c_str(), destination.empty() ? "" : " ", protocol.c_str(), sport.c_str(),
+                     dport.c_str(), rule.target);
+    };
+    if (!rule.isForRouter) line("FORWARD_FIREWALL", rule.destination);
+    if (rule.isForAll || rule.isForRouter) line("INPUT_FIREWALL", "");
+  }
+
+  void AddPorts(const Options &rule, const char *protocol, const std::vector<std::string> &ports, bool isSource) {
+    for (const std::string &option : PortOptions(ports, isSource))
+      AddLine(rule, protocol, isSource ? option : "", isSource ? "" : option);
+  }
+
+  void AddRule(const Options &rule, const TEBO_FW_RULES &record, const FwPorts &ports, TEBO_FW_SERVICE *services) {
+    const size_t before = text.size();
+    if (ports.kind == FW_PORTS_ALL) {
+      AddLine(rule, "", "", "");
+    } else if (ports.kind == FW_PORTS_CUSTOM) {
+      if (record.protocol & 1) AddPorts(rule, "-p tcp", ports.items, ports.isSource);
+      if (record.protocol & 2) AddPorts(rule, "-p udp", ports.items, ports.isSource);
+      if (record.protocol & 4) AddLine(rule, isV6_ ? "-p icmpv6" : "-p icmp", "", "");
+    } else {
+      AddServices(rule, ports.items, services);
+    }
+    if (text.size() > before) count++;
+  }
+
+  std::string text;
+  int count = 0;
+
+ private:
+  void AddServices(const Options &rule, const std::vector<std::string> &names, TEBO_FW_SERVICE *services) {
+    for (const auto &[bit, protocol] : {std::pair(1U, "-p tcp"), std::pair(2U, "-p udp")}) {
+      std::vector<std::string> sources, destinations;
+      for (const std::string &name : names) {
+        const TEBO_FW_SERVICE *service = TEBOFWServiceFind(services, name.c_str());
+        if (!service || !service->supported) continue;
+        const PTLIBSZLIST from = service->srcPorts, to = service->dstPorts;
+        if (from && service->srcProtocol & bit) sources.insert(sources.end(), from->items, from->items + from->count);
+        if (to && service->dstProtocol & bit) destinations.insert(destinations.end(), to->items, to->items + to->count);
+      }
+      AddPorts(rule, protocol, sources, true);
+      AddPorts(rule, protocol, destinations, false);
+    }
+    for (const auto &raw : kRawProtocols)
+      if (std::find(names.begin(), names.end(), raw.service) != names.end())
+        for (const int protocol : raw.protocols)
+          if (protocol) AddLine(rule, Format("-p %d", protocol), "", "");
+  }
+
+  bool isV6_;
+};
+
+void AddPreamble(RestoreText *text, bool isV6, bool withState) {
+  text->text = "*filter\n#for internal program \n";
+  text->Add("-A INPUT_FIREWALL -m state --state INVALID -j DROP");
+  text->Add("-A FORWARD_FIREWALL -m state --state INVALID -j DROP");
+  text->Add("-A INPUT_FIREWALL -i lo -j ACCEPT");
+  for (const char *bridge : {"lbr0", "gbr0"}) text->Add(Format("-A INPUT_FIREWALL -i %s -j RETURN", bridge).c_str());
+  for (const char *bridge : {"lbr0", "gbr0"})
+    text->Add((isV6 ? Format("-A FORWARD_FIREWALL -i %s -j RETURN", bridge)
+                    : Format("-A FORWARD_FIREWALL -i %s -o %s -j RETURN", bridge, bridge))
+                  .c_str());
+  if (isV6) {
+    // Machines find each other this way, also by their global addresses.
+    for (const char *chain : {"INPUT_FIREWALL", "FORWARD_FIREWALL"})
+      for (const char *type :
+           {"router-solicitation", "router-advertisement", "neighbour-solicitation", "neighbour-advertisement"})
+        text->Add(Format("-A %s -p icmpv6 --icmpv6-type %s -j RETURN", chain, type).c_str());
+    text->Add(
+        "-A INPUT_FIREWALL -s fe80::/10 -p udp --dport 546 -j RETURN");  // the answers to this machine's DHCP client
+  }
+  if (!withState) return;
+  text->Add("-A INPUT_FIREWALL -m state --state ESTABLISHED,RELATED -j ACCEPT");
+  text->Add("-A FORWARD_FIREWALL -m state --state ESTABLISHED,RELATED -j TEBO_FORWARD_ACCEPT");
+}
+
+std::string InterfaceOption(const char *adapter) {
+  return strcmp(adapter, "global") == 0 ? "" : std::string("-i ") + adapter;
+}
+
+// What no rule says anything of.
+void AddPolicy(RestoreText *text, const char *adapter, int policy, bool isV6, bool hasIcmp) {
+  constexpr int kDeny = 1, kNone = 2;
+  const Options all = {InterfaceOption(adapter), "", "", kAccept, true, false};
+  if (isV6 && text->count > 0 && policy == kDeny && !hasIcmp) text->AddLine(all, "-p icmpv6", "", "");
+  if (policy == kNone || (text->count == 0 && policy != kDeny)) return;
+  text->Add(Format("-A INPUT_FIREWALL %s %s", all.interface.c_str(), policy == kDeny ? kDrop : kAccept).c_str());
+  text->Add(isV6 ? "-A FORWARD_FIREWALL -j DROP" : "-A FORWARD_FIREWALL -j RETURN");
+  text->count++;
+}
+
+RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEBO_FW_SERVICE *services, bool isV6,
+                    bool withState) {
+  RestoreText text(isV6);
+  AddPreamble(&text, isV6, withState);
+  text.Add(Format("#%s", adapter).c_str());
+  bool hasIcmp = false;
+  const int family = isV6 ? AF_INET6 : AF_INET;
+  for (const TEBO_FW_RULES *rule = rules.rules; rule; rule = rule->next) {
+    if (!rule->enabled) continue;
+    const bool isForRouter = strncasecmp(rule->destination, "ROUTER:", 7) == 0;
+    const auto source = ParseAddress(rule->source, true);
+    const auto destination = ParseAddress(isForRouter ? "all" : rule->destination, false);
+    const FwPorts ports = ParseRulePorts(rule->ports);
+    if (!source || !destination || ports.kind == 0 || rule->allow < 0 || rule->allow > 1) {
+      LOG(LOG_ERR, "Bad parameters: rule %d of %s is left out", rule->id, adapter);
+      continue;
+    }
+    if ((source->family && source->family != family) || (destination->family && destination->family != family))
+      continue;
+    const std::string to = isV6 ? destination->v6 : destination->v4;
+    const Options options = {InterfaceOption(adapter),      isV6 ? source->v6 : source->v4, to,
+                             rule->allow ? kDrop : kAccept, to.empty() && !isForRouter,     isForRouter};
+    text.AddRule(options, *rule, ports, services);
+    hasIcmp = hasIcmp || rule->protocol & 4;
+  }
+  AddPolicy(&text, adapter, rules.policy, isV6, hasIcmp);
+  text.text += "COMMIT\n";
+  return text;
+}
+
+}  // namespace
+
+int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
+  if (!folder || !files || !files->ipv4) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!HasLanInterface()) return 0;
+  constexpr char kAdapter[] = "global";  // rules of others are kept, but not in force
+  const FwServices services = EnumFwServices();
+  FwAdapterRules rules;
+  if (!services) return -1;
+  if (TEBOFwRuleGetByAdapter(folder, kAdapter, Out(rules)) < 0)
+    return FAILED("Failed to get rules from adapter %s", kAdapter);
+  int count = 0;
+  for (const bool isV6 : {false, true}) {
+    const char *path = isV6 ? files->ipv6 : files->ipv4;
+    if (!path) continue;
+    const RestoreText text = Compose(kAdapter, *rules, services.get(), isV6, files->noState == 0);
+    if (text.count == 0) continue;  // none is "all may pass" for who loads the texts; the old ones stay
+    if (const int code = ReplaceFile(path, text.text)) return FAIL(code, "Failed to write %s, errno=%m", path);
+    count += text.count;
+  }
+  return count;
+}

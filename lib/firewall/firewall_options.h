@@ -1,0 +1,16 @@
+// Ports and addresses as options of iptables.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+// The ports ("80", "5000-5010") as options, as many lines as they need.
+std::vector<std::string> PortOptions(const std::vector<std::string> &ports, bool isSource);
+
+// An address, a network, a range, or the countries of a source.
+struct AddressOption {
+  int family;          // AF_INET, AF_INET6; 0 for both
+  std::string v4, v6;  // empty: any address
+};
+std::optional<AddressOption> ParseAddress(const char *address, bool isSource);

@@ -1,0 +1,98 @@
+// Ports and addresses as options of iptables. What it doesn't take is left out and logged: one bad word makes it refuse the
+// whole text.
+#include "common/common.h"
+
+#include <arpa/inet.h>
+#include <tebosdk/net.h>
+
+#include "common/port_ranges.h"
+#include "firewall/firewall_internal.h"
+#include "firewall/firewall_options.h"
+
+namespace {
+
+constexpr size_t kSlots = 15;  // of one line; a range takes two
+
+bool HasCountry(const std::string &code, bool isV6) {
+  constexpr off_t kRangeV4 = 8, kRangeV6 = 32;
+  struct stat file;
+  const bool isCode =
+      code.size() == 2 && isalnum(static_cast<unsigned char>(code[0])) && isalnum(static_cast<unsigned char>(code[1]));
+  return isCode && stat(Format("/usr/share/xt_geoip/%s.iv%c", code.c_str(), isV6 ? '6' : '4').c_str(), &file) == 0 &&
+         file.st_size >= (isV6 ? kRangeV6 : kRangeV4);
+}
+
+// The family of one address with or without a prefix length or a netmask; 0 when it is none.
+int FamilyOf(const std::string &text) {
+  const size_t slash = text.find('/');
+  const int family = TEBONetGetAddrType(text.substr(0, slash).c_str());
+  if (slash == std::string::npos) return family;
+  const std::string length = text.substr(slash + 1);
+  const auto bits = length.find_first_not_of("0123456789") == std::string::npos ? ParseNumber(length) : std::nullopt;
+  if (bits) return *bits <= (family == AF_INET ? 32 : 128) ? family : 0;
+  return family == AF_INET && TEBONetGetAddrType(length.c_str()) == AF_INET ? family : 0;
+}
+
+}  // namespace
+
+std::vector<std::string> PortOptions(const std::vector<std::string> &ports, bool isSource) {
+  const std::string option = isSource ? "--sport" : "--dport";
+  std::vector<std::string> options;
+  std::string line;
+  size_t slots = 0;
+  const auto finish = [&] {
+    if (slots == 0) return;
+    const bool isSingle = line.find_first_of(",:") == std::string::npos;
+    options.push_back(isSingle ? option + " " + line : Format("-m multiport %ss %s", option.c_str(), line.c_str()));
+    line.clear();
+    slots = 0;
+  };
+  for (const std::string &port : ports) {
+    const auto range = ParsePortRanges(port, '-');
+    if (!range || range->size() != 1) {
+      LOG(LOG_ERR, "illegal ports number, port=%s", port.c_str());
+      continue;
+    }
+    const auto [first, last] = range->front();
+    const size_t own = first == last ? 1 : 2;
+    if (slots + own > kSlots) finish();
+    line.append(slots ? "," : "").append(std::to_string(first));
+    if (own == 2) line.append(":").append(std::to_string(last));
+    slots += own;
+  }
+  finish();
+  return options;
+}
+
+std::optional<AddressOption> ParseAddress(const char *address, bool isSource) {
+  constexpr std::string_view kCountries = "GEOIP:";
+  AddressOption option = {0, "", ""};
+  const std::string text = address;
+  const char *name = isSource ? "src" : "dst";
+  if (text.empty() || strcasecmp(address, "all") == 0) return option;
+  if (isSource && text.starts_with(kCountries)) {
+    for (const bool isV6 : {false, true}) {
+      std::string codes;
+      for (const std::string_view code : Split(std::string_view(text).substr(kCountries.size()), ","))
+        if (HasCountry(std::string(code), isV6)) codes.append(codes.empty() ? "" : ",").append(code);
+      std::string &own = isV6 ? option.v6 : option.v4;
+      own = codes.empty() ? "" : "-m geoip --src-cc " + codes;
+    }
+    option.family = option.v4.empty() ? (option.v6.empty() ? -1 : AF_INET6) : option.v6.empty() ? AF_INET : 0;
+    if (option.family >= 0) return option;
+    return LOG(LOG_ERR, "Failed to set geoip rules of %s", address), std::nullopt;
+  }
+  const size_t dash = text.find('-');
+  if (dash == std::string::npos) {
+    option.family = FamilyOf(text);
+    option.v4 = Format("-%c %s", isSource ? 's' : 'd', address);
+  } else {
+    const std::string first = text.substr(0, dash), last = text.substr(dash + 1);
+    option.family = TEBONetGetAddrType(first.c_str());
+    if (option.family != TEBONetGetAddrType(last.c_str())) option.family = 0;
+    option.v4 = Format("-m iprange --%s-range %s", name, address);
+  }
+  option.v6 = option.v4;
+  if (option.family) return option;
+  return LOG(LOG_ERR, "%s is no address", address), std::nullopt;
+}

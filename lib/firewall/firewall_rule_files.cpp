@@ -1,0 +1,218 @@
+// The rules of an adapter, in a file of sections: one of the adapter, then one for each rule.
+#include "common/common.h"
+#include "firewall/firewall_internal.h"
+
+namespace {
+
+constexpr std::pair<int, std::string_view> kKinds[] = {
+    {FW_PORTS_SERVICE, "SYS:"}, {FW_PORTS_CUSTOM, "SELF:"}, {FW_PORTS_RESERVED, "RESERVED:"}};
+
+bool BeginsWith(std::string_view text, std::string_view prefix) {
+  return text.size() >= prefix.size() && strncasecmp(text.data(), prefix.data(), prefix.size()) == 0;
+}
+
+FwRule ParseRule(const FwSection &section, TEBO_FW_SERVICE *services) {
+  for (const char *key : {"enabled", "ports", "allow", "protocol", "source"})
+    if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field");
+  const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
+  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s', ret = %d", section.name.c_str(), 0);
+  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
+  FwRule rule;
+  if (!ports || TEBOFwBufRuleInit(Out(rule)) < 0 || !SetOwnText(&rule->ports, ports.get())) return nullptr;
+  rule->id = *id;
+  rule->enabled = section.Number("enabled") != 0;
+  rule->allow = section.Number("allow");
+  rule->protocol = std::max(section.Number("protocol"), 1);
+  const std::string *name = section.Find("name"), *destination = section.Find("destination");
+  CopyText(rule->source, sizeof rule->source, *section.Find("source"));
+  CopyText(rule->destination, sizeof rule->destination, destination ? *destination : "all");
+  if (CopyText(rule->name, sizeof rule->name, name ? *name : "New Rule")) return rule;
+  return FAIL(kErrMalformed, "The length of name %s > max len %zu", name->c_str(), sizeof rule->name);
+}
+
+std::string RuleText(const TEBO_FW_RULES &rule) {
+  return Format(
+      "[RULE_%05d]\n\tname=%s\n\tports=%s\n\tenabled=%d\n\tsource=%s\n\tdestination=%s\n\tprotocol=%d\n\tallow=%d\n",
+      rule.id, *rule.name ? rule.name : "New Rule", rule.ports, rule.enabled, rule.source,
+      *rule.destination ? rule.destination : "all", rule.protocol, rule.allow);
+}
+
+}  // namespace
+
+bool IsOneLine(std::string_view text) {
+  return std::none_of(text.begin(), text.end(), [](char each) { return static_cast<unsigned char>(each) < ' '; });
+}
+
+bool IsAdapterName(const char *adapter) {
+  return adapter && *adapter && *adapter != '.' && strlen(adapter) < sizeof(TEBO_FW_ADAPTER_RULES::adapter) &&
+         !strpbrk(adapter, "/[]") && IsOneLine(adapter);
+}
+
+std::string RuleFile(const char *folder, const char *adapter) { return Format("%s/%s.conf", folder, adapter); }
+
+const std::string *FwSection::Find(std::string_view key) const {
+  const auto found = keys.find(key);
+  return found == keys.end() ? nullptr : &found->second;
+}
+int FwSection::Number(std::string_view key) const {
+  const std::string *value = Find(key);
+  return value ? atoi(value->c_str()) : 0;
+}
+
+std::vector<FwSection> ParseRuleFile(std::string_view text) {
+  std::vector<FwSection> sections;
+  for (std::string_view line : Split(text, "\n")) {
+    line = Trim(line);
+    if (line.starts_with('[') && line.ends_with(']')) {
+      sections.push_back({std::string(line.substr(1, line.size() - 2)), {}});
+      continue;
+    }
+    const size_t middle = line.find('=');
+    if (sections.empty() || middle == std::string_view::npos) continue;
+    std::string_view value = Trim(line.substr(middle + 1));
+    if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) value = value.substr(1, value.size() - 2);
+    sections.back().keys.emplace(Trim(line.substr(0, middle)), value);
+  }
+  return sections;
+}
+
+FwPorts ParseRulePorts(const char *ports) {
+  FwPorts parsed = {0, {}, false};
+  std::string_view text = ports;
+  if (strcasecmp(ports, "ALL") == 0) return parsed.kind = FW_PORTS_ALL, parsed;
+  for (const auto &[kind, prefix] : kKinds) {
+    if (!BeginsWith(text, prefix)) continue;
+    parsed.kind = kind;
+    text.remove_prefix(prefix.size());
+    const size_t end = text.find(':');
+    if (end != std::string_view::npos) parsed.isSource = BeginsWith(text.substr(end + 1), "src");
+    for (const std::string_view item : Split(text.substr(0, end), ",")) parsed.items.emplace_back(Trim(item));
+    break;
+  }
+  return parsed;
+}
+
+int TEBOFwRuleTypeGet(const TEBO_FW_RULES *rule) {
+  const int kind = rule && rule->ports ? ParseRulePorts(rule->ports).kind : 0;
+  return kind ? kind : FAIL(kErrBadParameter, "Bad parameters");
+}
+
+FwServices EnumFwServices(Place caller) {
+  FwServices services;
+  const int count = TEBOFwServiceEnum(Out(services));
+  if (count < 1) return FAIL_AT(caller, kErrNotFound, "Failed to enum services, ret=%d", count);
+  return services;
+}
+
+char *RemoveUnusedPorts(const char *ports, TEBO_FW_SERVICE *services) {
+  if (!ports) return nullptr;
+  const std::string_view text = ports;
+  const size_t start = text.starts_with("SYS:") ? 4 : text.starts_with("RESERVED:") ? 9 : 0;
+  if (start == 0) return strdup(ports);
+  const size_t end = text.find(':', start);
+  const std::string_view direction = end == std::string_view::npos ? "" : text.substr(end);
+  std::string kept;
+  const auto names = Split(text.substr(start, end == std::string_view::npos ? end : end - start), ",");
+  for (const std::string_view name : names)
+    if (services && TEBOFWServiceFind(services, std::string(name).c_str()))
+      kept.append(kept.empty() ? "" : ",").append(name);
+  if (names.empty()) return FAIL(kErrMalformed, "failed to strtok [%s] errno=%m", ports), strndup(ports, start);
+  if (kept.empty()) return nullptr;
+  kept.insert(0, text.substr(0, start));
+  if (BeginsWith(direction, ":dest") || BeginsWith(direction, ":src")) kept.append(direction);
+  return strdup(kept.c_str());
+}
+
+void TEBOFwRulesFreeByAdapter(TEBO_FW_ADAPTER_RULES *rules) {
+  if (!rules) return;
+  TEBOFwBufRulesFree(rules->rules);
+  free(rules);
+}
+
+int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out) {
+  constexpr int kDeny = 1;
+  if (!folder || !IsAdapterName(adapter) || !out) return FAIL(kErrBadParameter, "Bad parameters");
+  FwAdapterRules rules(static_cast<TEBO_FW_ADAPTER_RULES *>(calloc(1, sizeof(TEBO_FW_ADAPTER_RULES))));
+  if (!rules) return FAIL(kErrNoMemory, "Failed to enum firewall info of %s", adapter);
+  const std::string path = RuleFile(folder, adapter);
+  if (access(path.c_str(), F_OK) != 0 && errno == ENOENT) {
+    rules->policy = kDeny;
+    *out = rules.release();
+    return 0;
+  }
+  CopyText(rules->adapter, sizeof rules->adapter, adapter);
+  const auto text = ReadFile(path);
+  const FwServices services = text ? EnumFwServices() : nullptr;
+  if (!services) return FAIL(kErrStep, "Failed to enum firewall info of %s", adapter);
+  int count = 0;
+  TEBO_FW_RULES **end = &rules->rules;
+  for (const FwSection &section : ParseRuleFile(*text)) {
+    if (section.name.starts_with("ADAPTER")) {
+      rules->policy = section.Number("policy");
+    } else if (!section.name.starts_with("RULE")) {
+      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
+    } else if (FwRule rule = ParseRule(section, services.get())) {
+      *end = rule.release();
+      end = &(*end)->next;
+      count++;
+    }
+  }
+  *out = rules.release();
+  return count;
+}
+
+FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller) {
+  if (!folder || !IsAdapterName(adapter)) return FAIL_AT(caller, kErrBadParameter, "Bad parameters");
+  if (mkdir(folder, 0644) != 0 && errno != EEXIST)
+    return FAIL_AT(caller, kErrMakeFolder, "Failed to mkdir %s, errno=%m", folder);
+  const std::string path = RuleFile(folder, adapter) + ".tmp";
+  unlink(path.c_str());
+  FILE *file = fopen(path.c_str(), "wxe");
+  if (!file) return FAIL_AT(caller, kErrOpen, "Failed to fopen %s, errno=%m", path.c_str());
+  return file;
+}
+
+FILE *TEBOFwRuleOpen(const char *folder, const char *adapter, int policy) {
+  FILE *file = OpenRuleDraft(folder, adapter);
+  if (file) fprintf(file, "[ADAPTER_%s]\n\t policy=%d \n", adapter, policy);
+  return file;
+}
+
+int TEBOFwRuleWrite(FILE *file, const TEBO_FW_RULES *rule) {
+  if (!file || !rule || !rule->ports) return FAIL(kErrBadParameter, "Bad parameters");
+  // What comes after a line end would be a rule of its own.
+  if (!IsOneLine(rule->name) || !IsOneLine(rule->ports) || !IsOneLine(rule->source) || !IsOneLine(rule->destination))
+    return FAIL(kErrBadParameter, "Bad parameters");
+  return fputs(RuleText(*rule).c_str(), file) < 0 ? RECORD(kErrWrite) : 0;
+}
+
+int TEBOFwRuleClose(const char *folder, FILE *stream, const char *adapter) {
+  File file(stream);
+  if (!folder || !file || !IsAdapterName(adapter)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string path = RuleFile(folder, adapter), draft = path + ".tmp";
+  const bool isWritten = !ferror(file.get()) && fflush(file.get()) == 0 && fsync(fileno(file.get())) == 0;
+  if (isWritten && fclose(file.release()) == 0 && rename(draft.c_str(), path.c_str()) == 0) return 0;
+  FAIL(kErrRename, "failed to rename %s to %s, errno=%m", draft.c_str(), path.c_str());
+  unlink(draft.c_str());
+  return -1;
+}
+
+int TEBOFwRuleDump2File(const char *folder, const char *adapter, const TEBO_FW_ADAPTER_RULES *rules) {
+  if (!folder || !adapter || !rules) return FAIL(kErrBadParameter, "Bad parameters");
+  File file(TEBOFwRuleOpen(folder, adapter, rules->policy));
+  if (!file) return FAILED_BY("Failed to open rule file of %s", adapter);
+  for (const TEBO_FW_RULES *rule = rules->rules; rule; rule = rule->next)
+    if (TEBOFwRuleWrite(file.get(), rule) < 0) return -1;
+  return TEBOFwRuleClose(folder, file.release(), adapter);
+}
+
+int TEBOFwRestart() {
+  constexpr char kTool[] = "/usr/tebo/sbin/tebofirewalltool";
+  return Run({kTool, "--reload"}) == 0 ? 0 : FAIL(kErrCommand, "Failed to do command '%s --reload", kTool);
+}
+
+int TEBOFwRuleReload(const char *folder, const void *options) {
+  return INVALID(!folder || !options) ? -1 : TEBOFwRestart();
+}
+
+int TEBOFwRuleHup() { return TEBOFwRestart(); }

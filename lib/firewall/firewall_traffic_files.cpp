@@ -1,0 +1,136 @@
+// Rules that limit the traffic of an adapter, in files like those of the firewall.
+#include "common/common.h"
+
+#include "base/change.h"
+#include "firewall/firewall_internal.h"
+
+namespace {
+
+constexpr char kScript[] = "/usr/tebo/etc/rc.d/S01tc.sh";
+
+Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> ParseTrafficRule(const FwSection &section, TEBO_FW_SERVICE *services) {
+  for (const char *key : {"ports", "enabled", "protocol", "minrate", "maxrate"})
+    if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field");
+  const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
+  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s', ret = %d", section.name.c_str(), 0);
+  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
+  Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> rule;
+  if (!ports || TEBOFwTcBufRuleInit(Out(rule)) < 0 || !SetOwnText(&rule->ports, ports.get())) return nullptr;
+  const std::string *source = section.Find("source");
+  CopyText(rule->source, sizeof rule->source, source ? *source : "all");
+  rule->id = *id;
+  rule->enabled = section.Number("enabled") != 0;
+  rule->protocol = std::max(section.Number("protocol"), 1);
+  rule->minrate = section.Number("minrate");
+  rule->maxrate = section.Number("maxrate");
+  rule->ipDirection = section.Number("ip_direction");
+  return rule;
+}
+
+}  // namespace
+
+void TEBOFwTcRulesFreeByAdapter(TEBO_FW_TC_ADAPTER_RULES *rules) {
+  if (!rules) return;
+  TEBOFwTcBufRulesFree(rules->rules);
+  free(rules);
+}
+
+int TEBOFwTcRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_TC_ADAPTER_RULES **out) {
+  if (!folder || !IsAdapterName(adapter) || !out) return FAIL(kErrBadParameter, "Bad parameters");
+  Owned<TEBO_FW_TC_ADAPTER_RULES, TEBOFwTcRulesFreeByAdapter> rules(
+      static_cast<TEBO_FW_TC_ADAPTER_RULES *>(calloc(1, sizeof(TEBO_FW_TC_ADAPTER_RULES))));
+  if (!rules) return FAIL(kErrNoMemory, "Failed to enum firewall info of %s", adapter);
+  const std::string path = RuleFile(folder, adapter);
+  if (access(path.c_str(), F_OK) != 0 && errno == ENOENT) return *out = rules.release(), 0;
+  CopyText(rules->adapter, sizeof rules->adapter, adapter);
+  const auto text = ReadFile(path);
+  const FwServices services = text ? EnumFwServices() : nullptr;
+  if (!services) return FAIL(kErrStep, "Failed to enum firewall info of %s", adapter);
+  int count = 0;
+  TEBO_FW_TC_RULE **end = &rules->rules;
+  for (const FwSection &section : ParseRuleFile(*text)) {
+    if (section.name.starts_with("ADAPTER")) continue;
+    if (!section.name.starts_with("RULE")) {
+      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
+    } else if (auto rule = ParseTrafficRule(section, services.get())) {
+      *end = rule.release();
+      end = &(*end)->next;
+      count++;
+    }
+  }
+  *out = rules.release();
+  return count;
+}
+
+FILE *TEBOFwTcRuleOpen(const char *folder, const char *adapter) { return OpenRuleDraft(folder, adapter); }
+
+int TEBOFwTcRuleWrite(FILE *file, const TEBO_FW_TC_RULE *rule) {
+  if (!file || !rule || !rule->ports || !IsOneLine(rule->ports) || !IsOneLine(rule->source))
+    return FAIL(kErrBadParameter, "Bad parameters");
+  const int length =
+      fprintf(file,
+              "[RULE_%05d]\n\tports=%s\n\tenabled=%d\n\tprotocol=%d\n\tminrate=%d\n\tmaxrate=%d\n\tsource=%s\n"
+              "\tip_direction=%d\n",
+              rule->id, rule->ports, rule->enabled, rule->protocol, rule->minrate, rule->maxrate, rule->source,
+              rule->ipDirection);
+  return length < 0 ? RECORD(kErrWrite) : 0;
+}
+
+int TEBOFwTcRuleClose(const char *folder, FILE *file, const char *adapter) {
+  return TEBOFwRuleClose(folder, file, adapter);
+}
+
+void TEBOFwTcReset() {
+  {
+    const ChangeLock lock(kTrafficControl, 60);
+    StringList adapters;
+    if (getAllAdapters(kTrafficControl, &adapters.get) < 0)
+      FAILED("failed to open rule file of %s errno=%m", kTrafficControl);
+    for (const char *adapter : adapters) {
+      Owned<TEBO_FW_TC_ADAPTER_RULES, TEBOFwTcRulesFreeByAdapter> rules;
+      const int count = TEBOFwTcRuleGetByAdapter(kTrafficControl, adapter, Out(rules));
+      if (count < 0) FAILED("failed to get rules from %s/%s", kTrafficControl, adapter);
+      if (count < 1) continue;
+      File file(TEBOFwTcRuleOpen(kTrafficControl, adapter));
+      if (!file) {
+        FAILED("failed to open rule file of %s", adapter);
+        continue;
+      }
+      for (TEBO_FW_TC_RULE *rule = rules->rules; rule; rule = rule->next) {
+        rule->enabled = 0;
+        TEBOFwTcRuleWrite(file.get(), rule);
+      }
+      TEBOFwTcRuleClose(kTrafficControl, file.release(), adapter);
+    }
+  }
+  if (Run({kScript, "stop"}) < 0) FAILED("Failed to do command '%s' stop ", kScript);
+}
+
+int TEBOFwTcRestart(const char *argument) {
+  Arguments command = {kScript, "restart"};
+  if (argument) command.emplace_back(argument);
+  const int status = Run(command);
+  if (status == 0) return 0;
+  return FAIL(kErrCommand, "Failed to do command '%s restart %s'. ret=%d", kScript, argument ? argument : "NULL",
+              status);
+}
+
+int TEBOFwTcRuleReload(const char *folder) {
+  if (INVALID(!folder)) return -1;
+  constexpr int kTooMuch = 254, kTooLittleLeft = 253;  // what the limits of an adapter can be
+  const int status = Run({kScript, "force-reload", folder});
+  if (status == 0) return 0;
+  FAIL(kErrCommand, "Failed to do command '%s force-reload %s'. ret=%d", kScript, folder, status);
+  return status == kTooMuch ? -2 : status == kTooLittleLeft ? -3 : -1;
+}
+
+int TEBOFwTcRuleHup() { return TEBOFwTcRuleReload(kTrafficControl); }
+
+static bool IsAnyThere(std::initializer_list<const char *> paths) {
+  return std::any_of(paths.begin(), paths.end(), [](const char *path) { return access(path, F_OK) == 0; });
+}
+
+int TEBOFwIsRun() { return IsAnyThere({"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"}); }
+int TEBOFwTcIsRun() {
+  return IsAnyThere({"/etc/tc_rules.dump", "/etc/tc_6_rules.dump", "/etc/tc_cmd.sh", "/etc/tc_cmd.sh.reset"});
+}

@@ -1,0 +1,66 @@
+// Changes of several interfaces at once: their configurations, and then the interfaces themselves.
+#include "common/common.h"
+
+#include <deque>
+
+#include "base/change.h"
+#include "base/deadline.h"
+#include "common/together.h"
+#include "net/net_internal.h"
+
+static constexpr char kJournal[] = "/etc/sysconfig/network-scripts/.changing";
+
+void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces) {
+  Arguments command = {"/etc/rc.network", action};
+  command.insert(command.end(), interfaces.begin(), interfaces.end());
+  Run(command);
+}
+
+std::string ReadInterfaceConfig(const std::string &interface) {
+  return ReadFile(InterfaceFile(interface.c_str())).value_or("");
+}
+
+int FinishInterfaceChange() {
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  return lock ? FinishTogether(kJournal) : -1;
+}
+
+int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL_AT(caller, kErrLock, "Failed to lock the network's configuration");
+  std::deque<ChangeLock> files;
+  std::vector<NewText> texts;
+  for (const auto &[interface, text] : configs) {
+    const std::string path = InterfaceFile(interface.c_str());
+    files.emplace_back(path, 30);
+    if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
+    texts.push_back({path, text, 0644});
+  }
+  if (ReplaceTogether(kJournal, texts, {}, caller) < 0) return -1;
+  for (const auto &[interface, text] : configs)
+    if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
+  return 0;
+}
+
+int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
+  std::vector<std::string> touched;
+  InterfaceConfigs before;
+  for (const auto &[interface, text] : configs) {
+    touched.push_back(interface);
+    before.emplace_back(interface, ReadInterfaceConfig(interface));
+  }
+  RunNetworkScript("stop", touched);
+  const int written = ReplaceInterfaceConfigs(configs, caller);
+  RunNetworkScript("start", touched);
+  if (written < 0) return -1;
+  for (Deadline end(10);;) {
+    if (isInForce()) return 0;
+    if (!end.Sleep()) break;
+  }
+  FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", touched.front().c_str());
+  const KeepRecord keep;
+  RunNetworkScript("stop", touched);
+  ReplaceInterfaceConfigs(before, caller);
+  RunNetworkScript("start", touched);
+  return -1;
+}

@@ -1,0 +1,263 @@
+#include <arpa/inet.h>
+
+#include "base/change.h"
+#include "common/config_text.h"
+#include "pppoe/pppoe_internal.h"
+
+namespace {
+
+constexpr char kIpv6On[] = "+ipv6 ipv6cp-use-persistent", kIpv6Off[] = "-ipv6";
+constexpr char kFileOption[] = "file ";
+
+int PositiveOr(const char *text, int other) {
+  const int number = ParseNumber(text).value_or(0);
+  return number > 0 ? number : other;
+}
+
+bool IsIpv4(const char *text) {
+  in_addr address;
+  return inet_pton(AF_INET, text, &address) == 1;
+}
+
+// The files are read by shells, and by pppd: each field has to be what it is for, and no more.
+bool IsNumberOrEmpty(const char *text) { return strspn(text, "0123456789") == strlen(text); }
+bool IsPlain(const char *text) {
+  return std::none_of(text, text + strlen(text),
+                      [](char each) { return static_cast<unsigned char>(each) < ' ' || strchr("\"$`\\", each); });
+}
+bool IsOneLine(const char *text) { return !strpbrk(text, "\r\n"); }
+
+bool IsValid(const TEBO_PPPOE_CONF &conf) {
+  for (const char *number : {conf.mtu, conf.mru, conf.lcpInterval, conf.lcpFailure, conf.connectTimeout, conf.idle})
+    if (!IsNumberOrEmpty(number)) return false;
+  for (const char *text : {conf.serviceName, conf.acName, conf.pppdExtra})
+    if (!IsPlain(text)) return false;
+  for (const char *text : {conf.user, conf.password, conf.portId, conf.profile})
+    if (!IsOneLine(text)) return false;
+  if (strspn(conf.interface, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789._-") !=
+      strlen(conf.interface))
+    return false;
+  if (*conf.dns && !IsIpv4(conf.dns)) return false;
+  return !conf.isStatic || (IsIpv4(conf.localAddress) && IsIpv4(conf.gateway) && IsIpv4(conf.netmask));
+}
+
+std::string Quoted(const char *text) { return Format("\"%s\"", text); }
+
+std::string ConfigText(const std::string &old, const TEBO_PPPOE_CONF &conf) {
+  const int interval = PositiveOr(conf.lcpInterval, 6);
+  // The script passes the name on word by word; a longer one stands among pppd's options.
+  std::string_view user = conf.user;
+  user = user.substr(0, user.find_first_of(" \t"));
+  return WithKeys(old,
+                  {{"ETH", conf.interface},
+                   {"MTU", conf.mtu},
+                   {"MRU", conf.mru},
+                   {"SERVICENAME", Quoted(conf.serviceName)},
+                   {"ACNAME", Quoted(conf.acName)},
+                   {"LCP_INTERVAL", std::to_string(interval)},
+                   {"LCP_FAILURE", std::to_string(PositiveOr(conf.lcpFailure, 10))},
+                   {"PPPOE_TIMEOUT", std::to_string(interval * 4)},
+                   {"CONNECT_TIMEOUT", std::to_string(PositiveOr(conf.connectTimeout, 180))},
+                   {"PPPD_EXTRA", Format("\"%s %s%s\"", conf.pppdExtra, kFileOption, PppoeOptions(conf.id).c_str())},
+                   {"DEFAULTROUTE", conf.defaultRoute ? "yes" : "no"},
+                   {"PEERDNS", *conf.dns ? "no" : "yes"},
+                   {"DNSTYPE", *conf.dns ? "SPECIFY" : "SERVER"},
+                   {"DNS1", conf.dns},
+                   {"USER", QuoteForShell(user)},
+                   {"RETRY_ON_FAILURE", PositiveOr(conf.idle, 0) ? "no" : "yes"}},
+                  {});
+}
+
+// A line of pppd's options that this system sets; others stay.
+bool IsOwnOption(std::string_view line) {
+  const auto words = Split(line);
+  if (words.empty()) return false;
+  for (const char *own : {"+ipv6", "-ipv6", "noip", "netmask", "idle", "ipparam", "user"})
+    if (words[0] == own) return true;
+  return words.size() == 1 && isdigit(static_cast<unsigned char>(words[0][0])) &&
+         words[0].find(':') != std::string_view::npos;
+}
+
+std::string OptionsText(const std::string &old, const TEBO_PPPOE_CONF &conf) {
+  std::string text;
+  for (const std::string_view line : Split(std::string_view(old), "\n"))
+    if (!IsOwnOption(line)) text.append(line).append("\n");
+  text.append(conf.ipv6 ? kIpv6On : kIpv6Off).append("\n");
+  if (!conf.ipv4) text += "noip\n";
+  if (conf.isStatic) text += Format("%s:%s\nnetmask %s\n", conf.localAddress, conf.gateway, conf.netmask);
+  if (PositiveOr(conf.idle, 0)) text += Format("idle %s\n", conf.idle);
+  if (strpbrk(conf.user, " \t")) {
+    std::string escaped;
+    for (const char *at = conf.user; *at; at++) escaped.append(strchr("\"\\", *at) ? "\\" : "").append(1, *at);
+    text += Format("user \"%s\"\n", escaped.c_str());
+  }
+  return text + Format("ipparam %d\n", conf.id);
+}
+
+int WriteSettings(const TEBO_PPPOE_CONF &conf, Place caller = Here()) {
+  const auto write = [&](const std::string &path,
+                         std::string (*compose)(const std::string &, const TEBO_PPPOE_CONF &)) {
+    const int code = ChangeFile(path, [&](std::string &text) { return text = compose(text, conf), true; });
+    return code == 0 || (FAIL_AT(caller, code, "Failed to set config file, %s\n", path.c_str()), false);
+  };
+  return write(PppoeConfig(conf.id), ConfigText) && write(PppoeOptions(conf.id), OptionsText) ? 0 : -1;
+}
+
+void TakeInterface(TEBO_PPPOE_CONF *conf) {
+  const std::string interface = InterfaceOfPort(conf->portId);
+  if (!interface.empty()) CopyText(conf->interface, sizeof conf->interface, interface);
+}
+
+// The files of a new connection, from those of the system.
+int CreateFiles(int id) {
+  for (const auto &[path, from] : {std::pair(PppoeConfig(id), "/etc.defaults/ppp/pppoe.conf"),
+                                   std::pair(PppoeOptions(id), "/etc.defaults/ppp/options")}) {
+    if (access(path.c_str(), F_OK) == 0) return FAIL(kErrExists, "%s has existed.", path.c_str());
+    const auto text = ReadFile(from);
+    const int code = text ? ReplaceFile(path, *text, 0600, Links::kReplace) : kErrOpen;
+    if (code) return FAIL(code, "Failed to copy %s to %s", from, path.c_str());
+  }
+  return 0;
+}
+
+void RemoveFiles(int id) {
+  for (const std::string &path : {PppoeConfig(id), PppoeOptions(id)}) unlink(path.c_str());
+}
+
+template <size_t size>
+void Take(const std::string &config, const char *key, char (&text)[size]) {
+  CopyText(text, size, KeyOf(config, key));
+}
+
+// What pppd's options say.
+void ReadOptions(const std::string &options, TEBO_PPPOE_CONF *conf) {
+  conf->ipv4 = 1;
+  for (std::string_view line : Split(std::string_view(options), "\n")) {
+    const auto words = Split(line);
+    if (words.empty() || !IsOwnOption(line)) continue;
+    const std::string_view value = words.size() > 1 ? words[1] : "";
+    if (words[0] == "+ipv6")
+      conf->ipv6 = 1;
+    else if (words[0] == "noip")
+      conf->ipv4 = 0;
+    else if (words[0] == "netmask")
+      CopyText(conf->netmask, sizeof conf->netmask, value);
+    else if (words[0] == "idle")
+      CopyText(conf->idle, sizeof conf->idle, value);
+    else if (words[0].find(':') != std::string_view::npos) {
+      conf->isStatic = 1;
+      CopyText(conf->localAddress, sizeof conf->localAddress, words[0].substr(0, words[0].find(':')));
+      CopyText(conf->gateway, sizeof conf->gateway, words[0].substr(words[0].find(':') + 1));
+    }
+  }
+}
+
+}  // namespace
+
+std::string PppoeUser(int id) {
+  const std::string options = ReadFile(PppoeOptions(id)).value_or("");
+  for (std::string_view line : Split(std::string_view(options), "\n"))
+    if (TakeWord(&line, false) == "user")
+      if (auto user = TakeWord(&line, false)) return *user;
+  const std::string config = ReadFile(PppoeConfig(id)).value_or("");
+  for (std::string_view line : Split(std::string_view(config), "\n"))
+    if (line.starts_with("USER=")) {
+      line.remove_prefix(strlen("USER="));
+      return TakeWord(&line, true).value_or("");
+    }
+  return {};
+}
+
+int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
+  if (INVALID(!IsValid(conf))) return -1;
+  const ChangeLock lock(std::string(kPppoeIndex) + ".connections", 30);
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to create %s\n", kPppoeIndex);
+  const auto ids = PppoeIds();
+  if (!ids) return FAILED("Failed to generate PPPoE service ID\n");
+  for (conf.id = 1; std::find(ids->begin(), ids->end(), conf.id) != ids->end();) conf.id++;
+  TakeInterface(&conf);
+  const std::string section = std::to_string(conf.id);
+  StringHash keys;
+  keys.Set("pppoe_enable", "no"), keys.Set("port_id", conf.portId), keys.Set("profile", conf.profile);
+  if (CreateFiles(conf.id) < 0 || WriteSettings(conf) < 0 ||
+      TLIBCFileAddSection(kPppoeIndex, section.c_str(), keys.get, nullptr) != 1) {
+    FAILED_BY("Failed to set PPPoE config files\n");
+    RemoveFiles(conf.id);
+    return -1;
+  }
+  const KeepRecord keep;
+  PutPppoeAccount(conf.user, conf.password);
+  return conf.id;
+}
+
+int TEBOPPPoEDelete(int id) {
+  if (!HasPppoe(id)) return -1;
+  if (DropPppoeAccount(id) < 0) return FAILED("Failed to delete PPPoE user account\n");
+  // Without its section there is no such connection, whatever files are left.
+  if (TLIBCFileRemoveSection(kPppoeIndex, std::to_string(id).c_str()) < 0)
+    return FAILED("Failed to remove %s\n", PppoeConfig(id).c_str());
+  RemoveFiles(id);
+  return 0;
+}
+
+int TEBOPPPoEConfigGet(TEBO_PPPOE_CONF *conf, int id) {
+  if (!conf || id < 0) return FAIL(kErrBadParameter, "Bad parameters");
+  *conf = {};
+  conf->id = id;
+  const auto config = ReadFile(PppoeConfig(id)), options = ReadFile(PppoeOptions(id));
+  if (!HasPppoe(id)) return -1;
+  if (!config || !options) return FAIL(kErrRead, "Failed to get PPPoE config[%d]\n", id);
+  CopyText(conf->portId, sizeof conf->portId, PppoeIndexValue(id, "port_id"));
+  CopyText(conf->profile, sizeof conf->profile, PppoeIndexValue(id, "profile"));
+  Take(*config, "ETH", conf->interface);
+  Take(*config, "MTU", conf->mtu);
+  Take(*config, "MRU", conf->mru);
+  Take(*config, "SERVICENAME", conf->serviceName);
+  Take(*config, "ACNAME", conf->acName);
+  Take(*config, "LCP_INTERVAL", conf->lcpInterval);
+  Take(*config, "LCP_FAILURE", conf->lcpFailure);
+  Take(*config, "CONNECT_TIMEOUT", conf->connectTimeout);
+  const std::string extra = KeyOf(*config, "PPPD_EXTRA"), file = kFileOption + PppoeOptions(id);
+  CopyText(conf->pppdExtra, sizeof conf->pppdExtra, Trim(std::string_view(extra).substr(0, extra.rfind(file))));
+  conf->defaultRoute = KeyOf(*config, "DEFAULTROUTE") == "yes";
+  conf->manualDns = KeyOf(*config, "PEERDNS") != "yes";
+  if (conf->manualDns) Take(*config, "DNS1", conf->dns);
+  ReadOptions(*options, conf);
+  CopyText(conf->user, sizeof conf->user, PppoeUser(id));
+  if (*conf->user) CopyText(conf->password, sizeof conf->password, "*******");
+  return 0;
+}
+
+int TEBOPPPoEConfigGetAll(TEBO_PPPOE_CONF **confs) {
+  if (INVALID(!confs)) return -1;
+  *confs = nullptr;
+  const auto ids = PppoeIds();
+  if (!ids) return FAILED("Failed to get PPPoE service IDs.\n");
+  if (ids->empty()) return 0;
+  Heap<TEBO_PPPOE_CONF> all(static_cast<TEBO_PPPOE_CONF *>(calloc(ids->size(), sizeof(TEBO_PPPOE_CONF))));
+  if (!all) return FAIL(kErrNoMemory, "Failed to allocate memory.\n");
+  for (size_t i = 0; i < ids->size(); i++)
+    if (TEBOPPPoEConfigGet(all.get() + i, (*ids)[i]) < 0) return -1;
+  *confs = all.release();
+  return static_cast<int>(ids->size());
+}
+
+int TEBOPPPoEConfigSet(TEBO_PPPOE_CONF conf) {
+  if (!HasPppoe(conf.id) || INVALID(!IsValid(conf))) return -1;
+  if (!*conf.portId)
+    CopyText(conf.interface, sizeof conf.interface, KeyOf(ReadFile(PppoeConfig(conf.id)).value_or(""), "ETH"));
+  else
+    TakeInterface(&conf);
+  if ((*conf.portId && SetPppoeIndexValue(conf.id, "port_id", conf.portId) < 0) ||
+      SetPppoeIndexValue(conf.id, "profile", conf.profile) < 0)
+    return FAILED("Failed to set PPPoE config files.\n");
+  if (ChangePppoeAccount(conf.user, conf.password, conf.id) < 0) LOG(LOG_ERR, "Failed to set PPPoE account.\n");
+  return WriteSettings(conf) < 0 ? FAILED("Failed to set PPPoE config files.\n") : 0;
+}
+
+int ModifyConfig(const char *path, const char *match, const char *line) {
+  if (INVALID(!path || !match || !line)) return -1;
+  const int count = TLIBCFileSetLine(path, match, line, 1);
+  if (count < 0) return FAILED("Failed to set line [%s]", line);
+  return count > 0 || TLIBCFileAddLine(path, line, 0x200) >= 0 ? 0 : FAILED("Failed to add line [%s]", line);
+}

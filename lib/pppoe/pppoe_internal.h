@@ -1,0 +1,34 @@
+#pragma once
+
+#include <tebosdk/pppoe.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/common.h"
+
+inline constexpr char kPppoeIndex[] = "/etc/ppp/tebo_pppoe.conf";
+inline std::string PppoeConfig(int id) { return Format("/etc/ppp/pppoe_%d.conf", id); }
+inline std::string PppoeOptions(int id) { return Format("/etc/ppp/options_%d", id); }
+
+std::optional<std::vector<int>> PppoeIds(Place caller = Here());  // in the order of the index; nothing on failure
+bool HasPppoe(int id, Place caller = Here());                     // false is logged
+std::string PppoeIndexValue(int id, const char *key);
+int SetPppoeIndexValue(int id, const char *key, const char *value);
+
+// The interface of a port: "WAN1" and "1" are the first one. Empty for others, and when it can't be told.
+std::string InterfaceOfPort(const std::string &portId);
+
+// ---- Accounts: pppd reads them from two files, by the kind of login that the provider wants ----
+
+// A text as shells read it, and as pppd does, which also takes backslashes in quotes.
+std::string QuoteForShell(std::string_view text);
+// Takes the next word off, without its quotes; nothing at the end.
+std::optional<std::string> TakeWord(std::string_view *text, bool isShell);
+
+std::string PppoeUser(int id);  // of a stored connection
+void PutPppoeAccount(const std::string &user, const std::string &password);
+int DropPppoeAccount(int id);  // unless another connection uses it. 0 or -1
+int ChangePppoeAccount(const std::string &user, const std::string &password, int id);

@@ -1,0 +1,186 @@
+#include <tebosdk/firewall.h>
+
+#include "tests/faults.h"
+#include "tests/test.h"
+
+namespace {
+
+// A program in the place of the appliance's tool for the firewall.
+void PutTool(const std::string &line) {
+  Shell("mkdir -p /usr/tebo/sbin");
+  Put("/usr/tebo/sbin/tebofirewalltool", Format("#!/bin/sh\n%s\n", line.c_str()));
+  Shell("chmod 755 /usr/tebo/sbin/tebofirewalltool");
+}
+
+// Ours, and a machine that connects networks.
+void PutTools() {
+  const std::string build(Trim(Shell("realpath $(dirname $(readlink /proc/$PPID/exe))/..")));
+  PutTool(
+      Format("LD_LIBRARY_PATH=%s/lib exec %s/platform/tools/tebofirewalltool \"$@\"", build.c_str(), build.c_str()));
+  Shell("mount -t sysfs sysfs /sys; mkdir -p /usr/tebo/etc/rc.d /etc/firewall");
+  Put("/usr/tebo/etc/rc.d/S01tc.sh", "#!/bin/sh\nexec /usr/tebo/sbin/tebofirewalltool --traffic \"$@\"\n");
+  Shell("chmod 755 /usr/tebo/etc/rc.d/S01tc.sh");
+  Put("/etc/teboinfo.conf", "support_net_topology=\"yes\"\nnet_topology=\"router\"\nssh_port=\"22\"\n");
+}
+
+struct Rule {
+  const char *ports, *source, *destination;
+  int protocol, allow;
+};
+// The rules of "global", in their order.
+void PutRules(const std::vector<Rule> &rules, int policy) {
+  FILE *file = TEBOFwRuleOpen("/etc/firewall", "global", policy);
+  TEBO_FW_RULES record = {};
+  for (const Rule &rule : rules) {
+    record.id++;
+    record.enabled = 1;
+    record.ports = const_cast<char *>(rule.ports);
+    CopyText(record.source, sizeof record.source, rule.source);
+    CopyText(record.destination, sizeof record.destination, rule.destination);
+    record.protocol = rule.protocol;
+    record.allow = rule.allow;
+    EQUAL(TEBOFwRuleWrite(file, &record), 0);
+  }
+  EQUAL(TEBOFwRuleClose("/etc/firewall", file, "global"), 0);
+}
+
+// Which ports of an address the host "out" can connect to.
+std::string Open(const char *address) {
+  return Shell(
+      Format("for p in 22 80 8005 8011; do ip netns exec out nc -z -w 1 %s $p && echo -n \"$p \"; done; :", address));
+}
+
+std::string PortsOf(const char *adapter = "global") {
+  TEBO_FW_ADAPTER_RULES *rules;
+  if (TEBOFwRuleGetByAdapter("/etc/firewall", adapter, &rules) < 0) return "?";
+  std::string text;
+  for (const TEBO_FW_RULES *rule = rules->rules; rule; rule = rule->next)
+    text += Format("%d:%s%s ", rule->id, rule->ports, rule->allow ? "!" : "");
+  TEBOFwRulesFreeByAdapter(rules);
+  return text;
+}
+
+}  // namespace
+
+TEST("another host reaches what the rules allow, and nothing else") {
+  PutTools();
+  Shell("tests/firewall/hosts");
+  PutRules({{"SYS:ssh", "all", "all", 1, 1},
+            {"SELF:80,8010-8000,70000,x:dst", "all", "all", 1, 0},
+            {"ALL", "10.0.1.2-2001:db8::1", "all", 1, 0},  // nonsense, which would have all refused
+            {"ALL", "nobody", "all", 1, 0},
+            {"SELF:8011:dst", "10.0.1.0/24", "10.0.2.2", 1, 0}},
+           1);
+  EQUAL(TEBOFwRuleHup(), 0);
+  EQUAL(TEBOFwIsRun(), 1);
+  EQUAL(Open("10.0.1.1"), "80 8005 ");
+  EQUAL(Open("2001:db8:1::1"), "80 8005 ");
+  EQUAL(Open("2001:db8:2::2"), "80 8005 ");
+  CHECK(Open("10.0.2.2").ends_with("8005 8011 "));
+  EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 0);
+  EQUAL(TEBOFwPortsCheckDenyByAdapter("global", "ssh"), 1);
+
+  PutRules({}, 0);
+  EQUAL(TEBOFwRuleHup(), 0);
+  EQUAL(Open("10.0.1.1"), "22 80 8005 8011 ");
+  Put("/etc/teboinfo.conf", "");
+  EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
+}
+
+TEST("rules for services join, part and go") {
+  PutTools();
+  PutTool("exit 0");
+  PutRules({{"SYS:ssh,ftp", "all", "all", 1, 0}}, 1);
+  EQUAL(TLIBFwRuleReserveServInsert("global", "afp", 1, 0), 0);
+  EQUAL(PortsOf(), "1:RESERVED:afp 2:SYS:ssh,ftp ");
+  EQUAL(TLIBFwRuleReserveServInsert("global", "ipp,afp", 1, 0), 0);
+  EQUAL(PortsOf(), "1:RESERVED:afp,ipp 2:SYS:ssh,ftp ");
+  EQUAL(TLIBFwRuleReserveServInsert("global", "afp", 0, 0), 0);  // kept out now: it must not join those let in
+  EQUAL(PortsOf(), "1:RESERVED:afp! 2:RESERVED:ipp 3:SYS:ssh,ftp ");
+  EQUAL(TEBOFwRuleServInsertByAdapter(nullptr, "lpr", 1, 1, FW_PORTS_SERVICE), 0);
+  EQUAL(TLIBFwServCheckExist("lpr"), 1);
+  EQUAL(TLIBFwServCheckExist("lp"), 0);
+  EQUAL(TLIBFwServRemoveRec("ipp"), 0);
+  EQUAL(TLIBFwServRemoveRec("ssh"), 0);
+  EQUAL(PortsOf(), "1:SYS:lpr 2:RESERVED:afp! 3:SYS:ftp ");
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "nothing", 1, 0, FW_PORTS_SERVICE), -1);
+  EQUAL(TEBOFwRuleServInsertByAdapter("../x", "ftp", 1, 0, FW_PORTS_SERVICE), -1);
+
+  // A rule for one host stays one for that host, and its name adds no rule.
+  TEBO_FW_RULES rule = {};
+  char ports[] = "ALL";
+  rule.id = 9, rule.enabled = 1, rule.ports = ports, rule.protocol = 1;
+  CopyText(rule.source, sizeof rule.source, "all");
+  CopyText(rule.destination, sizeof rule.destination, "10.0.2.2");
+  EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), 0);
+  CHECK(Text("/etc/firewall/global.conf").find("destination=10.0.2.2") != std::string::npos);
+  CopyText(rule.name, sizeof rule.name, "a\n[RULE_00009]");
+  EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
+  EQUAL(TEBOFwChangeInterface("/etc/firewall", "global", "eth0.10"), 0);
+  CHECK(Text("/etc/firewall/eth0.10.conf").starts_with("[ADAPTER_eth0.10]\n"));
+  EQUAL(PortsOf("eth0.10"), "1:SYS:lpr 2:RESERVED:afp! 3:SYS:ftp 4:ALL ");
+}
+
+TEST("a refused change of the firewall leaves the old rules in force") {
+  PutTools();
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  PutTool("exit 1");
+  Shell("mkdir /etc/firewall.tmp; touch /etc/firewall.tmp/old.conf");
+  EQUAL(TEBOFwReset(), -1);
+  EQUAL(PortsOf(), "1:SYS:ssh ");
+  EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
+  Shell("mv /etc/firewall /etc/firewall.tmp");  // an older version was cut off here
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "afp", 1, 0, FW_PORTS_SERVICE), 0);
+  EQUAL(PortsOf(), "1:SYS:afp 2:SYS:ssh ");
+}
+
+KERNEL_TEST("traffic is limited as the rules say") {
+  PutTools();
+  Put("/etc/teboinfo.conf", "");
+  Shell(
+      "mkdir -p /etc/tc /run/netns; ip netns add other; ip link add eth1 type veth peer name peer netns other && "
+      "ip addr add 10.0.0.1/24 dev eth1 && ip link set eth1 up && ip -n other addr add 10.0.0.9/24 dev peer && "
+      "ip -n other link set peer up");
+  FILE *file = TEBOFwTcRuleOpen("/etc/tc", "eth1");
+  TEBO_FW_TC_RULE rule = {};
+  const struct {
+    const char *ports, *source;
+    int minrate, maxrate;
+  } rules[] = {{"SYS:cifs:dest", "all", 0, 1000},
+               {"SELF:80,200-100:dest", "10.0.0.9", 5, 0},
+               {"ALL::src", "2001:db8::1", 1, 500}};
+  for (const auto &each : rules) {
+    rule.id++;
+    rule.enabled = 1;
+    rule.ports = const_cast<char *>(each.ports);
+    CopyText(rule.source, sizeof rule.source, each.source);
+    rule.protocol = 1;
+    rule.minrate = each.minrate;
+    rule.maxrate = each.maxrate;
+    EQUAL(TEBOFwTcRuleWrite(file, &rule), 0);
+  }
+  EQUAL(TEBOFwTcRuleClose("/etc/tc", file, "eth1"), 0);
+  Shell("iptables -t mangle -A POSTROUTING -p tcp --dport 9 -j RETURN");  // another program's
+  EQUAL(TEBOFwTcRuleHup(), 0);
+  EQUAL(TEBOFwTcIsRun(), 1);
+  EQUAL(Shell("iptables -t mangle -S TC_POSTROUTING"),
+        "-N TC_POSTROUTING\n"
+        "-A TC_POSTROUTING -o eth1 -p tcp -m multiport --sports 137,138,139,445 -j MARK --set-xmark 0x65/0xffffffff\n"
+        "-A TC_POSTROUTING -o eth1 -p tcp -m multiport --sports 137,138,139,445 -j RETURN\n"
+        "-A TC_POSTROUTING -d 10.0.0.9/32 -o eth1 -p tcp -m multiport --dports 80,100:200 -j MARK --set-xmark "
+        "0x66/0xffffffff\n"
+        "-A TC_POSTROUTING -d 10.0.0.9/32 -o eth1 -p tcp -m multiport --dports 80,100:200 -j RETURN\n");
+  EQUAL(Shell("iptables -t mangle -S POSTROUTING | grep -c 'dport 9'"), "1\n");
+  EQUAL(Shell("ip6tables -t mangle -S TC_POSTROUTING | grep -c 2001:db8::1"), "2\n");
+  EQUAL(Shell("tc class show dev eth1 | grep -c 'class htb 1[0-9]:10[123]'"), "3\n");
+  Shell("(ip netns exec other nc -l 7000 > /dev/null &); sleep 1");
+  const time_t start = time(nullptr);  // three megabytes at one a second
+  Shell("head -c 3M /dev/zero | nc -N -p 445 10.0.0.9 7000");
+  CHECK(time(nullptr) - start >= 2);
+
+  Shell("sed -i 's/maxrate=500/maxrate=4294000/' /etc/tc/eth1.conf");
+  EQUAL(TEBOFwTcRuleHup(), -2);
+  TEBOFwTcReset();
+  EQUAL(TEBOFwTcIsRun(), 0);
+  EQUAL(Shell("grep -c enabled=0 /etc/tc/eth1.conf"), "3\n");
+}

@@ -1,0 +1,107 @@
+#include <tebosdk/pppoe.h>
+
+#include "tests/test.h"
+
+namespace {
+
+// The templates of the system, and a tool that knows the ports.
+void PutPppoe() {
+  Shell("mkdir -p /etc/ppp /etc.defaults/ppp /usr/tebo/sbin; rm -f /etc/ppp/*secrets");
+  Put("/etc.defaults/ppp/pppoe.conf", "# template\nDEMAND=no\nETH=old\n");
+  Put("/etc.defaults/ppp/options", "noipdefault\nlcp-echo-interval 2\n");
+  Put("/usr/tebo/sbin/tebonettool", "#!/bin/sh\necho eth$3\n");
+  Shell("chmod 755 /usr/tebo/sbin/tebonettool");
+}
+
+TEBO_PPPOE_CONF Conf(const char *user, const char *password) {
+  TEBO_PPPOE_CONF conf = {};
+  CopyText(conf.portId, sizeof conf.portId, "WAN1");
+  CopyText(conf.user, sizeof conf.user, user);
+  CopyText(conf.password, sizeof conf.password, password);
+  CopyText(conf.mtu, sizeof conf.mtu, "1492");
+  CopyText(conf.serviceName, sizeof conf.serviceName, "internet");
+  conf.ipv4 = conf.ipv6 = conf.defaultRoute = 1;
+  return conf;
+}
+
+}  // namespace
+
+TEST("connections keep their settings, and accounts as long as one uses them") {
+  PutPppoe();
+  EQUAL(TEBOPPPoECreate(Conf("bob's \\ #1", "secret")), 1);
+  TEBO_PPPOE_CONF conf = Conf("ann", "other");
+  CopyText(conf.idle, sizeof conf.idle, "60");
+  CopyText(conf.dns, sizeof conf.dns, "9.9.9.9");
+  conf.isStatic = 1;
+  CopyText(conf.localAddress, sizeof conf.localAddress, "10.0.0.2");
+  CopyText(conf.gateway, sizeof conf.gateway, "10.0.0.1");
+  CopyText(conf.netmask, sizeof conf.netmask, "255.0.0.0");
+  EQUAL(TEBOPPPoECreate(conf), 2);
+  EQUAL(TEBOPPPoECreate(Conf("ann", "other")), 3);
+
+  EQUAL(TEBOPPPoEConfigGet(&conf, 1), 0);
+  EQUAL(conf.user, "bob's \\ #1");
+  EQUAL(conf.password, "*******");
+  EQUAL(Format("%s %s %s %d%d%d", conf.interface, conf.mtu, conf.serviceName, conf.ipv4, conf.ipv6, conf.isStatic),
+        "eth0 1492 internet 110");
+  EQUAL(TEBOPPPoEConfigGet(&conf, 2), 0);
+  EQUAL(Format("%s %s %s %s %s %d", conf.localAddress, conf.gateway, conf.netmask, conf.idle, conf.dns, conf.manualDns),
+        "10.0.0.2 10.0.0.1 255.0.0.0 60 9.9.9.9 1");
+  // A shell reads the file, and takes a name for what it is.
+  EQUAL(Shell(". /etc/ppp/pppoe_2.conf; echo \"$USER $PPPOE_TIMEOUT $DNSTYPE $PPPD_EXTRA\""),
+        "ann 24 SPECIFY  file /etc/ppp/options_2\n");
+  CHECK(Text("/etc/ppp/options_2").starts_with("noipdefault\nlcp-echo-interval 2\n"));
+
+  conf.password[0] = '\0';  // it stays
+  CopyText(conf.acName, sizeof conf.acName, "AC1");
+  EQUAL(TEBOPPPoEConfigSet(conf), 0);
+  EQUAL(Shell("grep -c ann /etc/ppp/pap-secrets; grep -c \"'other'\" /etc/ppp/chap-secrets"), "1\n1\n");
+  EQUAL(TEBOPPPoEDelete(2), 0);
+  EQUAL(Shell("grep -c ann /etc/ppp/pap-secrets"), "1\n");
+  EQUAL(TEBOPPPoEDelete(3), 0);
+  EQUAL(Shell("grep -c ann /etc/ppp/pap-secrets || :"), "0\n");
+  EQUAL(Shell("stat -c %a /etc/ppp/pap-secrets"), "600\n");
+  EQUAL(TEBOPPPoECreate(Conf("eve", "x")), 2);
+
+  for (const char *bad : {"$(touch /tmp/run)", "a\"b", "a\nDEMAND=yes"}) {
+    conf = Conf("eve", "x");
+    CopyText(conf.serviceName, sizeof conf.serviceName, bad);
+    EQUAL(TEBOPPPoECreate(conf), -1);
+  }
+  Shell("rm /etc.defaults/ppp/options");
+  EQUAL(TEBOPPPoECreate(Conf("eve", "x")), -1);
+  EQUAL(Shell("ls /etc/ppp | grep -c 3 || :"), "0\n");  // nothing is left of it
+  int *ids;
+  EQUAL(TEBOPPPoEServIdsByPort(&ids, "WAN1"), 2);
+  free(ids);
+}
+
+KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
+  PutPppoe();
+  Shell("tests/pppoe/provider");
+  TEBO_PPPOE_CONF conf = Conf("bob", "wrong");
+  EQUAL(TEBOPPPoECreate(conf), 1);
+  EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
+  EQUAL(TEBOPPPoEEnable(1), 0);
+  EQUAL(TEBOPPPoECheckStatus(1), PPPOE_STOPPED);
+  EQUAL(TEBOPPPoEStartService(1), 0);
+  EQUAL(TEBOPPPoECheckStatus(1), PPPOE_REFUSED);
+  EQUAL(Shell("pgrep -c pppd || :"), "0\n");  // none dials on unseen
+
+  EQUAL(TEBOPPPoEConfigGet(&conf, 1), 0);
+  CopyText(conf.password, sizeof conf.password, "secret");
+  EQUAL(TEBOPPPoEConfigSet(conf), 0);
+  EQUAL(TEBOPPPoEStartService(1), 0);
+  EQUAL(TEBOPPPoECheckStatus(1), PPPOE_CONNECTED);
+  char interface[16], ip[20];
+  EQUAL(TEBOPPPoEIntfGet(interface, sizeof interface, 1), 0);
+  EQUAL(TEBOPPPoEInterfaceToServiceID(interface), 1);
+  EQUAL(TEBOPPPoEGetNetInfo(ip, sizeof ip, nullptr, 0, 1), 0);
+  EQUAL(ip, "10.99.0.10");
+  EQUAL(Shell("ping -c 1 10.99.0.1 > /dev/null && echo reached"), "reached\n");
+  EQUAL(TEBOPPPoEStartService(1), 0);  // it runs: no second link
+  EQUAL(Shell("ls -d /sys/class/net/ppp* | wc -l"), "1\n");
+  EQUAL(TEBOPPPoEDisable(1), 0);
+  EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
+  EQUAL(Shell("ls -d /sys/class/net/ppp* 2> /dev/null | wc -l"), "0\n");
+}

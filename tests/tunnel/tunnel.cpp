@@ -1,0 +1,28 @@
+#include <tebosdk/tunnel.h>
+
+#include "tests/service/services.h"
+
+TEST("a tunnel's account is kept, whatever the cipher makes of its password") {
+  PutInit();
+  PutService("tebotunnel", "");
+  Shell("mkdir -p /etc/sysconfig/network-scripts /usr/tebo/etc /usr/tebo/gogoc/bin");
+  TEBO_TUNNEL_CONF conf = {}, read;
+  CopyText(conf.server, sizeof conf.server, "broker.example");
+  CopyText(conf.userId, sizeof conf.userId, "bob");
+  for (char letter = 'a'; letter <= 'z'; letter++) {  // some letter at some place becomes a zero
+    CopyText(conf.password, sizeof conf.password, std::string(20, letter));
+    EQUAL(TEBOTunnelConfigSet(&conf), 0);
+    CHECK(TEBOTunnelConfigGet(&read) >= 0);
+    EQUAL(read.password, conf.password);
+  }
+  EQUAL(Format("%d %s %s", read.anonymous, read.server, read.userId), "0 broker.example bob");
+  EQUAL(Shell("stat -c '%s %a' /usr/tebo/etc/.tunnel_passwd"), "64 600\n");
+  CHECK(Text("/usr/tebo/etc/.tunnel_passwd").find("zzz") == std::string::npos);
+
+  Put("/usr/tebo/etc/rc.tun",
+      "#!/bin/sh\ncp /usr/tebo/gogoc/bin/gogoc.conf /tmp/given; stat -c %a /tmp/given > /tmp/mode\n");
+  Shell("chmod 755 /usr/tebo/etc/rc.tun");
+  EQUAL(TEBOTunnelExecute(TUNNEL_START, nullptr), 0);
+  EQUAL(Shell("grep -c '^passwd=zzz\\|^userid=bob\\|^auth_method=any' /tmp/given"), "3\n");
+  EQUAL(Shell("ls /usr/tebo/gogoc/bin"), "");  // the password stood in it
+}
