@@ -147,12 +147,12 @@ int TEBOSpaceInfoFilter(const SPACE_FILTER *filter, SPACE_INFO **list) {
   ResolveLayer(wanted, path, sizeof path);
   SpaceInfo mapping;
   if (TEBOSpaceMapFileParse(kMappingFile, Out(mapping)) < 0) return FAILED("Failed to enum spaces from mapping file");
-  Spaces spaces = Registered(wanted, std::move(mapping)), building;
+  SPACE_FILTER lasting = wanted;
+  lasting.action = nullptr;  // a task changes what a space does
+  Spaces spaces = Registered(lasting, std::move(mapping)), building;
   if (ReadTasks(building) < 0) return FAILED("Failed to enum spaces from building file");
-  if (!building.empty()) {
-    AddTasks(std::move(building), spaces);
-    std::erase_if(spaces, [&](const SpaceInfo &space) { return !TEBOSpaceFilterMatch(&wanted, space.get()); });
-  }
+  if (!building.empty()) AddTasks(std::move(building), spaces);
+  std::erase_if(spaces, [&](const SpaceInfo &space) { return !TEBOSpaceFilterMatch(&wanted, space.get()); });
   SPACE_INFO **end = list;
   for (SpaceInfo &space : spaces) {
     if (TEBOVSpaceInfoCheck(space.get()) < 0) FAILED_BY("failed to check virtual space.");

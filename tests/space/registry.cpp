@@ -205,6 +205,12 @@ TEST("a storage task is announced to all processes, and its space shows it") {
   EQUAL(space->status, SPACE_STATUS_TASK_LOCKED);
   EQUAL(space->task, 3);
   TEBOSpaceInfoFree(space);
+  const int busy = SPACE_ACTION_BUILDING, idle = SPACE_ACTION_IDLE;
+  SPACE_FILTER byAction = {};
+  byAction.action = &busy;
+  EQUAL(Listed(byAction), "/dev/md4=/volume3(1) ");
+  byAction.action = &idle;
+  EQUAL(Listed(byAction), "/dev/md5=e:f(8) ");
   CopyText(task->poolPath, sizeof task->poolPath, "/dev/vg1\npath=/dev/md4");
   EQUAL(TEBOSpaceBuildFileSet(task), -1);
   EQUAL(TEBOSpaceBuildFileRemove(task), 0);
