@@ -5,6 +5,7 @@
 #include <tebosdk/smart.h>
 
 #include <bit>
+#include <map>
 
 #include "space/space_internal.h"
 
@@ -31,6 +32,10 @@ std::string Escaped(std::string_view text) {
 
 using Attribute = std::pair<const char *, std::string>;
 
+struct DiskFacts {
+  std::string model, serial, layout;
+};
+
 class Document {
  public:
   explicit Document(bool withDisks) : withDisks_(withDisks) {}
@@ -54,11 +59,13 @@ class Document {
   void Space(const SPACE_INFO &space);
   void Group(const SPACE_INFO &space);
   void Raid(const RAID_INFO &raid);
+  const DiskFacts &FactsOf(const char *member);
   void Disk(const RAID_DISK &member);
   void Reference(const SPACE_INFO &space);
 
   bool withDisks_;
   size_t level_ = 0;
+  std::map<std::string, DiskFacts> disks_;  // a disk may be in many arrays, and takes its time to answer
   std::string text_ = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
 };
 
@@ -82,19 +89,29 @@ const char *StatusText(int status) {
   return "";
 }
 
-void Document::Disk(const RAID_DISK &member) {
+const DiskFacts &Document::FactsOf(const char *member) {
+  char path[128];
+  const auto [known, isNew] =
+      disks_.try_emplace(DiskPartitionNumRemove(member, path, sizeof path) == 0 ? path : member);
   Owned<DISK_INFO, DiskInfoFree> disk;
-  if (DiskInfoGet(member.path, Out(disk)) != 1) return LOG(LOG_ERR, "failed to get disk info: [%s]", member.path);
+  if (!isNew) return known->second;
+  if (DiskInfoGet(member, Out(disk)) != 1) return LOG(LOG_ERR, "failed to get disk info: [%s]", member), known->second;
   char firmware[64] = "", serial[64] = "";
   if (SmartFirmAndSerialRead(disk->device, firmware, sizeof firmware, serial, sizeof serial) < 0)
     LOG(LOG_ERR, "SmartFirmAndSerialRead failed");
   int version = 0;
   BlTEBOCheckPartitionLayout(disk->device, TLIBCSupportRAID(), &version);
+  return known->second = {disk->model, serial, std::to_string(version)};
+}
+
+void Document::Disk(const RAID_DISK &member) {
+  const DiskFacts &disk = FactsOf(member.path);
+  if (disk.layout.empty()) return;  // it didn't answer
   Empty("disk", {{"status", StatusText(member.status)},
                  {"dev_path", member.path},
-                 {"model", disk->model},
-                 {"serial", serial},
-                 {"partition_version", std::to_string(version)},
+                 {"model", disk.model},
+                 {"serial", disk.serial},
+                 {"partition_version", disk.layout},
                  {"slot", std::to_string(member.slot)}});
 }
 
