@@ -44,7 +44,7 @@ Arguments Command(const RAID_CREATE_INFO &request) {
   if (request.raidDevices == 1 || writesParity) command.emplace_back("-f");
   command.push_back(Format("-n%d", request.raidDevices));
   if (request.level == RAID_10) command.emplace_back("-pn2");
-  if (request.level & (RAID_1 | RAID_5 | RAID_6)) command.push_back(Format("-x%d", request.spares));
+  if (request.level & (RAID_1 | RAID_5 | RAID_6) || request.spares) command.push_back(Format("-x%d", request.spares));
   if (const uint64_t size = ComponentSize(request)) command.insert(command.end(), {"-z", std::to_string(size)});
   for (int i = 0; i < request.devices->count; i++) command.emplace_back(request.devices->items[i]);
   command.resize(command.size() + static_cast<size_t>(request.raidDevices + request.spares - request.devices->count),
