@@ -19,14 +19,14 @@ bool IsFlexible(const SPACE_CREATE_INPUT &input) { return input.deviceType == SP
 bool IsGrouped(const SPACE_CREATE_INPUT &input) { return input.deviceType == SPACE_DEV_RAID_GROUP; }
 
 bool HasEnoughDisks(const SPACE_CREATE_INPUT &input, PTLIBSZLIST disks) {
-  return HasEnoughDisks(input.level, disks) && disks && disks->count > input.spares;
+  return HasEnoughDisks(input.level, disks) && disks && input.spares >= 0 && disks->count > input.spares;
 }
 
 bool HasEnoughDisks(const SPACE_CREATE_INPUT &input) {
   const int count = input.disks ? input.disks->count : 0;
   switch (input.deviceType) {
     case SPACE_DEV_VXR:
-      return count > 0 && (input.protection == 1 || input.protection == 2);
+      return (count > 0 && input.protection == 1) || (count > 3 && input.protection == 2);
     case SPACE_DEV_RAID:
       return HasEnoughDisks(input, input.disks);
     case SPACE_DEV_DISK:
@@ -66,12 +66,18 @@ std::optional<bool> IsInUse(const std::string &disk, const std::vector<Mount> &m
   });
 }
 
+// Whether it is a whole disk in a bay: others, and arrays, are somebody's own.
+bool IsInBay(const char *disk) {
+  int container;
+  return TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()) && DiskContainerGet(disk, &container) == 0 &&
+         (container == DISK_CONTAINER_INTERNAL || container == DISK_CONTAINER_EUNIT);
+}
+
 int RefuseDisksInUse(const StringList &disks) {
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
   for (const char *disk : disks) {
-    if (!TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()))
-      return FAIL(kErrBadParameter, "%s is no disk", disk);
+    if (!IsInBay(disk)) return FAIL(kErrBadParameter, "%s is no disk for a space", disk);
     const auto isInUse = IsInUse(disk, *mounts);
     if (!isInUse) return -1;
     if (*isInUse) return FAIL(kErrDiskInSpace, "%s is in use", disk);
@@ -96,8 +102,9 @@ int LevelFor(const SPACE_CREATE_INPUT &input, int disks) {
 std::optional<RaidPlan> PlanRaid(const SPACE_CREATE_INPUT &input, const SPACE_PARTITION_LIST &node, const char *path) {
   SPACE_PARTITION_LIST alone = node;
   alone.next = nullptr;
-  RaidPlan plan = {path, LevelFor(input, node.disks->count), IsFlexible(input) ? 0 : input.spares,
-                   std::make_unique<StringList>()};
+  const int level = LevelFor(input, node.disks->count);
+  const bool hasSpares = !IsFlexible(input) && !(level & (RAID_0 | RAID_LINEAR));
+  RaidPlan plan = {path, level, hasSpares ? input.spares : 0, std::make_unique<StringList>()};
   if (TEBOSpacePartitionDump2List(&alone, &plan.members->get) < 0) return std::nullopt;
   return plan;
 }
@@ -105,9 +112,8 @@ std::optional<RaidPlan> PlanRaid(const SPACE_CREATE_INPUT &input, const SPACE_PA
 // A space that is being created: steps that know how to undo themselves.
 class Creation {
  public:
-  explicit Creation(const SPACE_CREATE_INPUT &input) : input_(input) {}
+  Creation(const SPACE_CREATE_INPUT &input, char *answer, size_t size) : input_(input), answer_(answer), size_(size) {}
   int Run();
-  const std::string &Path() const { return path_; }
 
  private:
   struct Step {
@@ -116,10 +122,15 @@ class Creation {
   };
   static const Step kOnRaids[], kOnDisk[], kInPool[];
 
+  int Begin();
   int Announce();
+  int AnnounceVolume();
   void Withdraw();
-  int Partition();
+  SPACE_DISK_INPUT RequestFor(PTLIBSZLIST disks) const;
+  int Judge(PTLIBSZLIST disks);
   int PartitionDisks(PTLIBSZLIST disks);
+  int ForDisks(int (Creation::*work)(PTLIBSZLIST disks));
+  int Partition() { return ForDisks(&Creation::PartitionDisks); }
   int MakeRaids();
   int MakeRaid(const RaidPlan &plan);
   void RemoveRaids();
@@ -130,14 +141,15 @@ class Creation {
   void RemoveBlocks();
   int AddVolume();
   int AddVolumeToPool();
-  void RemoveVolumeFromPool();
   int MarkUnused();
   int TestDisk();
   int Register();
+  void TakeBack();
   void Unregister();
   int Check();
   int CheckSurface();
   int StackLayers();
+  int Answer() { return CopyText(answer_, size_, path_) ? 0 : RECORD(kErrBufferTooSmall); }
 
   bool HasGroup() const {
     return LVMIsSupport() && (input_.referenceType == SPACE_REF_POOL || IsFlexible(input_) || IsGrouped(input_));
@@ -146,6 +158,8 @@ class Creation {
   void Tell(int step, PTLIBSZLIST devices) const;
 
   const SPACE_CREATE_INPUT &input_;
+  char *answer_;
+  size_t size_;
   StringList disks_, raids_;
   Announcement announcement_;
   PartitionList partitions_;
@@ -162,20 +176,24 @@ const Creation::Step Creation::kOnRaids[] = {{&Creation::Announce, &Creation::Wi
                                              {&Creation::AddVolume, nullptr},  // it goes with its group
                                              {&Creation::MarkUnused, nullptr},
                                              {&Creation::WriteBlocks, &Creation::RemoveBlocks},
-                                             {&Creation::Register, nullptr},
+                                             {&Creation::Register, &Creation::TakeBack},
                                              {&Creation::Check, nullptr},
                                              {&Creation::StackLayers, nullptr},
+                                             {&Creation::Answer, nullptr},
                                              {}};
 const Creation::Step Creation::kOnDisk[] = {{&Creation::Announce, &Creation::Withdraw},
                                             {&Creation::Partition, nullptr},
                                             {&Creation::TestDisk, nullptr},
                                             {&Creation::WriteBlocks, &Creation::RemoveBlocks},
-                                            {&Creation::Register, nullptr},
+                                            {&Creation::Register, &Creation::TakeBack},
                                             {&Creation::StackLayers, nullptr},
+                                            {&Creation::Answer, nullptr},
                                             {}};
-const Creation::Step Creation::kInPool[] = {{&Creation::AddVolumeToPool, &Creation::RemoveVolumeFromPool},
-                                            {&Creation::Register, &Creation::Unregister},
+const Creation::Step Creation::kInPool[] = {{&Creation::AnnounceVolume, &Creation::Withdraw},
+                                            {&Creation::AddVolumeToPool, nullptr},  // it goes with the announcement
+                                            {&Creation::Register, &Creation::TakeBack},
                                             {&Creation::StackLayers, nullptr},
+                                            {&Creation::Answer, nullptr},
                                             {}};
 
 int Creation::Run() {
@@ -196,16 +214,38 @@ void Creation::Tell(int step, PTLIBSZLIST devices) const {
   input_.progress(&progress);
 }
 
-int Creation::Announce() {
-  if (IsGrouped(input_))
-    for (const SPACE_MULTI_DISKGROUP_IN &group : Each(input_.groups)) TLIBCSzListOr(&disks_.get, group.disks);
-  else
-    TLIBCSzListOr(&disks_.get, input_.disks);
+int Creation::Begin() {
   if (TEBOSpaceTmpFolderCreate() < 0) return -1;
-  if (TLIBCFileLockTimeByFile("/tmp/space/creation.lock", 1, &lock_, 600) != 1)
+  if (lock_ < 0 && TLIBCFileLockTimeByFile("/tmp/space/creation.lock", 1, &lock_, 600) != 1)
     return FAIL(kErrLock, "Another space is being created");
+  return 0;
+}
+
+int Creation::Announce() {
+  const auto collect = [this](PTLIBSZLIST disks) {
+    const int before = disks_.size();
+    TLIBCSzListOr(&disks_.get, disks);
+    return disks_.size() - before == disks->count;
+  };
+  bool areDistinct = IsGrouped(input_) || collect(input_.disks);
+  for (const SPACE_MULTI_DISKGROUP_IN &group : Each(IsGrouped(input_) ? input_.groups : nullptr))
+    areDistinct &= collect(group.disks);
+  if (!areDistinct) return FAIL(kErrBadParameter, "A disk is named twice");
+  if (Begin() < 0) return -1;
   RemoveUnfinishedSpaces();
-  return RefuseDisksInUse(disks_) < 0 ? -1 : announcement_.Make(disks_.get);
+  if (RefuseDisksInUse(disks_) < 0 || ForDisks(&Creation::Judge) < 0) return -1;
+  return announcement_.Make(disks_.get);
+}
+
+int Creation::AnnounceVolume() {
+  if (Begin() < 0) return -1;
+  RemoveUnfinishedSpaces();
+  const SPACE_POOL_LV_NAME_IN wanted = {input_.reference, input_.poolPath, input_.lvName};
+  char name[sizeof(LVM_LV::name)];
+  if (TEBOSpacePoolLvNameGet(&wanted, name, sizeof name) < 0) return -1;
+  if (LVMLvExist(input_.poolPath, name) != 0) return FAIL(kErrExists, "%s/%s exists", input_.poolPath, name);
+  path_ = Format("%s/%s", input_.poolPath, name);
+  return announcement_.Make(disks_.get, path_);
 }
 
 void Creation::Withdraw() {
@@ -214,7 +254,7 @@ void Creation::Withdraw() {
   if (lock_ >= 0) TLIBCFileUnlockByFile(std::exchange(lock_, -1));
 }
 
-int Creation::PartitionDisks(PTLIBSZLIST disks) {
+SPACE_DISK_INPUT Creation::RequestFor(PTLIBSZLIST disks) const {
   SPACE_DISK_INPUT request = {};
   request.protection = input_.protection;
   request.deviceType = input_.deviceType;
@@ -222,16 +262,28 @@ int Creation::PartitionDisks(PTLIBSZLIST disks) {
   request.keepLayout = input_.keepLayout;
   request.level = &input_.level;
   request.layout = 10;
+  return request;
+}
+
+int Creation::Judge(PTLIBSZLIST disks) {
+  const SPACE_DISK_INPUT request = RequestFor(disks);
+  PartitionList plan;
+  int type;
+  if (TEBOSpaceDiskDataPartitionPlan(&request, Out(plan), &type) < 0) return -1;
+  return plan ? 0 : FAIL(kErrTooSmall, "the disks are too small");
+}
+
+int Creation::PartitionDisks(PTLIBSZLIST disks) {
+  SPACE_DISK_INPUT request = RequestFor(disks);
   PartitionList made;
   if (TEBOSpaceDiskInit(&request, nullptr, Out(made)) < 0) return FAILED("failed to create partition");
-  if (!made) return FAIL(kErrTooSmall, "the disks are too small");
   return TEBOSpacePartitionListPush(Out(partitions_), made.release());
 }
 
-int Creation::Partition() {
-  if (!IsGrouped(input_)) return PartitionDisks(input_.disks);
+int Creation::ForDisks(int (Creation::*work)(PTLIBSZLIST disks)) {
+  if (!IsGrouped(input_)) return (this->*work)(input_.disks);
   for (const SPACE_MULTI_DISKGROUP_IN &group : Each(input_.groups))
-    if (PartitionDisks(group.disks) < 0) return -1;
+    if ((this->*work)(group.disks) < 0) return -1;
   return 0;
 }
 
@@ -323,15 +375,12 @@ int Creation::AddVolume() {
 
 int Creation::AddVolumeToPool() {
   const SPACE_POOL_LV_ADD_IN request = {input_.poolPath, input_.reference, input_.description, input_.mebibytes,
-                                        input_.lvName};
+                                        BaseName(path_)};
   char path[128];
-  if (TEBOSpacePoolLvAdd(&request, path, sizeof path) < 0) return -1;
-  path_ = path;
-  return 0;
-}
-
-void Creation::RemoveVolumeFromPool() {
-  if (!path_.empty()) TEBOSpacePoolLvDelete(input_.poolPath, path_.c_str());
+  if (TEBOSpacePoolLvAdd(&request, path, sizeof path) == 0) return 0;
+  const KeepRecord keep;
+  announcement_.End();  // one that is there now is somebody else's
+  return -1;
 }
 
 int Creation::MarkUnused() {
@@ -393,11 +442,16 @@ void Creation::RemoveBlocks() {
 
 // From here on it is a space.
 int Creation::Register() {
-  if (announcement_.End() < 0) return -1;
+  if (announcement_.Complete() < 0) return -1;
   isRegistered_ = !input_.noDump;
-  const int result = isRegistered_ ? TEBOSpaceMapFileDump() : 0;
-  if (lock_ >= 0) TLIBCFileUnlockByFile(std::exchange(lock_, -1));
-  return result < 0 ? FAILED("failed to dump space to file") : 0;
+  if (isRegistered_ && TEBOSpaceMapFileDump() < 0) return FAILED("failed to dump space to file");
+  announcement_.End();
+  TLIBCFileUnlockByFile(std::exchange(lock_, -1));
+  return 0;
+}
+
+void Creation::TakeBack() {
+  if (Begin() == 0) announcement_.Reopen();
 }
 
 void Creation::Unregister() {
@@ -464,8 +518,9 @@ int Creation::StackLayers() {
 int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size) {
   if (!input || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (!AreLines(*input)) return FAIL(kErrBadParameter, "Bad parameters");
+  constexpr int kCreated[] = {SPACE_REF_VOLUME, SPACE_REF_ISCSI, SPACE_REF_POOL, SPACE_REF_UNUSED};
+  if (!*input->poolPath && std::count(std::begin(kCreated), std::end(kCreated), input->referenceType) == 0)
+    return FAIL(kErrBadParameter, "unknown space reference type: %d", input->referenceType);
   if (!*input->poolPath && !HasEnoughDisks(*input)) return FAIL(kErrBadParameter, "disk count is invalid.");
-  Creation creation(*input);
-  if (creation.Run() < 0) return -1;
-  return CopyText(path, static_cast<size_t>(size), creation.Path()) ? 0 : RECORD(kErrBufferTooSmall);
+  return Creation(*input, path, static_cast<size_t>(size)).Run();
 }

@@ -84,16 +84,20 @@ std::string MappingDocument(const SPACE_INFO *spaces, bool withDisks);
 
 // ---- Creating ----
 
-// Lets everybody know that these disks are becoming a space. When its maker dies before the end, what it built is no space:
-// it is not registered, and the next creation takes it apart.
+// Lets everybody know that these disks, or a volume in a pool, are becoming a space. When its maker dies before the end,
+// what it built is no space: it is not registered, and the next creation takes it apart.
 class Announcement {
  public:
-  int Make(PTLIBSZLIST disks);
-  int End();    // it is a space
-  void Fail();  // what is left of it is taken apart, now or by the next creation
+  int Make(PTLIBSZLIST disks, const std::string &volume = {});
+  int Complete();  // it is a space; should nobody get to register it, the next creation does
+  int End();       // it is a space, and registered
+  void Reopen();   // it is none any more, and is being taken apart
+  void Fail();     // what is left of it is taken apart, now or by the next creation
 
  private:
-  std::string path_;
+  int Write();
+
+  std::string path_, volume_;
   Fd file_;
 };
 void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use

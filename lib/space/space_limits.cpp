@@ -20,7 +20,7 @@ void TEBOSpaceRAIDLimitCount(int level, SPACE_DISK_LIMIT *limit) {
 bool HasEnoughDisks(int level, PTLIBSZLIST disks) {
   SPACE_DISK_LIMIT limit = {};
   TEBOSpaceRAIDLimitCount(level, &limit);
-  return TEBOSpaceDiskLimitCheck(disks, &limit) == 0;
+  return limit.least > 0 && TEBOSpaceDiskLimitCheck(disks, &limit) == 0;  // else there is no such level
 }
 
 int TEBOSpaceRAIDGroupSplitUnit() {

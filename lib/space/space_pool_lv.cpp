@@ -124,7 +124,9 @@ int TEBOSpacePoolLvAdd(const SPACE_POOL_LV_ADD_IN *request, char *lvPath, size_t
                   static_cast<unsigned long long>(request->mebibytes), request->vgPath);
   }
   // The only volume of a group has no store beside it: its names are in the super block.
-  if (kind == kOnlyVolume || !*value || StorePoolMeta(request->vgPath, name, value) == 0) return 0;
+  if (kind == kOnlyVolume) return 0;
+  if (!*value) return TEBOSpacePoolMetaDelete(request->vgPath, name), 0;  // of an earlier volume of this name
+  if (StorePoolMeta(request->vgPath, name, value) == 0) return 0;
   FAILED("failed to add pool meta (%s,%s) into space: %s", name, value, request->vgPath);
   const KeepRecord keep;
   LVMLvRemove(request->vgPath, name);

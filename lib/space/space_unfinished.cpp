@@ -9,13 +9,14 @@
 #include "space/space_internal.h"
 
 // A creation that runs has a file in /etc/space, which it keeps locked, and each of its disks carries the name of that
-// file. So what a killed one left is known for sure, also after a restart and when the disks have other names. The end of
-// the file, in one moment, is the beginning of the space. What disks carry without such a file means nothing.
+// file; for a volume in a pool the file holds its path. So what a killed one left is known for sure, also after a restart
+// and when the disks have other names. When the file gets another name, in one moment, the space begins; it goes when the
+// space is registered. What disks carry without such a file means nothing.
 
 namespace {
 
 constexpr char kFolder[] = "/etc/space";
-constexpr char kPrefix[] = "creating_";
+constexpr char kPrefix[] = "creating_", kCompletePrefix[] = "created_";
 constexpr uint64_t kMarkSector = 36;  // behind the longest partition table, before the first partition and our block
 
 using Sector = std::array<char, 512>;
@@ -98,9 +99,14 @@ int CleanDisk(const std::string &disk, const std::vector<KernelPartition> &parti
   return 0;
 }
 
-int Remove(const std::string &name) {
+int RemoveVolume(const std::string &path) {
+  const size_t end = path.rfind('/');
+  return end == std::string::npos ? 0 : TEBOSpacePoolLvDelete(path.substr(0, end).c_str(), path.c_str());
+}
+
+int Remove(const std::string &name, const std::string &volume) {
   const auto partitions = ReadPartitions();
-  if (!partitions || RemoveRaids(name) < 0) return -1;
+  if (!partitions || RemoveVolume(volume) < 0 || RemoveRaids(name) < 0) return -1;
   for (const KernelPartition &each : *partitions) {
     const std::string disk = "/dev/" + each.name;
     if (!each.name.starts_with("sd") || isdigit(each.name.back()) || MarkOf(disk.c_str()) != name) continue;
@@ -112,54 +118,86 @@ int Remove(const std::string &name) {
   return 0;
 }
 
-std::vector<std::string> Files() {
-  return Glob(Format("%s/%s*", kFolder, kPrefix)).value_or(std::vector<std::string>());
+std::vector<std::string> Files(const char *prefix) {
+  return Glob(Format("%s/%s*", kFolder, prefix)).value_or(std::vector<std::string>());
+}
+
+std::string CompletePath(const std::string &path) {
+  return Format("%s/%s%s", kFolder, kCompletePrefix, BaseName(path) + strlen(kPrefix));
+}
+
+int Rename(const std::string &from, const std::string &to) {
+  if (rename(from.c_str(), to.c_str()) != 0) return FAIL(kErrRename, "Failed to rename %s, errno=%m", from.c_str());
+  const Fd folder = Open(kFolder, O_RDONLY | O_DIRECTORY);
+  return folder && fsync(folder.Get()) == 0 ? 0 : FAIL(kErrWrite, "Failed to write %s, errno=%m", kFolder);
+}
+
+// The files of makers that have died.
+std::vector<std::string> FilesLeft(const char *prefix) {
+  std::vector<std::string> files = Files(prefix);
+  std::erase_if(files, [](const std::string &path) {
+    const Fd file = Open(path.c_str(), O_RDWR);
+    return !file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0;
+  });
+  return files;
 }
 
 }  // namespace
 
-int Announcement::Make(PTLIBSZLIST disks) {
+int Announcement::Write() {
+  if (const int code = ReplaceFile(path_, volume_)) return FAIL(code, "Failed to write %s, errno=%m", path_.c_str());
+  file_ = Open(path_.c_str(), O_RDWR);
+  if (file_ && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0) return 0;
+  return FAIL(kErrLock, "Failed to lock %s, errno=%m", path_.c_str());
+}
+
+int Announcement::Make(PTLIBSZLIST disks, const std::string &volume) {
   if (mkdir(kFolder, 0700) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kFolder);
   const auto id = ReadFirstLine("/proc/sys/kernel/random/uuid");
   if (!id) return FAIL(kErrRead, "Failed to make a new name, errno=%m");
   path_ = Format("%s/%s%s", kFolder, kPrefix, id->c_str());
-  if (const int code = ReplaceFile(path_, "")) return FAIL(code, "Failed to write %s, errno=%m", path_.c_str());
-  file_ = Open(path_.c_str(), O_RDWR);
-  if (!file_ || flock(file_.Get(), LOCK_EX | LOCK_NB) != 0)
-    return FAIL(kErrLock, "Failed to lock %s, errno=%m", path_.c_str());
+  volume_ = volume;
+  if (Write() < 0) return -1;
   for (int i = 0; i < disks->count; i++)
     if (WriteMark(disks->items[i], BaseName(path_)) < 0) return -1;
   return 0;
 }
 
+int Announcement::Complete() { return path_.empty() ? 0 : Rename(path_, CompletePath(path_)); }
+
+void Announcement::Reopen() {
+  if (path_.empty() || access(path_.c_str(), F_OK) == 0) return;
+  if (rename(CompletePath(path_).c_str(), path_.c_str()) != 0) Write();
+}
+
 int Announcement::End() {
   if (path_.empty()) return 0;
-  if (unlink(path_.c_str()) != 0 && errno != ENOENT)
-    return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", path_.c_str());
+  for (const std::string &path : {path_, CompletePath(path_)})
+    if (unlink(path.c_str()) != 0 && errno != ENOENT)
+      return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", path.c_str());
   const Fd folder = Open(kFolder, O_RDONLY | O_DIRECTORY);
   if (folder) fsync(folder.Get());
-  path_.clear();
   file_.Reset();
   return 0;
 }
 
 void Announcement::Fail() {
-  if (path_.empty()) return;
-  if (Remove(BaseName(path_)) < 0 || End() < 0) LOG(LOG_ERR, "%s is left to the next creation", path_.c_str());
-  path_.clear();
+  if (!file_) return;
+  if (Remove(BaseName(path_), volume_) < 0 || End() < 0) LOG(LOG_ERR, "%s is left to the next creation", path_.c_str());
   file_.Reset();
 }
 
 void RemoveUnfinishedSpaces() {
-  for (const std::string &path : Files()) {
-    const Fd file = Open(path.c_str(), O_RDWR);
-    if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0) continue;  // its maker lives
-    if (Remove(BaseName(path)) == 0)
+  const auto unfinished = FilesLeft(kPrefix), complete = FilesLeft(kCompletePrefix);
+  for (const std::string &path : unfinished) {
+    if (Remove(BaseName(path), ReadFile(path).value_or("")) == 0)
       unlink(path.c_str());
     else
       LOG(LOG_ERR, "Failed to take apart what a creation left: %s", path.c_str());
   }
+  if ((unfinished.empty() && complete.empty()) || TEBOSpaceMapFileDump() < 0) return;
+  for (const std::string &path : complete) unlink(path.c_str());
 }
 
 int ForgetMarks(PTLIBSZLIST disks) {
@@ -169,7 +207,7 @@ int ForgetMarks(PTLIBSZLIST disks) {
 }
 
 bool IsUnfinished(const RAID_INFO &raid) {
-  const auto files = Files();
+  const auto files = Files(kPrefix);
   return std::any_of(files.begin(), files.end(),
                      [&raid](const std::string &path) { return IsMarked(BaseName(raid.path), BaseName(path)); });
 }

@@ -238,7 +238,14 @@ KERNEL_TEST("a space keeps its names on its disks, and gets new ones there") {
     EQUAL(block->raidUuids->count, 2);
     EQUAL(block->description, "Photos");
   }
-  Shell("echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; while [ ! -b /dev/sda1 ]; do sleep 0.1; done");
+
+  // When the others go, too, what was registered stays: they may come back.
+  const int registered = TEBOSpaceMapFileDump();
+  Shell("for d in sdb sdc; do echo 1 > /sys/block/$d/device/delete; done");
+  EQUAL(TEBOSpaceMapFileDump(), registered);
+  Shell(
+      "mdadm -qS /dev/md2 /dev/md3; echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; "
+      "for d in sda1 sdb1 sdc1; do while [ ! -b /dev/$d ]; do sleep 0.1; done; done");
   for (PTLIBSZLIST list : {devices, disks, paths, uuids, more, added}) TLIBCSzListFree(list);
 }
 

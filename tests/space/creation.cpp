@@ -53,6 +53,14 @@ std::string Listed() {
 
 std::string Arrays() { return Shell("ls /sys/block | grep ^md"); }
 
+// The code of a creation that must fail.
+int Refusal(const RequestedSpace &kind) {
+  const Request request(kind);
+  char path[128];
+  EQUAL(TEBOSpaceCreate(&request.input, path, sizeof path), -1);
+  return TLIBCErrGet();
+}
+
 }  // namespace
 
 TEST("a request that can't become a space is refused before anything is touched") {
@@ -65,6 +73,15 @@ TEST("a request that can't become a space is refused before anything is touched"
       {"an expansion unit's array", [](SPACE_CREATE_INPUT &input) { input.deviceType = SPACE_DEV_EUNIT_RAID; }},
       {"too few disks", [](SPACE_CREATE_INPUT &input) { input.level = RAID_5; }},
       {"spares alone", [](SPACE_CREATE_INPUT &input) { input.spares = 2; }},
+      {"fewer spares than none", [](SPACE_CREATE_INPUT &input) { input.spares = -1; }},
+      {"no such level", [](SPACE_CREATE_INPUT &input) { input.level = 3; }},
+      {"a cache", [](SPACE_CREATE_INPUT &input) { input.referenceType = SPACE_REF_SSD_CACHE; }},
+      {"a disk twice", [](SPACE_CREATE_INPUT &input) { TLIBCSzListPush(&input.disks, "/dev/sdx"); }},
+      {"more protection than disks",
+       [](SPACE_CREATE_INPUT &input) {
+         input.deviceType = SPACE_DEV_VXR;
+         input.protection = 2;
+       }},
       {"no protection", [](SPACE_CREATE_INPUT &input) { input.deviceType = SPACE_DEV_VXR; }},
       {"no groups", [](SPACE_CREATE_INPUT &input) { input.deviceType = SPACE_DEV_RAID_GROUP; }},
       {"two lines", [](SPACE_CREATE_INPUT &input) { strcpy(input.description, "a\n[/dev/md3]"); }},
@@ -91,38 +108,57 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
       {"*lvcreate *", false},
   };
   const RequestedSpace kind = {"two groups", SPACE_DEV_RAID_GROUP, SPACE_REF_VOLUME, RAID_1, 0, "sdb|sdc"};
+  const auto onDisk = [](const char *disk) {
+    return RequestedSpace{disk, SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, disk};
+  };
   PrepareDisks();
   MakeSystemArrays();
   PutFaultyTools();
   // On the system's only disk: what is taken apart is not the system.
-  const RequestedSpace first = {"another space", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sda"};
-  CHECK(CreateSpoiled(first, "*pvremove *", true));
-  const std::string bystander = Create(first);
+  CHECK(CreateSpoiled(onDisk("sda"), "*pvremove *", true));
+  const std::string bystander = Create(onDisk("sda"));
   Shell("mkfs.ext4 -q -F -E nodiscard " + bystander + " 500M; mkdir -p /tmp/data; mount " + bystander + " /tmp/data");
   FillFolder("/tmp/data");
-  const std::string others = Listed(), arrays = Arrays();
-  const auto spoil = [&](const std::string &run, bool isKilled) {
-    const bool isSpoiled = CreateSpoiled(kind, run, isKilled);
-    if (!isSpoiled) return false;
-    if (Listed() == others + "/dev/vg1000/lv ") EQUAL(TEBOSpaceDelete("/dev/vg1000/lv"), 0);  // it could do without
-    EQUAL(Listed(), others);
-    if (!isKilled) EQUAL(Arrays(), arrays);
-    return true;
-  };
+  const std::string others = Listed(), arrays = Arrays(), made = others + "/dev/vg1000/lv ";
+
+  // Somebody's own disks, on eSATA and USB, get not even a mark. One in a bay may be mounted.
+  for (const char *disk : {"sdf", "sdh", "md2"}) EQUAL(Refusal(onDisk(disk)), 0x0D00);
+  Shell("for d in sdf sdh; do cmp -n 1000000 /dev/$d /dev/zero; done");
+  Shell("mkfs.ext4 -q -E nodiscard /dev/sdd 100M; mkdir /tmp/own; mount /dev/sdd /tmp/own");
+  EQUAL(Refusal(onDisk("sdd")), 0xDA00);
+  Shell("umount /tmp/own");
+
   if (getenv("EVERY_FAULT")) {
     for (const bool isKilled : {true, false}) {
-      int run = 1;
-      while (spoil(Format("%d *", run), isKilled)) run++;
+      for (int run = 1; CreateSpoiled(kind, Format("%d *", run), isKilled); run++) {
+        if (isKilled) Refusal(onDisk("sdz"));                               // a creation begins with what others left
+        if (Listed() == made) EQUAL(TEBOSpaceDelete("/dev/vg1000/lv"), 0);  // it was complete, or could do without
+        EQUAL(Listed(), others);
+        EQUAL(Arrays(), arrays);
+      }
+      EQUAL(Listed(), made);
       EQUAL(TEBOSpaceDelete("/dev/vg1000/lv"), 0);
     }
   }
-  for (const auto &fault : faults) CHECK(spoil(fault.run, fault.isKilled));
-  const std::string path = Create(kind);
-  EQUAL(Listed(), others + path + ' ');
-  EQUAL(TEBOSpaceDelete(path.c_str()), 0);
+  for (const auto &fault : faults) {
+    CHECK(CreateSpoiled(kind, fault.run, fault.isKilled));
+    EQUAL(Listed(), others);
+  }
+  EQUAL(Arrays(), arrays);
+  EQUAL(Create(kind), "/dev/vg1000/lv");
+  EQUAL(Listed(), made);
+  Shell("vgchange -qan vg1000 > /dev/null && mdadm -qS /dev/md4");  // half of it is missing
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  SPACE_INFO *space = nullptr;
+  EQUAL(TEBOSpaceInfoGet("/dev/vg1000/lv", &space), 1);
+  EQUAL(space->status, SPACE_STATUS_VG_CRASHED);
+  TEBOSpaceInfoFree(space);
+  Shell("mdadm -qA /dev/md4 /dev/sdc3");
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  EQUAL(TEBOSpaceDelete("/dev/vg1000/lv"), 0);
   EQUAL(Listed(), others);
   EQUAL(Arrays(), arrays);
-  EQUAL(Shell("ls /etc/space | grep -c creating_ || true"), "0\n");
+  EQUAL(Shell("ls /etc/space | grep -c creat || true"), "0\n");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
 }
@@ -158,5 +194,24 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
     TEBOSpaceInfoFree(spaces);
   }
   EQUAL(most, 2);
-  EQUAL(Shell("ls /etc/space | grep -c creating_ || true"), "0\n");
+  EQUAL(Shell("ls /etc/space | grep -c creat || true"), "0\n");
+
+  // A LUN that was cut off before it had a name takes no room from the pool, and its place goes to the next.
+  SPACE_CREATE_INPUT lun = {SPACE_REF_ISCSI};
+  lun.mebibytes = 100;
+  CopyText(lun.poolPath, sizeof lun.poolPath, "/dev/vg1");
+  CopyText(lun.reference, sizeof lun.reference, "LUN-1");
+  char path[128];
+  Shell("rm /sbin/lvcreate");
+  Put("/sbin/lvcreate", "#!/bin/sh\n/sbin/lvm lvcreate \"$@\"; read worker < /tmp/worker; kill -9 $worker\n");
+  const pid_t worker = fork();
+  if (worker == 0) {
+    Put("/tmp/worker", std::to_string(getpid()) + '\n');
+    _exit(TEBOSpaceCreate(&lun, path, sizeof path));
+  }
+  waitpid(worker, nullptr, 0);
+  EQUAL(Shell("ls /dev/vg1"), "iscsi_0\ntebo_vg_reserved_area\n");
+  Shell("ln -sf lvm /sbin/lvcreate");
+  EQUAL(TEBOSpaceCreate(&lun, path, sizeof path), 0);
+  EQUAL(path, "/dev/vg1/iscsi_0");
 }
