@@ -16,8 +16,8 @@ KERNEL_TEST("arrays of every level are created and described") {
   const struct {
     int level, count, spares;
     uint64_t dataDisks;
-  } cases[] = {{RAID_0, 2, 0, 2},  {RAID_1, 2, 1, 1},      {RAID_5, 3, 1, 2}, {RAID_6, 4, 0, 2},
-               {RAID_10, 4, 0, 2}, {RAID_LINEAR, 2, 0, 2}, {RAID_1, 1, 0, 1}};
+  } cases[] = {{RAID_0, 2, 0, 2},  {RAID_1, 2, 1, 1},  {RAID_5, 3, 1, 2},      {RAID_6, 4, 0, 2},
+               {RAID_10, 4, 0, 2}, {RAID_10, 2, 1, 1}, {RAID_LINEAR, 2, 0, 2}, {RAID_1, 1, 0, 1}};
   PrepareDisks();
   PTLIBSZLIST all = MakePartitions("sda sdb sdc sdd", 64);
   EQUAL(Create("/dev/md6", RAID_1, Words("/dev/sde"), 1), 0);

@@ -239,12 +239,15 @@ KERNEL_TEST("a space keeps its names on its disks, and gets new ones there") {
     EQUAL(block->description, "Photos");
   }
 
-  // When the others go, too, what was registered stays: they may come back.
+  // When the others go, too, while somebody uses the space, what was registered stays.
   const int registered = TEBOSpaceMapFileDump();
+  Fd users[] = {Open("/dev/md2", O_RDONLY), Open("/dev/md3", O_RDONLY)};
   Shell("for d in sdb sdc; do echo 1 > /sys/block/$d/device/delete; done");
   EQUAL(TEBOSpaceMapFileDump(), registered);
+  for (Fd &user : users) user.Reset();
   Shell(
-      "mdadm -qS /dev/md2 /dev/md3; echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; "
+      "udevadm settle; for md in /dev/md[23]; do [ ! -b $md ] || mdadm -qS $md; done; echo '- - -' | tee "
+      "/sys/class/scsi_host/*/scan > /dev/null; "
       "for d in sda1 sdb1 sdc1; do while [ ! -b /dev/$d ]; do sleep 0.1; done; done");
   for (PTLIBSZLIST list : {devices, disks, paths, uuids, more, added}) TLIBCSzListFree(list);
 }

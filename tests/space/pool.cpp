@@ -157,7 +157,11 @@ KERNEL_TEST("volumes and LUNs live in a pool") {
   EQUAL(TEBOSpacePoolLvExpand("/dev/vg1", "/dev/vg1/volume_1", 60), 0);
   Shell("resize2fs /dev/vg1/volume_1 2>&1");
   CheckFolder("/tmp/data");
-  Shell("umount /tmp/data");
+  Shell("umount /tmp/data; mv /sbin/lvremove /tmp/; ln -s /bin/false /sbin/lvremove");
+  EQUAL(TEBOSpacePoolLvDelete("/dev/vg1", "volume_1"), -1);  // it is still there, and keeps its device and its name
+  EQUAL(Shell("ls /dev/mapper/vg1-volume_1"), "/dev/mapper/vg1-volume_1\n");
+  EQUAL(Find("volume_1", nullptr), "Photos");
+  Shell("mv -f /tmp/lvremove /sbin/");
   EQUAL(TEBOSpacePoolLvDelete("/dev/vg1", "volume_1"), 0);
 
   // A LUN whose name can't be kept would be nobody's: it is not made.
