@@ -5,16 +5,19 @@
 #include <sys/wait.h>
 #include <tebosdk/swap.h>
 
+#include "base/change.h"
 #include "fs/fs_internal.h"
 
 namespace {
 
 constexpr char kTool[] = "resize2fs";
 
-// Swap space on the system volume while a file system grows. One that an interrupted growth has left serves again.
+// Swap space on the system volume while a file system grows. One that an interrupted growth has left serves again, and that
+// of another one that runs serves both.
 class TemporarySwap {
  public:
   TemporarySwap() {
+    if (turn_.Code()) return;
     if (!TEBOIsSwapEnable(kPath)) unlink(kPath);  // left by a growth that a restart has cut off, it takes the room
     struct statfs space;
     const uint64_t available =
@@ -27,6 +30,7 @@ class TemporarySwap {
       LOG(LOG_ERR, "Failed to swap on: %s", kPath);
   }
   ~TemporarySwap() {
+    if (turn_.Code()) return;
     if (TEBOSwapOn(kPath, 0) < 0)
       LOG(LOG_ERR, "Failed to swap off: %s", kPath);
     else
@@ -37,6 +41,7 @@ class TemporarySwap {
 
  private:
   static constexpr char kPath[] = "/swap";
+  const ChangeLock turn_{kPath, 0};
 };
 
 // Runs the tool, which tells nothing while the kernel works, and keeps the file that FSExpandProgress reads.

@@ -9,6 +9,7 @@
 #include <tebosdk/system.h>
 #include <tebosdk/volume.h>
 
+#include "base/change.h"
 #include "common/tmp_files.h"
 #include "volume/volume_space.h"
 
@@ -38,10 +39,10 @@ bool NeedsSwap(const SPACE_INFO &space, int disks, int command) {
 }
 
 // While it exists, partitions of the system's own swap array serve as swap space one by one. The array always keeps two
-// members that work, and gets back those that a killed process has left outside.
+// members that work, and gets back those that a killed process has left outside. What one process adds serves all.
 class MoreSwap {
  public:
-  MoreSwap() : hasLeftOvers_(IsOwnFile(kDontWatch)) {}
+  MoreSwap() : hasLeftOvers_(turn_.Code() == 0 && IsOwnFile(kDontWatch)) {}
   ~MoreSwap() { TakeDown(); }
   MoreSwap(const MoreSwap &) = delete;
   MoreSwap &operator=(const MoreSwap &) = delete;
@@ -49,6 +50,7 @@ class MoreSwap {
   bool HasLeftOvers() const { return hasLeftOvers_; }
 
   int SetUp(const StringList &disks) {
+    if (turn_.Code()) return 0;
     constexpr size_t kMost = 10;
     const auto raid = ReadSwapRaid();
     if (!raid) return -1;
@@ -121,6 +123,7 @@ class MoreSwap {
     if (!taken_.empty() || hasLeftOvers_) unlink(kDontWatch);
   }
 
+  const ChangeLock turn_{kDontWatch, 0};
   bool hasLeftOvers_;
   std::vector<std::string> taken_, others_;
 };

@@ -62,7 +62,7 @@ KERNEL_TEST("a file system is made with its progress shown, grows in use and out
     CHECK(TLIBGetFsFreeSize("/volume1") > 400ULL << 20);
     EQUAL(FSCreate(disk.path, type), -1);  // in use
     EQUAL(TEBOFSDelete(disk.path), -1);
-    Shell("seq 100000 | cmp - /volume1/file && umount /volume1 && ! ls /run/tebo* 2> /dev/null");
+    Shell("seq 100000 | cmp - /volume1/file && umount /volume1 && ! ls -d /run/tebo?????? 2> /dev/null");
     if (type == FS_BTRFS)
       Shell(Format("btrfs filesystem label %s | grep -x \"$(date -u +%%Y.%%m.%%d)-42218\"", disk.path));
     EQUAL(TEBOFSDelete(disk.path), 0);
