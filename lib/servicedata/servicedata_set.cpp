@@ -40,8 +40,11 @@ int PauseUser(const TEBO_SERVICE_SETTING &setting) {
 int ResumeUser(const TEBO_SERVICE_SETTING &setting) {
   const std::string service = ServiceOf(setting);
   const KeepRecord record;
-  if (IsConfigured(service)) return TLIBServiceResumeByReason(service.c_str(), kReason);
-  return RunsMySql(setting) && Run({kMySql, "start"}) != 0 ? -1 : 0;
+  const auto resume = [&] {
+    if (IsConfigured(service)) return TLIBServiceResumeByReason(service.c_str(), kReason);
+    return RunsMySql(setting) && Run({kMySql, "start"}) != 0 ? -1 : 0;
+  };
+  return resume() == 0 || resume() == 0 ? 0 : -1;  // what ran doesn't stay down for one failure
 }
 
 // Somebody was interrupted: the service waits still.

@@ -1,3 +1,4 @@
+#include "tests/faults.h"
 #include "tests/service/services.h"
 
 TEST("a service starts after those it requires, and stops with those that require it, when that is wanted") {
@@ -84,6 +85,36 @@ TEST("a stop that failed is made up for by the next one, and a pause ends with t
   EQUAL(TLIBServiceStart("mail", 0), 0);
   EQUAL(TLIBServicePause("mail"), 0);
   EQUAL(access("/etc/init/web.override", F_OK), -1);
+}
+
+TEST("a change that is interrupted leaves each service on or off, and the next one completes it") {
+  PutInit();
+  PutService("db", "");
+  PutService("web", "\"db\"", nullptr, ", \"required_resource\": {\"volume\": [\"volume7\"]}");
+  Put("/usr/tebo/etc/teboservice.override/web.cfg",
+      "{\"required_resource\": {\"share\": [\"photo\"]}, \"auto_start\": \"no\"}");
+  int runKey;
+  const auto checkStopped = [&](bool, bool done) {
+    EQUAL(TLIBServicecfgRunKeyGet("db", &runKey), 0);
+    if (done) EQUAL(runKey, TLIB_SERVICE_RUNKEY_DISABLE);
+    EQUAL(TLIBServiceStop("db", 0), 0);
+    CHECK(access("/tmp/running/db", F_OK) != 0);
+    EQUAL(TLIBServiceStart("db", 0), 0);
+    EQUAL(TLIBServiceIsRunning("db"), 1);
+  };
+  const auto checkShares = [&](bool, bool) {
+    EQUAL(TLIBServicecfgInfoFind("web", "photo", TLIB_SERVICECFG_SHARE), 1);  // what was decided before
+    EQUAL(TLIBServiceShareRegister("web", "music"), 0);
+    EQUAL(TLIBServicecfgInfoFind("web", "music", TLIB_SERVICECFG_SHARE), 1);
+    EQUAL(TLIBServiceShareUnregister("web", "music"), 0);
+  };
+  EQUAL(TLIBServiceStart("db", 0), 0);
+  for (const Fault fault : {kKilled, kRefused}) {
+    SpoilEachWrite(
+        fault, [&] { return TLIBServiceStop("db", 0) == 0; }, checkStopped);
+    SpoilEachWrite(
+        fault, [&] { return TLIBServiceShareRegister("web", "music") == 0; }, checkShares);
+  }
 }
 
 TEST("a restart doesn't stop what can't start again, and whatever happens the service starts with the system") {

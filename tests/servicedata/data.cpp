@@ -176,3 +176,17 @@ TEST("what ran from a USB disk runs again when the disk is back") {
   EQUAL(TEBOServiceStartbyVolume(kDisk), 0);
   EQUAL(Done(), "S55cupsd:start resume-chat ");
 }
+
+TEST("a database that had no volume runs when there is one") {
+  PutInit();
+  PutExternalDisks();
+  Put("/run/tebostorage/volumetab", "/dev/sdy1 /volumeUSB2/usbshare normal not-building loc-usb cnr-none\n");
+  PutService("pgsql");
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  EQUAL(TEBOServiceDisableSet(SERVICE_DATA_PGSQL), 0);
+  EQUAL(TEBOServiceRestartfromVolumeNone(1), -1);
+  EQUAL(Done(), "+pgsql -pgsql ");
+  EQUAL(TEBOServiceRestartfromVolumeNone(3), 0);
+  EQUAL(Done(), "+pgsql ");
+  EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
+}

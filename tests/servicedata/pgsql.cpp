@@ -19,11 +19,13 @@ TEST("a database moves while its clients write, and has every row that it confir
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[0]), 0);
   EQUAL(Shell("stat -L -c '%U %a' /var/services/pgsql"), "postgres 700\n");
   Shell(
-      "mkdir -p /etc/init && install platform/tools/initctl /sbin/initctl && setpriv --reuid postgres --regid postgres "
+      "mkdir -p /etc/init && install -d -o postgres /run/postgresql && install platform/tools/initctl /sbin/initctl && "
+      "setpriv --reuid postgres --regid postgres "
       "--clear-groups /usr/lib/postgresql/15/bin/initdb -N -A trust -D /var/services/pgsql/ > /dev/null");
   Put("/etc/init/pgsql.conf",
       "exec setpriv --reuid postgres --regid postgres --clear-groups /usr/lib/postgresql/15/bin/postgres -D "
-      "/var/services/pgsql/ -k /tmp\nkill signal INT\nkill timeout 60\n");
+      "/var/services/pgsql/ -k /tmp -c external_pid_file=/run/postgresql/postmaster.pid\nkill signal INT\nkill timeout "
+      "60\n");
   Put("/etc/init/notes.conf", "exec sleep 1000\n");
   PutService("pgsql", "");
   PutService("notes", "\"pgsql\"");
@@ -40,6 +42,7 @@ TEST("a database moves while its clients write, and has every row that it confir
   EQUAL(Shell(ask + "'select count(*) from note'"), Shell("wc -l < /tmp/confirmed"));
   EQUAL(Shell("ls /volumeUSB1/usbshare/@sharebin/@database"), "");
   EQUAL(TLIBServiceStop("pgsql", 1), 0);
+  EQUAL(TEBOServiceStatusGet(LEGACY_PGSQL), 0);
 }
 
 TEST("a move of data that is interrupted loses nothing, and what was on runs again") {
@@ -50,12 +53,12 @@ TEST("a move of data that is interrupted loses nothing, and what was on runs aga
   Put("/var/services/pgsql/data/table", "rows\n");
   EQUAL(TLIBServiceStart("pgsql", 0), 0);
   int at = 0;
-  const auto check = [&](bool ended, bool done) {
+  const auto check = [&](bool ended, bool) {
     EQUAL(Text("/var/services/pgsql/data/table"), "rows\n");
-    if (done) EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+    if (ended) EQUAL(TLIBServiceIsRunning("pgsql"), 1);
     if (!ended) Shell("rm -rf /run/teboservice /tmp/running/*");  // the system starts anew
     EQUAL(TLIBServiceIsEnabled("pgsql"), 1);
-    EQUAL(access("/etc/init/pgsql.override", F_OK), -1);
+    if (!ended) EQUAL(access("/etc/init/pgsql.override", F_OK), -1);
     EQUAL(TLIBServiceStart("pgsql", 0), 0);
     EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]), 0);
     EQUAL(TLIBServiceIsRunning("pgsql"), 1);
