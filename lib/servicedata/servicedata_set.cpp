@@ -44,7 +44,8 @@ int ResumeUser(const TEBO_SERVICE_SETTING &setting) {
     if (IsConfigured(service)) return TLIBServiceResumeByReason(service.c_str(), kReason);
     return RunsMySql(setting) && Run({kMySql, "start"}) != 0 ? -1 : 0;
   };
-  return resume() == 0 || resume() == 0 ? 0 : -1;  // what ran doesn't stay down for one failure
+  const int result = resume();
+  return result < 0 ? resume() : result;  // what ran doesn't stay down for one failure
 }
 
 // Somebody was interrupted: the service waits still.

@@ -107,3 +107,30 @@ TEST("the web sites' service pauses with its reasons, and older names lead to se
   EQUAL(TEBOServiceGetByShareName("homes")->name, "userhome");
   EQUAL(TEBOServiceGetByShareName("photo"), nullptr);
 }
+
+TEST("single daemons are switched by their scripts and settings") {
+  for (const char *script : {"S08snmpd", "S21mysql", "S10UPnPportmap"})
+    Put(Format("/usr/tebo/etc/rc.d/%s.sh", script),
+        Format("#!/bin/sh\necho %s:$1 >> /tmp/done; [ ! -e /tmp/refuse ]\n", script));
+  EQUAL(TEBOSNMPService(ACTION_START), 0);
+  EQUAL(TEBOSNMPService(ACTION_RESTART), 0);
+  EQUAL(TEBOMySQLService(1), 0);
+  EQUAL(TEBONetServiceEnable("runmysql"), 1);
+  EQUAL(TEBOUpnpDaemonAction(ACTION_STOP), 0);  // it doesn't run
+  EQUAL(TEBOUpnpDaemonAction(ACTION_START), 1);
+  EQUAL(Done(), "S08snmpd:start S21mysql:start S10UPnPportmap:restart ");
+  Put("/tmp/refuse", "");
+  EQUAL(TEBOSNMPService(ACTION_START), -1);
+  EQUAL(TEBOSNMPService(ACTION_STOP), 0);
+  EQUAL(TEBOMySQLService(2), -1);
+  EQUAL(TEBONetServiceEnable("telnet"), -1);
+
+  const char *command =
+      "mkdir -p /run/httpd; bash -c 'exec -a %s sh -c \"sleep 100; true\" /etc.defaults/httpd/conf/httpd.conf-sys' "
+      "> /dev/null 2>&1 & echo $! > /run/httpd/httpd-sys.pid; sleep 0.5";
+  EQUAL(TEBOServiceIsHttpDefaultConf(), 0);
+  for (const char *program : {"/usr/bin/other", "/usr/bin/httpd"}) {
+    Shell(Format(command, program));
+    EQUAL(TEBOServiceIsHttpDefaultConf(), strcmp(program, "/usr/bin/httpd") == 0);
+  }
+}
