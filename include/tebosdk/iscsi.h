@@ -1,10 +1,136 @@
-/* iSCSI LUNs: what storage operations must know of them. */
+/* iSCSI targets, the LUNs that they show under numbers, and the initiators that may see them.
+ *
+ * Their settings are records in lists. A list is a ring of links: its head stands in the record that owns the list, and
+ * each record of it has a link, from which ISCSI_RECORD gives the record:
+ *
+ *   for (ISCSI_LINK *link = all.targets.next; link != &all.targets; link = link->next)
+ *     puts(ISCSI_RECORD(link, ISCSI_TARGET_STRUCT)->name); */
 #ifndef TEBOSDK_ISCSI_H
 #define TEBOSDK_ISCSI_H
 
+#include <stddef.h>
 #include <stdint.h>
+#include <tebocore.h>
 #include <tebosdk/api.h>
 #include <tebosdk/space.h>
+
+typedef struct ISCSI_LINK {
+  struct ISCSI_LINK *next, *prev;
+} ISCSI_LINK;
+
+#define ISCSI_RECORD(link_, type) ((type *)(void *)((char *)(link_)-offsetof(type, link)))
+
+/* Targets and LUNs count from 1, the numbers under which a target shows its LUNs from 0. */
+enum { ISCSI_MAX_TID = 256, ISCSI_MAX_LID = 1024, ISCSI_MAX_LUN = 255 };
+
+enum { ISCSI_AUTHEN_NONE = 0, ISCSI_AUTHEN_CHAP = 1, ISCSI_AUTHEN_MUTUAL = 2 };
+
+typedef struct ISCSI_TARGET_STRUCT {
+  int32_t tid;
+  int32_t enabled;     /* it serves initiators */
+  int32_t was_enabled; /* before the last change in the kernel */
+  int32_t hdr_chksum, data_chksum;
+  int32_t bkp_obj; /* it belongs to a backup */
+  char name[256], iqn[256];
+  int32_t recv_seg_bytes, send_seg_bytes, max_sessions;
+  int32_t authen;
+  char username[64], password[64];
+  char mutual_username[64], mutual_password[64];
+  ISCSI_LINK link;
+} ISCSI_TARGET_STRUCT;
+
+enum { ISCSI_LUN_FILE = 1, ISCSI_LUN_BLOCK = 2 };
+
+typedef struct ISCSI_LUN_STRUCT {
+  int32_t lid;
+  int32_t pre_alloc; /* all of its space is taken in advance */
+  int32_t bkp_obj;
+  int32_t vaai; /* storage offload: it lies in the extent pool of its volume */
+  uint64_t bytes;
+  char name[256];
+  char rootpath[4095]; /* the volume of a file LUN, the device of a block LUN */
+  int32_t type;
+  int32_t blocksize; /* 512 or 4096 */
+  ISCSI_LINK link;
+  int32_t extent_size; /* of the extent pool; 0 unknown, -1 without one */
+} ISCSI_LUN_STRUCT;
+
+/* A target shows a LUN under a number. */
+typedef struct ISCSI_MAPPING_OBJECT {
+  int32_t lun, lid, tid;
+  ISCSI_LUN_STRUCT *lun_record; /* borrowed, as the target is; NULL unless they were loaded with it */
+  ISCSI_TARGET_STRUCT *target_record;
+  ISCSI_LINK link;
+} ISCSI_MAPPING_OBJECT;
+
+enum { ISCSI_TARGET_AUTH_NONE = 0, ISCSI_TARGET_AUTH_READ = 1, ISCSI_TARGET_AUTH_RW = 3 };
+
+/* What an initiator may do with a target's LUNs. */
+typedef struct ISCSI_ACL_STRUCT {
+  int32_t tid;
+  char initiator[256]; /* its iSCSI name */
+  int32_t authority;
+  ISCSI_LINK link;
+} ISCSI_ACL_STRUCT;
+
+typedef struct ISCSI_TARGET_MASKING {
+  int32_t count;
+  ISCSI_LINK acls; /* ISCSI_ACL_STRUCT */
+} ISCSI_TARGET_MASKING;
+
+/* What to load. Without a condition for a file all of it is loaded. */
+enum {
+  ISCSI_LOAD_TARGETS = 0x1000,
+  ISCSI_LOAD_LUNS = 0x2000,
+  ISCSI_LOAD_MAPPINGS = 0x4000,
+  ISCSI_LOAD_ALL = 0x7000,    /* everything but what belongs to a backup */
+  ISCSI_WITH_BACKUPS = 0x400, /* beside ISCSI_LOAD_ALL: that, too */
+  ISCSI_ONLY_MAPPED = 0x200,  /* targets and LUNs with a mapping among the loaded ones, and whole mappings */
+  ISCSI_BY_TID = 0x1,         /* targets and mappings */
+  ISCSI_BY_TIDS = 0x100,
+  ISCSI_BY_TARGET_NAME = 0x4,
+  ISCSI_BY_IQN = 0x8,
+  ISCSI_BY_ROOTPATH = 0x2,
+  ISCSI_BY_LUN_NAME = 0x10,
+  ISCSI_BY_LID = 0x20, /* LUNs and mappings */
+  ISCSI_BY_LIDS = 0x80,
+  ISCSI_BY_LUN = 0x40 /* mappings: the number */
+};
+
+typedef struct ISCSI_CONF_QUERY {
+  uint32_t flags;
+  int32_t tid, lid, lun;
+  const char *rootpath, *target_name, *lun_name, *iqn;
+  const int32_t *tids, *lids;
+  int32_t tid_count, lid_count;
+} ISCSI_CONF_QUERY;
+
+/* What was loaded. It owns the records of its lists. */
+typedef struct ISCSI_TARGET {
+  int32_t lun_count, target_count, mapping_count;
+  ISCSI_LINK luns, targets, mappings;
+} ISCSI_TARGET;
+
+enum { ISCSI_CONNECTION_NONE = 0, ISCSI_CONNECTION_OPEN = 1, ISCSI_CONNECTION_OFFLINE = 2 };
+
+typedef struct ISCSI_CONNECTION_STATUS {
+  int32_t status;
+} ISCSI_CONNECTION_STATUS;
+
+/* A scheduled backup of a LUN. */
+typedef struct LUNBKP_TASK {
+  char lunname[256];
+  char full_path[4095]; /* where the backup goes */
+  char backup_user[1024];
+  char last_bkp_time[24];
+  char bkp_server[256], bkp_ip[20];
+  char server_passwd[1024];
+  int32_t last_bkp_result, stage;
+  int32_t dest_type; /* 1 network, 2 internal, 3 external */
+  uint64_t lunsize;
+  int32_t schedule_id;
+  int32_t blocksize;
+} LUNBKP_TASK;
 
 /* A running operation on a LUN. */
 typedef struct ISCSI_PROGRESS {
