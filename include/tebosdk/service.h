@@ -109,6 +109,8 @@ int ServicecfgDependResourceIsReady(PTLIBSZLIST services, int categories, PTLIBS
 int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts);
 int TLIBServiceValidate(const char *service);
 int TLIBServiceSortStartList(PTLIBSZLIST *services); /* each after those that it requests */
+/* One step of that: adds a service that is chosen behind those that it requests. The way to it is empty at first. */
+int PushDependServ(const char *service, PTLIBSZLIST *sorted, PTLIBSZLIST *way, PTLIBSZLIST chosen);
 
 /* ---- Their jobs ---- */
 

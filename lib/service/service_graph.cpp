@@ -219,21 +219,25 @@ int TLIBServiceValidate(const char *service) {
   return TLIBServicecfgConflictServGet(service, &list);
 }
 
+int PushDependServ(const char *service, PTLIBSZLIST *sorted, PTLIBSZLIST *way, PTLIBSZLIST chosen) {
+  if (INVALID(!service) || INVALID(!sorted || !*sorted) || INVALID(!way || !*way) || INVALID(!chosen)) return -1;
+  const auto isIn = [&](PTLIBSZLIST list) { return TLIBCSzListFind(list, service) >= 0; };
+  if (isIn(*sorted)) return 0;
+  if (isIn(*way)) return FAIL(kErrServiceLoop, "loop detect when sort service start order !!");
+  if (TLIBCSzListPush(way, service) < 0) return -1;
+  if (const auto config = ReadServiceConfig(service))
+    for (const std::string &requested : config->List(TLIB_SERVICECFG_REQUEST_SERVICE))
+      if (PushDependServ(requested.c_str(), sorted, way, chosen) < 0) FAILED_BY("PushDependServ failed");
+  TLIBCSzListRemove(*way, (*way)->count - 1);
+  return isIn(chosen) && !isIn(*sorted) && TLIBCSzListPush(sorted, service) < 0 ? -1 : 0;
+}
+
 int TLIBServiceSortStartList(PTLIBSZLIST *services) {
   if (INVALID(!services) || INVALID(!*services)) return -1;
-  const Names names = TakeNames(*services);
-  Names sorted, way;
-  const auto push = [&](const auto &self, const std::string &service) -> void {
-    if (HasName(sorted, service)) return;
-    if (HasName(way, service)) return (void)FAIL(kErrServiceLoop, "loop detect when sort service start order !!");
-    way.push_back(service);
-    if (const auto config = ReadServiceConfig(service))
-      for (const std::string &requested : config->List(TLIB_SERVICECFG_REQUEST_SERVICE)) self(self, requested);
-    if (HasName(names, service) && !HasName(sorted, service)) sorted.push_back(service);
-    way.pop_back();
-  };
-  for (const std::string &name : names) push(push, name);
-  if (sorted.size() != names.size()) return FAILED("item list not match after sort.");
+  StringList sorted, way;
+  for (const std::string &name : TakeNames(*services))
+    if (PushDependServ(name.c_str(), &sorted.get, &way.get, *services) < 0) FAILED_BY("PushDependServ failed");
+  if (sorted.size() != (*services)->count) return FAILED("item list not match after sort.");
   TLIBCSzListRemoveAll(*services);
-  return GiveNames(sorted, services);
+  return GiveNames(TakeNames(sorted.get), services);
 }

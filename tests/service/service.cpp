@@ -140,6 +140,30 @@ TEST("services that require each other are not started") {
   EQUAL(Done(), "");
 }
 
+TEST("services start after those that they request, and a circle of requests is cut") {
+  PutInit();
+  const auto request = [](const char *name, const char *requested) {
+    PutService(name, "", nullptr, Format(", \"request_service\": [\"%s\"]", requested).c_str());
+  };
+  request("web", "db"), request("db", "disk"), request("mail", "web"), request("hen", "egg"), request("egg", "hen");
+  const struct {
+    std::vector<const char *> services;
+    int result;
+    const char *sorted;
+  } cases[] = {{{"web", "db"}, 0, "db web"},
+               {{"db", "web"}, 0, "db web"},
+               {{"mail", "db"}, 0, "db mail"},
+               {{"hen", "egg"}, 0, "egg hen"},
+               {{"web", "web"}, -1, "web web"}};
+  for (const auto &each : cases) {
+    PTLIBSZLIST list = TLIBCSzListAlloc(0);
+    for (const char *service : each.services) TLIBCSzListPush(&list, service);
+    EQUAL(TLIBServiceSortStartList(&list), each.result);
+    EQUAL(Format("%s %s", list->items[0], list->items[1]), each.sorted);
+    TLIBCSzListFree(list);
+  }
+}
+
 TEST("a paused service goes on when its last reason is gone, with those that need it and nothing else") {
   PutInit();
   PutService("db", "");
