@@ -1,3 +1,5 @@
+#include <tebosdk/user.h>
+
 #include "tests/apppriv/rules.h"
 
 namespace {
@@ -99,6 +101,16 @@ TEST("a user may use what his rules, his groups' and the default say, and a deni
     TLIBCSzHashFree(preview);
   }
   TLIBCSzListFree(groups);
+}
+
+TEST("where nobody says from where, the first rule holds but for later denials") {
+  PutStaff();
+  EQUAL(SetRules({"0 1027 FTP +0.0.0.0", "2 0 FTP +10.0.0.0/8", "0 1027 Web +10.0.0.0/8", "2 0 Web +0.0.0.0",
+                  "0 1027 Files +0.0.0.0", "0 1026 Files -0.0.0.0", "2 0 Files -10.0.0.0/8"}),
+        0);
+  EQUAL(Verdicts("bob", "0.0.0.0"), "FTP=allow Web=custom Files=custom ");
+  EQUAL(Verdicts("ann", "0.0.0.0"), "FTP=custom Web=allow Files=deny ");
+  EQUAL(TLIBUserPrivilegeHas("bob", "Files"), 1);
 }
 
 TEST("a rule that an older version stored holds no other IPv4 clients than it names") {

@@ -90,8 +90,11 @@ TEST("a change keeps the password when its hash comes back, and what other progr
   EQUAL(Shell("grep -c '^ann:[$]6[$].*:3:60:5:2::$' /etc/shadow"), "1\n");
   EQUAL(Shell("grep -c ':A*:' /usr/tebo/etc/private/smbpasswd || true"), "0\n");
   change("");  // nobody gets in without a password
-  TEBOUserFree(user);
   EQUAL(Shell("grep -o '.DU  *.' /usr/tebo/etc/private/smbpasswd"), "[DU         ]\n");
+  user->fNoChangePasswd = 1;
+  change(nullptr);
+  EQUAL(Shell("grep ^ann /etc/shadow | cut -d: -f4-"), "100000:99999:5:2::\n");
+  TEBOUserFree(user);
 }
 
 TEST("texts that would make another account are refused, and names that are taken") {
