@@ -68,7 +68,7 @@ void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &w
       __ptrace_syscall_info info{};
       if (signal == (SIGTRAP | 0x80)) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
       if (refuse && info.op == PTRACE_SYSCALL_INFO_EXIT) {
-        ptrace(PTRACE_POKEUSER, worker, sizeof(long) * RAX, -ENOSPC);
+        ptrace(PTRACE_POKEUSER, worker, sizeof(long) * RAX, -long{ENOSPC});
         refuse = false;
       }
       if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && ++calls == spoiled) {
