@@ -11,6 +11,7 @@ static bool IsComplete(const VSPACE_LAYER_CTX *context, const char *layer) {
 }
 
 int HA_Create(VSPACE_LAYER_CTX *context, char *layer) {
+  LOG(LOG_DEBUG, "HA_Create.");
   if (!IsComplete(context, layer)) return FAIL(kErrBadParameter, "bad parameters");
   if (TEBOHASpaceCreateDL(context->space, context->device) < 0)
     return FAILED("failed to create drbd %s", context->space->path);
@@ -20,16 +21,19 @@ int HA_Create(VSPACE_LAYER_CTX *context, char *layer) {
 }
 
 int HA_Load(VSPACE_LAYER_CTX *context, char *layer) {
+  LOG(LOG_DEBUG, "HA_Load.");
   if (!IsComplete(context, layer)) return FAIL(kErrBadParameter, "bad parameters");
   return TEBOHADrbdLoadDL(context->space, context->device, layer, 128);
 }
 
 int HA_Delete(VSPACE_DELETE_CTX *context) {
+  LOG(LOG_DEBUG, "HA_Delete.");
   if (!context || !context->space) return FAIL(kErrBadParameter, "bad parameters");
   return TEBOHASpaceDeleteDL(context->space) == 0 ? 0 : FAILED("failed to remove drbd %s", context->space->path);
 }
 
 int HA_UnLoad(VSPACE_UNLOAD_CTX *context) {
+  LOG(LOG_DEBUG, "HA_UnLoad.");
   if (!context || !context->space) return FAIL(kErrBadParameter, "bad parameters");
   return TEBOHADrbdUnloadDL(context->space);
 }

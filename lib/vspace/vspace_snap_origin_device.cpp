@@ -19,11 +19,11 @@ std::optional<std::string> TargetName(const char *reference) {
   return number > 0 ? std::optional(Format("vol%d-origin", number)) : std::nullopt;
 }
 
-// Whether the kernel has the mapping. A node may be missing, or lead nowhere.
+// Whether the kernel has the mapping, also when it can't be asked. A node may be missing, or lead nowhere.
 bool IsMapped(const std::string &name) {
-  for (const std::string &file : Glob("/sys/block/dm-*/dm/name").value_or(std::vector<std::string>()))
-    if (ReadFirstLine(file) == name) return true;
-  return false;
+  const auto files = Glob("/sys/block/dm-*/dm/name");
+  return !files || std::any_of(files->begin(), files->end(),
+                               [&](const std::string &file) { return ReadFirstLine(file) == name; });
 }
 
 std::optional<std::string> Table(const char *device) {

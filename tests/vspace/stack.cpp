@@ -9,6 +9,7 @@ void InstallPair() {
   Put("/tmp/pair.c", R"(
 #include <stdio.h>
 #include <stdlib.h>
+#include <unistd.h>
 static int Run(const char *format, const char *device) {
   char line[512];
   snprintf(line, sizeof line, format, device, device);
@@ -20,6 +21,7 @@ int HAIsActive(void) { return 0; }
 int TEBODrbdNameGet(void *space, char *name, size_t size) { return snprintf(name, size, "/dev/mapper/drbd0") < 0; }
 int TEBOHASpaceCreate(void *space, const char *device) { return Run("dmsetup create drbd0 " TABLE, device); }
 int TEBOHADrbdLoad(void *space, const char *device, char *name, size_t size) {
+  if (access("/tmp/peer-is-newer", F_OK) == 0) return -2;
   return TEBODrbdNameGet(space, name, size) || TEBOHASpaceCreate(space, device);
 }
 int TEBOHADrbdUnload(void *space) { return Run("dmsetup remove --retry drbd0", ""); }
@@ -91,6 +93,47 @@ KERNEL_TEST("a layer comes, goes and grows below others, which are used again af
   Shell("umount /volume1");
   EQUAL(Text("/tmp/vspace_layer.status"), written);
   EQUAL(TEBOSnapOriginRemove(&space), 0);
+  EQUAL(Stack(), "\n");
+}
+
+KERNEL_TEST("layers that can't all come or go leave a space that nobody uses past one of them") {
+  PrepareDisks();
+  OfferSnapshots();
+  InstallPair();
+  SPACE_INFO space = MakeSpace();
+  char path[128];
+  Shell("mkdir -p /tmp/vspace_layer.status/full");  // the layers can't be written down
+  EQUAL(TEBOVSpaceCreateAll(&space, path, sizeof path), -1);
+  EQUAL(Stack(), "\n");
+  Shell("rm -r /tmp/vspace_layer.status");
+  EQUAL(TEBOVSpaceCreateAll(&space, path, sizeof path), 0);
+  constexpr char kBoth[] = "vg1000-lv < drbd0 drbd0 < vol1-origin\n";
+  EQUAL(Stack(), kBoth);
+
+  // Somebody holds the one in the middle.
+  Fd user = Open("/dev/mapper/drbd0", O_RDONLY);
+  PTLIBSZHASH entry = nullptr;
+  EQUAL(TEBOVSpaceCommonInputGet(&space, nullptr, &entry), 0);
+  EQUAL(UnloadTopLayer("uuid", &space, VSPACE_FCACHE, entry, 1, path, sizeof path), -1);
+  TEBOVSpaceCommonInputFree(nullptr, entry);
+  EQUAL(Stack(), kBoth);
+  EQUAL(TEBOVSpaceUnloadAll(&space, path, sizeof path), -1);
+  EQUAL(Stack(), "vg1000-lv < drbd0\n");
+  SPACE_INFO listed = space;
+  EQUAL(TEBOVSpaceInfoCheck(&listed), 0);
+  EQUAL(listed.topPath, "/dev/mapper/drbd0");
+  user.Reset();
+  EQUAL(TEBOVSpaceUnloadAll(&space, path, sizeof path), 0);
+
+  // A layer that has what the device below lacks, and can't give it.
+  Put("/tmp/peer-is-newer", "");
+  EQUAL(TEBOVSpaceLoadAll(&space, nullptr, path, sizeof path), -1);
+  EQUAL(TEBOVSpaceLoad(&space, VSPACE_HA, nullptr, path, sizeof path), -1);
+  EQUAL(Stack(), "\n");
+  Shell("rm /tmp/peer-is-newer");
+  EQUAL(TEBOVSpaceLoadAll(&space, nullptr, path, sizeof path), 0);
+  EQUAL(Stack(), kBoth);
+  EQUAL(TEBOVSpaceDeleteAll(&space, path, sizeof path), 0);
   EQUAL(Stack(), "\n");
 }
 

@@ -155,3 +155,19 @@ TEST("many writers lose no line of the layer status, and none waits for one that
   EQUAL(Shell("grep -c drbd0 /tmp/vspace_layer.status"), Format("%d\n", kWriters * kLines));
   EQUAL(Text(kCopy), Text(kStatus));
 }
+
+TEST("a change of the layer status that is refused or cut off leaves the old layers or the new ones") {
+  const Entry before("SPACE:/dev/md2,HA:/dev/drbd0,REFERENCE:/volume1"), after(kBoth);
+  for (const Fault fault : {kKilled, kRefused}) {
+    SpoilEachWrite(
+        fault, [&] { return LayerConfSet("a", before.hash) == 0 && LayerConfSet("a", after.hash) == 0; },
+        [&](bool hasEnded, bool isDone) {
+          const std::string now = Read("a", nullptr);
+          if (isDone) EQUAL(Text(kCopy), Text(kStatus));
+          CHECK(now == after.Show() || (now == before.Show() && !isDone) || (now == "2000" && !isDone));
+          CHECK(hasEnded || fault == kKilled);
+          Shell("rm -f /tmp/vspace_layer.status");
+        },
+        1);
+  }
+}
