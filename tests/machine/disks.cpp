@@ -30,8 +30,8 @@ void PrepareDisks() {
   Shell("mkdir -p /usr/libexec/tebosdk && ln -sf \"$PWD/platform/tools/sfdisk\" /usr/libexec/tebosdk/sfdisk");
   // Starting a program takes long in an emulated machine: none runs where nothing is left.
   Shell(
-      "ls /dev/mapper/vg* > /dev/null 2>&1 && vgchange -qan; for md in /dev/md?*; do [ ! -b $md ] || mdadm -qS $md; "
-      "done");
+      "ls /dev/mapper 2> /dev/null | grep -qv control && dmsetup remove_all; for md in /dev/md?*; do "
+      "[ ! -b $md ] || mdadm -qS $md; done");
   for (const char *disk : {"sda", "sdb", "sdc", "sdd", "sde", "sdf", "sdg", "sdh"}) {
     const std::string device = Format("/dev/%s", disk);
     for (int number = 1; number < 10; number++) {
