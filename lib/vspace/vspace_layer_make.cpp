@@ -27,7 +27,8 @@ int MakeDevice(MakeLayer make, const char *below, SPACE_INFO *space, void *confi
   VSPACE_LAYER_CTX context = {below, space, config};
   *device = '\0';
   const int result = make ? make(&context, device) : VSPACE_NOT_IMPLEMENTED;
-  return result >= 0 && !*device ? RECORD(kErrStep) : result;  // nothing can be mounted from an empty name
+  if (result < 0) return result;
+  return *device ? 0 : RECORD(kErrStep);  // nothing can be mounted from an empty name
 }
 
 int CreateLayer(int type, const char *device, SPACE_INFO *space, void *config, PTLIBSZHASH *entry, char *path,
