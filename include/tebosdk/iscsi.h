@@ -117,6 +117,9 @@ typedef struct ISCSI_CONNECTION_STATUS {
   int32_t status;
 } ISCSI_CONNECTION_STATUS;
 
+/* What a changed LUN record asks for. */
+enum { ISCSI_LUN_MOVED = 2, ISCSI_LUN_GROWN = 4, ISCSI_LUN_RENAMED = 8 };
+
 /* A scheduled backup of a LUN. */
 typedef struct LUNBKP_TASK {
   char lunname[256];
@@ -145,6 +148,87 @@ typedef struct ISCSI_PROGRESS {
 } ISCSI_PROGRESS;
 
 TEBO_API_BEGIN
+
+/* ---- The settings: a section for each record. Each call takes the lock of its file, which its caller must not hold.
+ *      0 or -1 unless told otherwise ---- */
+
+/* Write a record's keys; other keys of its section stay. With tid or lid 0 the lowest free one is taken, under the same
+ * lock, and stands in the record. An update of a target fails when there is no such target. */
+int TEBOiSCSIConfTargetAdd(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIConfTargetUpdate(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIConfLunAdd(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSIConfLunUpdate(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSIConfMappingAdd(int tid, int lid, int lun);
+int TEBOiSCSIConfACLAdd(int tid, const char *initiator, int authority);
+int TEBOiSCSIConfACLUpdate(int tid, const char *initiator, int authority);
+
+/* What isn't there is removed already. A target's initiators go with it. */
+int TEBOiSCSIConfTargetRemove(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIConfTargetACLsRemove(int tid);
+int TEBOiSCSIConfLunRemove(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSIConfMappingRemove(int tid, int lid);
+int TEBOiSCSIConfACLRemove(int tid, const char *initiator);
+
+int TEBOiSCSIConfACLIsExist(int tid, const char *initiator);      /* 1, 0 or -1 */
+int TEBOiSCSIConfACLLoad(int tid, ISCSI_TARGET_MASKING *masking); /* appends; on failure the list is empty */
+int TEBOiSCSIACLIsIncluded(ISCSI_TARGET_MASKING *masking, const ISCSI_ACL_STRUCT *acl); /* by name: 1, 0 or -1 */
+
+/* Adds to the changes what the wanted LUN differs in. -1 with the error 0xBF00 when it is smaller. */
+int TEBOiSCSIConfLunStatusCheck(const ISCSI_LUN_STRUCT *wanted, const ISCSI_LUN_STRUCT *stored, uint32_t *changes);
+
+/* Give a new list; without a file 0 and the list as it was. How many sections there are, or -1. */
+int TEBOiSCSIConfSectionEnum(const char *path, PTLIBSZLIST *names);
+
+/* Records from the keys of a section, released with free(). */
+int TEBOiSCSITargetStructCreate(PTLIBSZHASH section, ISCSI_TARGET_STRUCT **target);
+int TEBOiSCSILunStructCreate(PTLIBSZHASH section, ISCSI_LUN_STRUCT **lun);
+int TEBOiSCSIMappingObjectCreate(PTLIBSZHASH section, ISCSI_MAPPING_OBJECT **mapping);
+int TEBOiSCSIACLStructCreate(PTLIBSZHASH section, ISCSI_ACL_STRUCT **acl);
+
+/* ---- Loading what a query selects ---- */
+
+/* The record's counts must be 0. 0, or -1 and nothing is loaded. */
+int TEBOiSCSIConfGet(const ISCSI_CONF_QUERY *query, ISCSI_TARGET *conf);
+void TEBOiSCSIConfFree(ISCSI_TARGET *conf); /* the records, not the argument */
+
+/* The steps of it. Loading gives how many records the list has then, or -1 and the list is empty. */
+int TEBOiSCSIConfTargetLoad(const ISCSI_CONF_QUERY *query, ISCSI_TARGET *conf);
+int TEBOiSCSIConfLunLoad(const ISCSI_CONF_QUERY *query, ISCSI_TARGET *conf);
+int TEBOiSCSIConfMappingLoad(const ISCSI_CONF_QUERY *query, ISCSI_TARGET *conf);
+int TEBOiSCSIConfMappingMake(ISCSI_TARGET *conf); /* points mappings to their records */
+int TEBOiSCSIConfFilter(const ISCSI_CONF_QUERY *query, ISCSI_TARGET *conf);
+
+/* Whether a section fits a query, 1 or 0. Whoever loads targets, LUNs or mappings gives all their conditions. */
+int TEBOiSCSISectionAccept(const ISCSI_CONF_QUERY *query, PTLIBSZHASH section);
+int TEBOiSCSIIsTidExist(const ISCSI_CONF_QUERY *query, int tid); /* 1: the query lists it */
+
+/* How many have the name, or -1. */
+int TEBOiSCSIIsTargetNameExist(const char *name);
+int TEBOiSCSIIsLunNameExist(const char *name);
+
+int TEBOiSCSIIsTargetLunMapped(int tid, int lun); /* 1: the target shows a LUN under the number; 0 or -1 */
+
+/* The lowest free number, or -1. It is free only until somebody else takes it. */
+int TEBOiSCSIUnMappedLun(int tid);
+int TEBOiSCSIUnusedTIDFind(void);
+int TEBOiSCSIUnusedLIDFind(void);
+
+/* A free name: the given one with a number from 1 upward behind it. 0 or -1. */
+int TEBOiSCSIUnusedNameFind(const char *base, char *name, int size);
+int TEBOiSCSIUnusedLunNameFind(const char *base, char *name, int size);
+
+/* ---- Scheduled backups of LUNs. A task has a name that its maker chose ---- */
+
+/* Above 0 with the task; what its section doesn't tell stays as it is in the record. 0 when there is none, or -1. */
+int lunbkp_taskconfig_get(const char *name, LUNBKP_TASK *task);
+int lunbkp_taskconfig_set(const char *name, const LUNBKP_TASK *task);
+int lunbkp_taskconfig_remove(const char *name); /* 0 also when there is none */
+/* The tasks of a LUN follow its new name and size, or go with it when the first argument is NULL. */
+int lunbkp_taskconfig_update(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old);
+int TEBOiSCSIGetTaskByLunName(const char *lun, LUNBKP_TASK *task); /* the first; -1 when there is none */
+int TEBOiSCSILunTaskGetSchIDByName(const char *lun);               /* its schedule, or -1 */
+
+/* ---- Operations ---- */
 
 /* The operation on a LUN; on any one for -1. 1 with the record, 0 when none runs, -1. */
 int TEBOiSCSIProgressRead(int lid, ISCSI_PROGRESS *progress);
