@@ -5,7 +5,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/vspace.h>
 
-#include "common/mounts.h"
+#include "common/disk_users.h"
+#include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -45,44 +46,6 @@ bool AreLines(const SPACE_CREATE_INPUT &input) {
   return IsLine(input.reference) && IsLine(input.description) && IsLine(input.vgPath) && IsLine(input.poolPath) &&
          IsLine(input.lvName) && (!input.reuseId || !strpbrk(input.reuseId, "\r\n")) &&
          (!*input.vgPath || LVMPathParse(input.vgPath, &vg) == 0);
-}
-
-// Whether anything but the system uses the disk or one of its partitions.
-std::optional<bool> IsInUse(const std::string &disk, const std::vector<Mount> &mounts) {
-  const char *name = BaseName(disk);
-  for (const std::string &pattern :
-       {Format("/sys/block/%s/holders/*", name), Format("/sys/block/%s/%s*/holders/*", name, name)}) {
-    const auto holders = Glob(pattern);
-    if (!holders) return std::nullopt;
-    for (const std::string &holder : *holders)
-      if (strcmp(BaseName(holder), "md0") != 0 && strcmp(BaseName(holder), "md1") != 0) return true;
-  }
-  return std::any_of(mounts.begin(), mounts.end(), [&disk](const Mount &mount) {
-    char whole[128];
-    if (!mount.source.starts_with("/dev/sd")) return false;
-    const int partition = TEBODiskPartitionNumGet(mount.source.c_str(), whole, sizeof whole);
-    const bool isSystem = !TLIBCSupportRAID() && (partition == 1 || partition == 2);  // else it is on arrays
-    return disk == whole && !isSystem;
-  });
-}
-
-// Whether it is a whole disk in a bay: others, and arrays, are somebody's own.
-bool IsInBay(const char *disk) {
-  int container;
-  return TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()) && DiskContainerGet(disk, &container) == 0 &&
-         (container == DISK_CONTAINER_INTERNAL || container == DISK_CONTAINER_EUNIT);
-}
-
-int RefuseDisksInUse(const StringList &disks) {
-  const auto mounts = ReadMounts();
-  if (!mounts) return -1;
-  for (const char *disk : disks) {
-    if (!IsInBay(disk)) return FAIL(kErrBadParameter, "%s is no disk for a space", disk);
-    const auto isInUse = IsInUse(disk, *mounts);
-    if (!isInUse) return -1;
-    if (*isInUse) return FAIL(kErrDiskInSpace, "%s is in use", disk);
-  }
-  return 0;
 }
 
 // ---- The plan of the arrays ----
@@ -233,7 +196,9 @@ int Creation::Announce() {
   if (!areDistinct) return FAIL(kErrBadParameter, "A disk is named twice");
   if (Begin() < 0) return -1;
   RemoveUnfinishedSpaces();
-  if (RefuseDisksInUse(disks_) < 0 || ForDisks(&Creation::Judge) < 0) return -1;
+  if (RefuseDisksInUse(disks_.get, DISK_CONTAINER_INTERNAL | DISK_CONTAINER_EUNIT) < 0 ||
+      ForDisks(&Creation::Judge) < 0)
+    return -1;
   return announcement_.Make(disks_.get);
 }
 

@@ -4,6 +4,7 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/partition.h>
 
+#include "common/disk_users.h"
 #include "common/partition_plan.h"
 #include "space/space_internal.h"
 

@@ -3,6 +3,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "common/disk_users.h"
+#include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -82,27 +84,6 @@ bool IsWholeMember(const SPACE_INFO &space, const char *disk) {
 }
 
 }  // namespace
-
-std::optional<bool> HasDataRaid(const char *disk) {
-  const char *name = BaseName(disk);
-  for (const std::string &pattern :
-       {Format("/sys/block/%s/holders/md*", name), Format("/sys/block/%s/%s*/holders/md*", name, name)}) {
-    const auto holders = Glob(pattern);
-    if (!holders) return std::nullopt;
-    for (const std::string &holder : *holders)
-      if (strcmp(BaseName(holder), "md0") != 0 && strcmp(BaseName(holder), "md1") != 0) return true;
-  }
-  return false;
-}
-
-int RefuseDisksWithData(PTLIBSZLIST disks) {
-  for (int i = 0; i < disks->count; i++) {
-    const auto isUsed = HasDataRaid(disks->items[i]);
-    if (!isUsed) return -1;
-    if (*isUsed) return FAIL(kErrDiskInSpace, "%s is in use", disks->items[i]);
-  }
-  return 0;
-}
 
 int TEBOSpaceDiskSysPartitionCreateAndJoin(PTLIBSZLIST disks, int layout) {
   if (!disks) return FAIL(kErrBadParameter, "Bad parameters");

@@ -7,39 +7,10 @@
 #include <vector>
 
 #include "common/failure.h"
-#include "common/owned.h"
-
-using SpaceInfo = Owned<SPACE_INFO, TEBOSpaceInfoFree>;  // a record, or a list of them
-using VgInfo = Owned<LVM_VG_INFO, LVMVgInfoFree>;
-using RaidInfo = Owned<RAID_INFO, RAIDInfoFree>;
-using RaidList = Owned<RAID_LIST, RAIDListFree>;
-using Block = Owned<TEBO_BLOCK, TEBOSpaceBlockFree>;
-using Metas = Owned<SPACE_META, TEBOSpaceMetaFree>;
-using BuildTasks = Owned<SPACE_BUILD_FILE_OBJ, TEBOSpaceBuildFileObjFree>;
-using PartitionList = Owned<SPACE_PARTITION_LIST, TEBOSpacePartitionListFree>;
+#include "common/space_records.h"
 
 inline constexpr char kSpaceFolder[] = "/tmp/space";
 inline constexpr char kMappingFile[] = "/tmp/space/space_mapping.xml";
-
-// Walks a list of records: for (SPACE_INFO &space : Each(list)) ...
-template <class Record>
-class Each {
- public:
-  struct Iterator {
-    Record *record;
-    Record &operator*() const { return *record; }
-    Iterator &operator++() { return record = record->next, *this; }
-    bool operator!=(const Iterator &other) const { return record != other.record; }
-  };
-  explicit Each(Record *list) : list_(list) {}
-  template <class Free>
-  explicit Each(const std::unique_ptr<Record, Free> &list) : list_(list.get()) {}
-  Iterator begin() const { return {list_}; }
-  Iterator end() const { return {nullptr}; }
-
- private:
-  Record *list_;
-};
 
 // ---- What is written on the disks ----
 
@@ -65,7 +36,6 @@ int StorePoolMeta(const char *vgPath, const char *key, const char *value);
 
 // ---- Registry ----
 
-inline bool IsInPool(const SPACE_INFO &space) { return strcmp(space.path, space.poolPath) != 0; }
 bool HasRaid(const SPACE_INFO &space, const char *path);
 
 // A space that the mapping file names, with what its arrays, its volume group and its devices are now.
@@ -84,34 +54,10 @@ std::string MappingDocument(const SPACE_INFO *spaces, bool withDisks);
 
 // ---- Creating ----
 
-// Lets everybody know that these disks, or a volume in a pool, are becoming a space. When its maker dies before the end,
-// what it built is no space: it is not registered, and the next creation takes it apart.
-class Announcement {
- public:
-  int Make(PTLIBSZLIST disks, const std::string &volume = {});
-  int Complete();  // it is a space; should nobody get to register it, the next creation does
-  int End();       // it is a space, and registered
-  void Reopen();   // it is none any more, and is being taken apart
-  void Fail();     // what is left of it is taken apart, now or by the next creation
-
- private:
-  int Write();
-
-  std::string path_, volume_;
-  Fd file_;
-};
-void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use
-int ForgetMarks(PTLIBSZLIST disks);  // of disks that join a space
-bool IsUnfinished(const RAID_INFO &raid);
-
 // Whether a level can be built of so many disks.
 bool HasEnoughDisks(int level, PTLIBSZLIST disks);
 
 // ---- Disks ----
-
-// Whether a disk is a member of any array but the system's; nothing when that can't be told.
-std::optional<bool> HasDataRaid(const char *disk);
-int RefuseDisksWithData(PTLIBSZLIST disks);
 
 // How the members of an array lie on their disks, by the first one that can be read.
 std::optional<SPACE_DATA_PARTITION> MemberPartition(const RAID_INFO &raid, uint32_t *type = nullptr);

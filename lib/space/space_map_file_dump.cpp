@@ -5,6 +5,7 @@
 #include <tebosdk/volume.h>
 #include <time.h>
 
+#include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/unfinished_spaces.h"
+
 #include "common/common.h"
 
 #include <sys/file.h>
@@ -5,8 +7,9 @@
 
 #include <array>
 
+#include "common/disk_users.h"
 #include "common/partitions.h"
-#include "space/space_internal.h"
+#include "common/space_records.h"
 
 // A creation that runs has a file in /etc/space, which it keeps locked, and each of its disks carries the name of that
 // file; for a volume in a pool the file holds its path. So what a killed one left is known for sure, also after a restart

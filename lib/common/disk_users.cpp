@@ -1,0 +1,60 @@
+#include "common/disk_users.h"
+
+#include "common/common.h"
+
+#include <tebosdk/disk.h>
+
+#include "common/mounts.h"
+
+namespace {
+
+// Whether any device but the system's arrays lies on the disk or on one of its partitions.
+std::optional<bool> HasHolder(const char *disk, const char *kind) {
+  const char *name = BaseName(disk);
+  for (const std::string &folder : {Format("/sys/block/%s", name), Format("/sys/block/%s/%s*", name, name)}) {
+    const auto holders = Glob(folder + "/holders/" + kind);
+    if (!holders) return std::nullopt;
+    for (const std::string &holder : *holders)
+      if (strcmp(BaseName(holder), "md0") != 0 && strcmp(BaseName(holder), "md1") != 0) return true;
+  }
+  return false;
+}
+
+bool IsMounted(const std::string &disk, const std::vector<Mount> &mounts) {
+  return std::any_of(mounts.begin(), mounts.end(), [&disk](const Mount &mount) {
+    char whole[128];
+    if (!mount.source.starts_with("/dev/sd")) return false;
+    const int partition = TEBODiskPartitionNumGet(mount.source.c_str(), whole, sizeof whole);
+    const bool isSystem = !TLIBCSupportRAID() && (partition == 1 || partition == 2);  // else it is on arrays
+    return disk == whole && !isSystem;
+  });
+}
+
+}  // namespace
+
+std::optional<bool> HasDataRaid(const char *disk) { return HasHolder(disk, "md*"); }
+
+int RefuseDisksWithData(PTLIBSZLIST disks) {
+  for (int i = 0; i < disks->count; i++) {
+    const auto isUsed = HasDataRaid(disks->items[i]);
+    if (!isUsed) return -1;
+    if (*isUsed) return FAIL(kErrDiskInSpace, "%s is in use", disks->items[i]);
+  }
+  return 0;
+}
+
+int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
+  const auto mounts = ReadMounts();
+  if (!mounts) return -1;
+  for (int i = 0; i < disks->count; i++) {
+    const char *disk = disks->items[i];
+    int container;  // other disks, and arrays, are somebody's own
+    if (!TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()) || DiskContainerGet(disk, &container) < 0 ||
+        !(container & containers))
+      return FAIL(kErrBadParameter, "%s is no disk for a space", disk);
+    const auto isHeld = HasHolder(disk, "*");
+    if (!isHeld) return -1;
+    if (*isHeld || IsMounted(disk, *mounts)) return FAIL(kErrDiskInSpace, "%s is in use", disk);
+  }
+  return 0;
+}

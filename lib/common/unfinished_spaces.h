@@ -1,0 +1,28 @@
+// Spaces that are being created, and what is left of those that never came to their end.
+#pragma once
+
+#include <tebosdk/raid.h>
+
+#include <string>
+
+#include "base/system.h"
+
+// Lets everybody know that these disks, or a volume in a pool, are becoming a space. When its maker dies before the end,
+// what it built is no space: it is not registered, and the next creation takes it apart.
+class Announcement {
+ public:
+  int Make(PTLIBSZLIST disks, const std::string &volume = {});
+  int Complete();  // it is a space; should nobody get to register it, the next creation does
+  int End();       // it is a space, and registered
+  void Reopen();   // it is none any more, and is being taken apart
+  void Fail();     // what is left of it is taken apart, now or by the next creation
+
+ private:
+  int Write();
+
+  std::string path_, volume_;
+  Fd file_;
+};
+void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use
+int ForgetMarks(PTLIBSZLIST disks);  // of disks that join a space
+bool IsUnfinished(const RAID_INFO &raid);
