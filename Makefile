@@ -37,15 +37,18 @@ RUNTIME = $(if $(SANITIZE),,platform/base/no_exceptions.cpp)
 STATIC_RUNTIME = $(if $(SANITIZE),,-static-libstdc++ -static-libgcc)
 
 # The libraries: their name, their sources, what they link with.
-LIBRARIES = tebocore teboacl teboglusterfs tebosdk teboshare
+LIBRARIES = tebocore teboacl teboglusterfs teboflashcache tebosdk teboshare
 tebocore_SOURCES = $(wildcard platform/core/*.cpp) $(RUNTIME)
 teboacl_SOURCES = $(wildcard platform/acl/*.cpp)
 teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
+teboflashcache_SOURCES = $(wildcard platform/flashcache/*.cpp) $(RUNTIME)
 teboshare_SOURCES = $(wildcard platform/share/*.cpp) $(RUNTIME)
 tebosdk_SOURCES = $(wildcard lib/*/*.cpp) $(RUNTIME)
 tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
+teboflashcache_NEEDS = tebocore
+teboflashcache_LINKS = -ltebocore
 teboshare_NEEDS = tebosdk
 teboshare_LINKS = -ltebosdk -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs

@@ -509,8 +509,7 @@ int RAIDBuildStatusAllNormal(void);                               /* 0 when no s
 int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size);
 int TEBOSpaceDelete(const char *path); /* 0, also when there is no such space */
 int TEBOSpaceDeleteByInfo(SPACE_INFO *space);
-int TEBOSpaceDD(const char *device, int read);         /* reads a device to its end, or overwrites it */
-int TLIBSpaceCacheInfoDelete(const SPACE_INFO *space); /* that it has an SSD cache */
+int TEBOSpaceDD(const char *device, int read); /* reads a device to its end, or overwrites it */
 
 SPACE_MULTI_DISKGROUP_IN *TEBOSpaceMultiDiskGroupInAlloc(void);
 /* Appends; the list's head. */

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr char kFolder[] = "/etc/space";
+constexpr char kAnnouncements[] = "/etc/space";
 constexpr char kPrefix[] = "creating_", kCompletePrefix[] = "created_";
 constexpr uint64_t kMarkSector = 36;  // behind the longest partition table, before the first partition and our block
 
@@ -122,17 +122,17 @@ int Remove(const std::string &name, const std::string &volume) {
 }
 
 std::vector<std::string> Files(const char *prefix) {
-  return Glob(Format("%s/%s*", kFolder, prefix)).value_or(std::vector<std::string>());
+  return Glob(Format("%s/%s*", kAnnouncements, prefix)).value_or(std::vector<std::string>());
 }
 
 std::string CompletePath(const std::string &path) {
-  return Format("%s/%s%s", kFolder, kCompletePrefix, BaseName(path) + strlen(kPrefix));
+  return Format("%s/%s%s", kAnnouncements, kCompletePrefix, BaseName(path) + strlen(kPrefix));
 }
 
 int Rename(const std::string &from, const std::string &to) {
   if (rename(from.c_str(), to.c_str()) != 0) return FAIL(kErrRename, "Failed to rename %s, errno=%m", from.c_str());
-  const Fd folder = Open(kFolder, O_RDONLY | O_DIRECTORY);
-  return folder && fsync(folder.Get()) == 0 ? 0 : FAIL(kErrWrite, "Failed to write %s, errno=%m", kFolder);
+  const Fd folder = Open(kAnnouncements, O_RDONLY | O_DIRECTORY);
+  return folder && fsync(folder.Get()) == 0 ? 0 : FAIL(kErrWrite, "Failed to write %s, errno=%m", kAnnouncements);
 }
 
 // The files of makers that have died.
@@ -147,6 +147,17 @@ std::vector<std::string> FilesLeft(const char *prefix) {
 
 }  // namespace
 
+int CreationLock::Take() {
+  if (file_ >= 0) return 0;
+  if (TEBOSpaceTmpFolderCreate() < 0) return -1;
+  if (TLIBCFileLockTimeByFile("/tmp/space/creation.lock", 1, &file_, 600) == 1) return 0;
+  return FAIL(kErrLock, "Another space is being created");
+}
+
+void CreationLock::Release() {
+  if (file_ >= 0) TLIBCFileUnlockByFile(std::exchange(file_, -1));
+}
+
 int Announcement::Write() {
   if (const int code = ReplaceFile(path_, volume_)) return FAIL(code, "Failed to write %s, errno=%m", path_.c_str());
   file_ = Open(path_.c_str(), O_RDWR);
@@ -155,11 +166,11 @@ int Announcement::Write() {
 }
 
 int Announcement::Make(PTLIBSZLIST disks, const std::string &volume) {
-  if (mkdir(kFolder, 0700) != 0 && errno != EEXIST)
-    return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kFolder);
+  if (mkdir(kAnnouncements, 0700) != 0 && errno != EEXIST)
+    return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kAnnouncements);
   const auto id = ReadFirstLine("/proc/sys/kernel/random/uuid");
   if (!id) return FAIL(kErrRead, "Failed to make a new name, errno=%m");
-  path_ = Format("%s/%s%s", kFolder, kPrefix, id->c_str());
+  path_ = Format("%s/%s%s", kAnnouncements, kPrefix, id->c_str());
   volume_ = volume;
   if (Write() < 0) return -1;
   for (int i = 0; i < disks->count; i++)
@@ -179,7 +190,7 @@ int Announcement::End() {
   for (const std::string &path : {path_, CompletePath(path_)})
     if (unlink(path.c_str()) != 0 && errno != ENOENT)
       return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", path.c_str());
-  const Fd folder = Open(kFolder, O_RDONLY | O_DIRECTORY);
+  const Fd folder = Open(kAnnouncements, O_RDONLY | O_DIRECTORY);
   if (folder) fsync(folder.Get());
   file_.Reset();
   return 0;

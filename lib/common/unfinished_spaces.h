@@ -7,6 +7,20 @@
 
 #include "base/system.h"
 
+// Whoever chooses names for a new space keeps them for himself until it is registered.
+class CreationLock {
+ public:
+  CreationLock() = default;
+  ~CreationLock() { Release(); }
+  CreationLock(const CreationLock &) = delete;
+  CreationLock &operator=(const CreationLock &) = delete;
+  int Take();  // waits up to ten minutes
+  void Release();
+
+ private:
+  int file_ = -1;
+};
+
 // Lets everybody know that these disks, or a volume in a pool, are becoming a space. When its maker dies before the end,
 // what it built is no space: it is not registered, and the next creation takes it apart.
 class Announcement {

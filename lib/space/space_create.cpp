@@ -85,7 +85,6 @@ class Creation {
   };
   static const Step kOnRaids[], kOnDisk[], kInPool[];
 
-  int Begin();
   int Announce();
   int AnnounceVolume();
   void Withdraw();
@@ -128,7 +127,7 @@ class Creation {
   PartitionList partitions_;
   std::string vgPath_, path_;  // the path of the space, later that of its volume
   char vgUuid_[256] = "";
-  int lock_ = -1;  // whoever chooses names keeps them for himself until they are registered
+  CreationLock lock_;
   bool isRegistered_ = false;
 };
 
@@ -177,13 +176,6 @@ void Creation::Tell(int step, PTLIBSZLIST devices) const {
   input_.progress(&progress);
 }
 
-int Creation::Begin() {
-  if (TEBOSpaceTmpFolderCreate() < 0) return -1;
-  if (lock_ < 0 && TLIBCFileLockTimeByFile("/tmp/space/creation.lock", 1, &lock_, 600) != 1)
-    return FAIL(kErrLock, "Another space is being created");
-  return 0;
-}
-
 int Creation::Announce() {
   const auto collect = [this](PTLIBSZLIST disks) {
     const int before = disks_.size();
@@ -194,7 +186,7 @@ int Creation::Announce() {
   for (const SPACE_MULTI_DISKGROUP_IN &group : Each(IsGrouped(input_) ? input_.groups : nullptr))
     areDistinct &= collect(group.disks);
   if (!areDistinct) return FAIL(kErrBadParameter, "A disk is named twice");
-  if (Begin() < 0) return -1;
+  if (lock_.Take() < 0) return -1;
   RemoveUnfinishedSpaces();
   if (RefuseDisksInUse(disks_.get, DISK_CONTAINER_INTERNAL | DISK_CONTAINER_EUNIT) < 0 ||
       ForDisks(&Creation::Judge) < 0)
@@ -203,7 +195,7 @@ int Creation::Announce() {
 }
 
 int Creation::AnnounceVolume() {
-  if (Begin() < 0) return -1;
+  if (lock_.Take() < 0) return -1;
   RemoveUnfinishedSpaces();
   const SPACE_POOL_LV_NAME_IN wanted = {input_.reference, input_.poolPath, input_.lvName};
   char name[sizeof(LVM_LV::name)];
@@ -216,7 +208,7 @@ int Creation::AnnounceVolume() {
 void Creation::Withdraw() {
   announcement_.Fail();
   Unregister();
-  if (lock_ >= 0) TLIBCFileUnlockByFile(std::exchange(lock_, -1));
+  lock_.Release();
 }
 
 SPACE_DISK_INPUT Creation::RequestFor(PTLIBSZLIST disks) const {
@@ -411,12 +403,12 @@ int Creation::Register() {
   isRegistered_ = !input_.noDump;
   if (isRegistered_ && TEBOSpaceMapFileDump() < 0) return FAILED("failed to dump space to file");
   announcement_.End();
-  TLIBCFileUnlockByFile(std::exchange(lock_, -1));
+  lock_.Release();
   return 0;
 }
 
 void Creation::TakeBack() {
-  if (Begin() == 0) announcement_.Reopen();
+  if (lock_.Take() == 0) announcement_.Reopen();
 }
 
 void Creation::Unregister() {

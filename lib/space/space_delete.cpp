@@ -2,6 +2,7 @@
 
 #include <tebosdk/disk.h>
 #include <tebosdk/ha.h>
+#include <tebosdk/ssdcache.h>
 #include <tebosdk/vspace.h>
 
 #include "space/space_internal.h"

@@ -4,6 +4,7 @@
 #include <tebosdk/partition.h>
 
 #include "common/disk_users.h"
+#include "common/system_arrays.h"
 #include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
 

@@ -64,13 +64,3 @@ std::optional<SPACE_DATA_PARTITION> MemberPartition(const RAID_INFO &raid, uint3
 
 struct PlanLayer;
 int AppendNode(PartitionList &list, const PlanLayer &layer, int fill);
-
-// The root and the swap array.
-struct SystemArrays : RAID_SYSTEM {
-  explicit SystemArrays(bool isWanted = true) : RAID_SYSTEM{}, isRead(isWanted && RAIDSystemGet(this) == 0) {}
-  ~SystemArrays() { RAIDSystemFree(this); }
-  SystemArrays(const SystemArrays &) = delete;
-  SystemArrays &operator=(const SystemArrays &) = delete;
-
-  bool isRead;
-};

@@ -1,6 +1,8 @@
 #include "common/common.h"
 
+#include <teboflashcache.h>
 #include <tebosdk/ebox.h>
+#include <tebosdk/vspace.h>
 
 #include "space/space_internal.h"
 
@@ -53,8 +55,14 @@ std::optional<Names> ReuseIds() {
   return names;
 }
 
-// An SSD cache is a layer, and this version makes none.
-std::optional<Names> Caches() { return Names(); }
+std::optional<Names> Caches() {
+  Names names;
+  void *configs = GetConfig(VSPACE_FCACHE);
+  for (const auto *config = static_cast<const FLASHCACHE_CONFIG *>(configs); config; config = config->next)
+    if (config->id) names.emplace_back(config->id);
+  FreeConfig(VSPACE_FCACHE, configs);
+  return names;
+}
 
 struct Kind {
   const char *format;

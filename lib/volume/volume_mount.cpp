@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/quota.h>
+#include <tebosdk/ssdcache.h>
 #include <tebosdk/system.h>
 
 #include "base/change.h"
@@ -65,6 +66,7 @@ int MountVolume(const char *device, const char *mountPoint, int fsType, const ch
 
 int VolumeMount(const char *device, const char *mountPoint) {
   if (!device || !mountPoint) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!TEBOSpaceCanEnable(mountPoint)) return FAIL(kErrNotReady, "%s lacks what is on its SSD cache", mountPoint);
   if (TEBOSysBlkDevReadAheadSet(device, static_cast<unsigned>(VolumeReadaheadGet(device))) < 0)
     LOG(LOG_ERR, "Failed to set RA on '%s'", device);
 

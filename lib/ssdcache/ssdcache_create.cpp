@@ -1,0 +1,74 @@
+#include "common/common.h"
+
+#include <tebosdk/ha.h>
+
+#include "common/disk_users.h"
+#include "common/unfinished_spaces.h"
+#include "ssdcache/ssdcache_internal.h"
+
+namespace {
+
+int MakeArray(const SSD_CACHE_CREATE_REQ &request, const char *mdPath, PTLIBSZLIST partitions) {
+  RAID_CREATE_INFO array = {};
+  array.path = mdPath;
+  array.level = request.level;
+  array.raidDevices = request.disks->count;
+  array.devices = partitions;
+  if (RAIDIsDetected(mdPath) != 0) return FAIL(kErrExists, "%s runs already", mdPath);
+  if (RAIDCreate(&array) < 0) return FAILED_BY("failed to create RAID.");
+  const int isActive = TLIBRaidCheckActive(mdPath);
+  if (isActive > 0) return 0;
+  return FAIL(kErrStep, "Chech RAID [%s] state result is [%d], not active right after creation, stop it.", mdPath,
+              isActive);
+}
+
+int WriteBlock(const SSD_CACHE_CREATE_REQ &request, const char *mdPath) {
+  StringList paths;
+  SPACE_BLOCK_INIT_IN source = {};
+  source.kind = SPACE_BLOCK_FROM_REQUEST;
+  source.referenceType = SPACE_REF_SSD_CACHE;
+  source.cacheMode = request.mode;
+  source.disks = request.disks;
+  source.mdPaths = paths.get;
+  CopyText(source.reference, sizeof source.reference, request.spaceUuid);
+  if (RAIDUUIDGet(mdPath, source.cache, sizeof source.cache) != 1) return FAILED("Fail to get SSD UUID");
+  const Block block(TEBOSpaceBlockAlloc());
+  if (!block || !paths.Push(mdPath)) return FAIL(kErrNoMemory, "Failed to alloc space block");
+  if (TEBOSpaceBlockInit(&source, block.get()) < 0) return FAILED("failed to init teboblock");
+  return TEBOSpaceDiskBlockSet(request.disks, block.get()) == 0 ? 0 : FAILED("failed to set teboblock into disk");
+}
+
+int MakeCache(const SSD_CACHE_CREATE_REQ &request, std::string &mdPath) {
+  StringList free;
+  PTLIBSZLIST made = nullptr;
+  if (TEBOSpaceSSDCacheDiskInit(request.disks, &made) < 0) return FAILED_BY("failed to init disk.");
+  const Owned<TLIBSZLIST, TLIBCSzListFree> partitions(made);
+  if (!request.mdPath) TEBOSpacePathUnusedGet(SPACE_UNUSED_RAID, 1, &free.get);
+  if (!request.mdPath && free.size() != 1) return FAIL(kErrStep, "failed to find unused RAID path");
+  mdPath = request.mdPath ? request.mdPath : free[0];
+  return MakeArray(request, mdPath.c_str(), partitions.get()) < 0 ? -1 : WriteBlock(request, mdPath.c_str());
+}
+
+}  // namespace
+
+int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, int size) {
+  if (!request || !request->level || !request->disks || !request->spaceUuid || !mdPath || size < 1)
+    return FAIL(kErrBadParameter, "bad parameters");
+  if (strlen(request->spaceUuid) >= sizeof(TEBO_BLOCK::reference))
+    return FAIL(kErrNameTooLong, "Failed to COPY Space UUID into teboblock, space uuid is too long.");
+  CreationLock lock;
+  if (lock.Take() < 0) return -1;
+  RemoveUnfinishedSpaces();
+  Announcement announcement;
+  std::string path;
+  if (RefuseDisksInUse(request->disks, kBays) < 0 || announcement.Make(request->disks) < 0) return -1;
+  if (MakeCache(*request, path) < 0) {
+    const KeepRecord keep;
+    return announcement.Fail(), -1;
+  }
+  if (announcement.Complete() < 0) return -1;
+  if (TEBOSpaceMapFileDump() < 0) return FAILED("failed to dump space to file");
+  announcement.End();
+  if (TEBOHAIsRunning()) TEBOHADumpDiskConfDL(nullptr);
+  return CopyText(mdPath, static_cast<size_t>(size), path) ? 0 : RECORD(kErrBufferTooSmall);
+}

@@ -1,0 +1,76 @@
+// The layer that an SSD cache is over its space; loading, deleting and changing it have files of their own.
+#include "common/common.h"
+
+#include "ssdcache/ssdcache_internal.h"
+
+// A cache must be known to its space before it takes the first block: at the next boot the space says what belongs to it.
+int CreateCacheLayer(VSPACE_LAYER_CTX *context, char *layer) {
+  if (!context || !context->space || !context->device || !layer) return RECORD(kErrBadParameter);
+  const auto *config = static_cast<const FLASHCACHE_CONFIG *>(context->config);
+  if (!config) return FAIL(kErrKeyAbsent, "No configuration specified [%s]", context->space->path);
+  CacheLibrary library;
+  if (CreateCache(library, context->device, *config, layer) < 0) return -1;
+  if (CALL(library, ConfigSet, config) == 0 && TLIBSpaceCacheInfoSet(context->space, config) == 0) return 0;
+  FAILED("Fail to set cache config of [%s]", context->space->path);
+  const KeepRecord keep;
+  CALL(library, Unload, layer);
+  return *layer = '\0', -1;
+}
+
+int UnloadCacheLayer(VSPACE_UNLOAD_CTX *context) {
+  if (!context || !context->layer) return FAIL(kErrBadParameter, "bad parameters");
+  CacheLibrary library;
+  return CALL(library, Unload, context->layer) < 0 ? FAILED_BY("failed to unload flashcache %s", context->layer) : 0;
+}
+
+int IsCacheLayerAlive(VSPACE_ALIVE_CTX *context, int *alive) {
+  if (!context || !context->layer || !alive) return FAIL(kErrBadParameter, "bad parameters");
+  CacheLibrary library;
+  CacheStats running;
+  const FLASHCACHE_QUERY query = OfLayer(context->layer);
+  const int found = CALL(library, StatGet, &query, Out(running));
+  if (found < 1) return FAIL(kErrQuery, "no flashcache found for [%s], ret=%d", context->layer, found);
+  return *alive = 1, 0;
+}
+
+int InitCacheLayer(int) { return 0; }
+
+int IsCacheLayerNeeded(VSPACE_NEED_CTX *context) {
+  if (!context) return LOG(LOG_ERR, "bad parameters"), 0;
+  if (context->referenceType != SPACE_REF_VOLUME && context->referenceType != SPACE_REF_ISCSI) return 0;
+  const bool isForNewLayer = context->action == VSPACE_ACT_CREATE || context->action == VSPACE_ACT_LOAD ||
+                             context->action == VSPACE_ACT_RELOAD;
+  return context->force || !isForNewLayer || context->config;
+}
+
+int IsCacheLayerSupported() { return TLIBCSupportGet("support_ssd_cache"); }
+
+void *GetCacheLayerConfigs() {
+  CacheLibrary library;
+  FLASHCACHE_CONFIG *configs = nullptr;
+  if (CALL(library, ConfigGet, nullptr, &configs) < 0) LOG(LOG_ERR, "Failed to get cache config");
+  return configs;
+}
+
+int FindCacheLayerConfig(VSPACE_SEARCH_CTX *context, void **config) {
+  if (!context || !context->space || !config) return LOG(LOG_ERR, "bad parameters"), 0;
+  const Heap<char> uuid(TEBOSpaceUUIDGet(context->space));
+  const FLASHCACHE_QUERY query = OfSpace(uuid.get());
+  FLASHCACHE_CONFIG *found = nullptr;
+  CacheLibrary library;
+  if (!context->configs || !uuid ||
+      CALL(library, ConfSearch, &query, static_cast<FLASHCACHE_CONFIG *>(context->configs), &found, 2) != 1)
+    return 0;
+  return *config = found, 1;
+}
+
+void FreeCacheLayerConfigs(void *configs) { FreeCacheConfigs(static_cast<FLASHCACHE_CONFIG *>(configs)); }
+
+int CheckCacheLayerConfigs() { return 1; }
+
+int DeleteCacheLayerConfig(VSPACE_CONFDEL_CTX *context) {
+  if (!context || !context->uuid) return FAIL(kErrBadParameter, "Bad parameters");
+  CacheLibrary library;
+  const FLASHCACHE_QUERY query = OfSpace(context->uuid);
+  return CALL(library, ConfigDelete, &query) < 0 ? FAILED("Fail to delete SSD cache config") : 0;
+}

@@ -1,0 +1,36 @@
+#include "common/common.h"
+
+#include "ssdcache/ssdcache_internal.h"
+
+// All blocks that only the SSDs have are written back before anything goes.
+static int WriteBack(CacheLibrary &library, const char *layer, const char *device) {
+  const FLASHCACHE_QUERY query = OfLayer(layer);
+  CacheStats before, after;
+  const int found = CALL(library, StatGet, &query, Out(before));
+  if (found < 1) return FAIL(kErrQuery, "failed to get statistic of flashcache [%s], ret=%d", layer, found);
+  if (before->mode != SSD_CACHE_MODE_BACK) return 0;
+  if (CALL(library, DoSysctlSet, int{FLASHCACHE_SYSCTL_FAST_REMOVE}, 0, before->cacheDevice, device) < 0)
+    return FAILED_BY("failed to set fast_remove to 0 of cache [%s].", layer);
+  if (CALL(library, StatGet, &query, Out(after)) < 1 || after->dirty || after->hasFailed)
+    return FAIL(kErrStep, "cache [%s] could not be written back", layer);
+  return 0;
+}
+
+int DeleteCacheLayer(VSPACE_DELETE_CTX *context) {
+  if (!context || !context->layer || !context->space || !context->device)
+    return FAIL(kErrBadParameter, "bad parameters");
+  const char *layer = context->layer;
+  CacheLibrary library;
+  const FLASHCACHE_QUERY query = OfLayer(layer), ofSpace = OfReference(context->space->reference);
+  CacheStats cache;
+  if (WriteBack(library, layer, context->device) < 0 || CALL(library, StatGet, &query, Out(cache)) < 1) return -1;
+  if (CALL(library, Unload, layer) < 0) return FAILED_BY("failed to unload cache [%s].", layer);
+  // From here on the space is whole without its cache. It must know that before the SSDs are emptied.
+  if (TLIBSpaceCacheInfoDelete(context->space) < 0) return -1;
+  if (cache->mode == SSD_CACHE_MODE_BACK && CALL(library, Destroy, cache->cacheDevice) < 0)
+    return FAILED_BY("failed to destory cache [%s].", layer);
+  if (TEBOSpaceSSDCacheDelete(cache->cacheDevice) < 0) return FAILED_BY("Fail to delete SSD cache space.");
+  return CALL(library, ConfigDelete, &ofSpace) < 0
+             ? FAILED("failed to remove cache config of %s", context->space->reference)
+             : 0;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "base/failure.h"
+#include "base/system.h"
+#include "tebocore.h"
+#include "teboflashcache.h"
+
+template <class... Arguments>
+int Dmsetup(Arguments... arguments) {
+  return TLIBCExec("/sbin/dmsetup", arguments..., nullptr) == 0 ? 0 : RECORD(TLIBC_ERR_EXEC);
+}
+
+// ---- The devices of caches: that of the cache on "/dev/md3" is "/dev/mapper/cachedev_md3", and its parts are named after
+//      it: "cachedev_md3-meta" ----
+
+std::string LayerOf(const std::string &cacheDevice);  // empty when the path has another form
+std::string NameOf(const char *layerDevice);          // the same
+
+std::vector<std::string> RunningDevices();  // sorted: each cache, then its parts
+bool RunsOver(const std::string &name, const char *device);
+int MakeDevice(const std::string &name, uint64_t length, const std::string &target);
+int TakeDown(const std::string &name);  // with its parts; 0, also when nothing runs
+
+// ---- What the SSDs hold ----
+
+// The blocks that are nowhere else. kNone: no "back" cache.
+enum class Contents { kNone, kClean, kDirty };
+std::optional<Contents> ReadContents(const char *cacheDevice);  // of one that does not run
+int ForgetContents(const char *cacheDevice);
+
+std::optional<uint64_t> SectorsOf(const char *device);  // of 512 bytes
+
+bool Matches(const FLASHCACHE_QUERY *query, const FLASHCACHE_CONFIG &config);

@@ -1,0 +1,109 @@
+// What the kernel tells about caches that run.
+#include "flashcache/flashcache_internal.h"
+
+namespace {
+
+constexpr uint64_t kBlock = 4096;
+
+struct FreeStats {
+  void operator()(FLASHCACHE_STAT *list) const { TEBOFlashCacheStatFree(&list); }
+};
+using Stats = std::unique_ptr<FLASHCACHE_STAT, FreeStats>;
+
+// "0 2097152 writecache 0 261123 256003 ...": a failure, all blocks, the free ones.
+// "0 2097152 cache 8 38/2048 128 213/16256 ...": the sectors of a block, used and all blocks.
+void ReadStatus(std::string_view text, FLASHCACHE_STAT &stat) {
+  const std::vector<std::string_view> words = Split(text);
+  const auto number = [&words](size_t i) {
+    return i < words.size() ? ParseNumber<uint64_t>(words[i].substr(words[i].find('/') + 1)).value_or(0) : 0;
+  };
+  const bool isBack = words.size() > 2 && words[2] == "writecache";
+  stat.mode = isBack ? SSD_CACHE_MODE_BACK : SSD_CACHE_MODE_AROUND;
+  stat.hasFailed = isBack ? number(3) != 0 : words.size() < 7;
+  stat.size = isBack ? number(4) * kBlock : number(5) * 512 * number(6);
+  stat.dirty = isBack ? (number(4) - number(5)) * kBlock : 0;
+}
+
+Stats ReadStat(const std::string &name) {
+  Stats stat(static_cast<FLASHCACHE_STAT *>(calloc(1, sizeof(FLASHCACHE_STAT))));
+  if (!stat) return RECORD(TLIBC_ERR_NO_MEMORY);
+  stat->layerDevice = strdup(("/dev/mapper/" + name).c_str());
+  stat->cacheDevice = strdup(("/dev/" + name.substr(name.find('_') + 1)).c_str());
+  FILE *output = TLIBCPopen("/sbin/dmsetup", "status", name.c_str(), nullptr);
+  if (!output) return nullptr;
+  const auto text = ReadAll(fileno(output));
+  if (TLIBCPclose(output) != 0 || !text) return RECORD(TLIBC_ERR_EXEC);
+  ReadStatus(*text, *stat);
+  return stat;
+}
+
+// The configuration knows caches by more than their devices.
+std::optional<bool> IsMeant(const FLASHCACHE_QUERY *query, const std::string &name) {
+  const std::string device = "/dev/" + name.substr(name.find('_') + 1);
+  FLASHCACHE_CONFIG bare = {};
+  bare.cacheDevice = const_cast<char *>(device.c_str());
+  if (Matches(query, bare)) return true;
+  FLASHCACHE_CONFIG *configs = nullptr, *found;
+  if (TEBOFlashCacheConfigGet(query, &configs) < 0) return std::nullopt;
+  const FLASHCACHE_QUERY byDevice = {FLASHCACHE_QUERY_CACHE_DEV, device.c_str(), nullptr, nullptr, nullptr};
+  const bool isMeant = TEBOFlashCacheConfSearch(&byDevice, configs, &found, 0) == 1;
+  TEBOFlashCacheConfigFree(configs);
+  return isMeant;
+}
+
+}  // namespace
+
+int TEBOFlashCacheStatGet(const FLASHCACHE_QUERY *query, FLASHCACHE_STAT **list) {
+  if (!list) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  *list = nullptr;
+  Stats found;
+  int count = 0;
+  for (const std::string &name : RunningDevices()) {
+    if (name.find('-') != std::string::npos) continue;  // a part of one
+    const auto isMeant = IsMeant(query, name);
+    if (!isMeant) return -1;
+    if (!*isMeant) continue;
+    Stats stat = ReadStat(name);
+    if (!stat) return -1;
+    stat->next = found.release();
+    found = std::move(stat);
+    count++;
+  }
+  *list = found.release();
+  return count;
+}
+
+void TEBOFlashCacheStatFree(FLASHCACHE_STAT **list) {
+  while (list && *list) {
+    const Heap<FLASHCACHE_STAT> stat(std::exchange(*list, (*list)->next));
+    free(stat->cacheDevice);
+    free(stat->layerDevice);
+  }
+}
+
+int TEBOFlashCacheDoSysctlSet(int setting, int value, const char *cacheDevice, const char *) {
+  if (setting != FLASHCACHE_SYSCTL_FAST_REMOVE || !cacheDevice) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  if (value) return 0;
+  const std::string name = NameOf(LayerOf(cacheDevice).c_str());
+  // The first message keeps new blocks out, the second one waits for the last that is written back.
+  for (const char *message : {"cleaner", "flush"})
+    if (TLIBCExec("/sbin/dmsetup", "message", name.c_str(), "0", message, nullptr) != 0) return RECORD(TLIBC_ERR_EXEC);
+  return 0;
+}
+
+int TEBOFlashCacheCacheSizeGet(const FLASHCACHE_QUERY *query, uint64_t *bytes) {
+  FLASHCACHE_STAT *list = nullptr;
+  if (!bytes) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  if (TEBOFlashCacheStatGet(query, &list) < 0) return -1;
+  *bytes = 0;
+  for (const FLASHCACHE_STAT *stat = list; stat; stat = stat->next) *bytes += stat->size;
+  TEBOFlashCacheStatFree(&list);
+  return 0;
+}
+
+int TEBOFlashCacheCountByMemSize(uint64_t memory, uint64_t blockSize, int, uint64_t *bytes) {
+  constexpr uint64_t kMemoryOfBlock = 96;  // what a "back" cache keeps in memory for each, which is the most
+  if (!bytes || blockSize == 0) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  *bytes = memory / kMemoryOfBlock * blockSize;
+  return 0;
+}
