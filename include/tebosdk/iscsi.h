@@ -228,7 +228,21 @@ int lunbkp_taskconfig_update(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT
 int TEBOiSCSIGetTaskByLunName(const char *lun, LUNBKP_TASK *task); /* the first; -1 when there is none */
 int TEBOiSCSILunTaskGetSchIDByName(const char *lun);               /* its schedule, or -1 */
 
-/* ---- Operations ---- */
+/* The initiators of a target, in a new list. 0 or -1. */
+int TEBOiSCSITargetMaskingGet(int tid, ISCSI_TARGET_MASKING *masking);
+void TEBOiSCSITargetMaskingFree(ISCSI_TARGET_MASKING *masking);
+
+/* ---- LUNs ---- */
+
+/* How large a file LUN is, by its files. 0 or -1. */
+int TEBOiSCSILunSizeGet(const ISCSI_LUN_STRUCT *lun, uint64_t *bytes);
+/* The extent size of a volume's pool for storage offload, and its logarithm. 0; -1 with both -1. */
+int TEBOiSCSIVAAIExtentSizeAndShiftGet(const char *volume, uint32_t *size, uint32_t *shift);
+
+/* The settings of LUNs that came with their disks. How many a volume had that were not known; -1 when it can't be read. */
+int TEBOiSCSIConfRestoreFile(const char *volume);
+/* 1, 0 when the LUN of the space is known, or -1. When another LUN has the name, a number makes it a new one. */
+int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space);
 
 /* The operation on a LUN; on any one for -1. 1 with the record, 0 when none runs, -1. */
 int TEBOiSCSIProgressRead(int lid, ISCSI_PROGRESS *progress);

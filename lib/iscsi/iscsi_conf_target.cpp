@@ -27,7 +27,7 @@ int Write(ISCSI_TARGET_STRUCT *target, bool mustExist, Place caller = Here()) {
   const IscsiSections sections(kIscsiTargets.path, caller);
   if (!sections) return -1;
   const int tid = target->tid == 0 ? IscsiFreeId(sections, "tid", caller) : target->tid;
-  if (tid < 0) return -1;
+  if (tid < 0 || (target->tid == 0 && IscsiTargetForget(tid, caller) < 0)) return -1;
   const std::string name = Format("iSCSI_T%d", tid);
   const bool exists =
       std::any_of(sections.begin(), sections.end(), [&](const Section &section) { return section.name == name; });
@@ -56,6 +56,18 @@ int Write(ISCSI_TARGET_STRUCT *target, bool mustExist, Place caller = Here()) {
 }
 
 }  // namespace
+
+int IscsiTargetForget(int tid, Place caller) {
+  for (const IscsiFile &file : {kIscsiMappings, kIscsiAcls}) {
+    const IscsiLock lock(file, caller);
+    const auto isOfTarget = [tid](const Section &section) {
+      const auto acl = IscsiAclNameOf(section.name);
+      return acl ? acl->tid == tid : IscsiNumber(section, "tid") == tid;
+    };
+    if (!lock || IscsiSectionsRemove(file.path, isOfTarget, caller) < 0) return -1;
+  }
+  return 0;
+}
 
 int TEBOiSCSIConfTargetAdd(ISCSI_TARGET_STRUCT *target) { return Write(target, false); }
 

@@ -9,6 +9,9 @@
 
 inline bool IsIscsiTid(int tid) { return tid >= 1 && tid <= ISCSI_MAX_TID; }
 inline bool IsIscsiLid(int lid) { return lid >= 1 && lid <= ISCSI_MAX_LID; }
+inline bool IscsiAreIds(const int32_t *ids, int count, int last) {
+  return ids && count > 0 && std::all_of(ids, ids + count, [last](int32_t id) { return id >= 1 && id <= last; });
+}
 inline const char *IscsiYesNo(bool value) { return value ? "yes" : "no"; }
 
 struct IscsiFile {
@@ -112,3 +115,29 @@ int IscsiFreeId(const IscsiSections &sections, const char *key, Place caller = H
 
 // Writes a mapping of a LUN that the target doesn't show yet, under the wanted number or the lowest free one; the number.
 int IscsiMappingReserve(int tid, int lid, std::optional<int> wanted, Place caller = Here());
+
+// Removes the mappings and initiators that a target of this id had.
+int IscsiTargetForget(int tid, Place caller = Here());
+
+// The kernel has iSCSI names in small letters.
+std::string IscsiLower(std::string name);
+inline std::string IscsiGroup(const char *iqn) {  // a target's folder
+  return "/sys/kernel/config/target/iscsi/" + IscsiLower(iqn) + "/tpgt_0";
+}
+
+// The initiators of a target, as its settings have them.
+class IscsiMasking {
+ public:
+  explicit IscsiMasking(int tid) : loaded_(TEBOiSCSITargetMaskingGet(tid, &get) == 0) {}
+  ~IscsiMasking() { TEBOiSCSITargetMaskingFree(&get); }
+  IscsiMasking(const IscsiMasking &) = delete;
+  IscsiMasking &operator=(const IscsiMasking &) = delete;
+  explicit operator bool() const { return loaded_; }  // false: nobody knows; recorded
+
+  ISCSI_TARGET_MASKING get{};
+
+ private:
+  bool loaded_;
+};
+
+inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in the kernel

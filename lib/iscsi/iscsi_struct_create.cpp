@@ -101,6 +101,9 @@ int TEBOiSCSILunStructCreate(PTLIBSZHASH section, ISCSI_LUN_STRUCT **created) {
   lun->bkp_obj = keys.Number("bkp_obj");
   lun->vaai = keys.Is("vaai_support", "yes");
   lun->extent_size = keys["vaai_support"] && !lun->vaai ? -1 : 0;
+  uint32_t size, shift;
+  if (lun->vaai && TEBOiSCSIVAAIExtentSizeAndShiftGet(lun->rootpath, &size, &shift) == 0)
+    lun->extent_size = static_cast<int32_t>(size);
   lun->blocksize = keys.Number("blocksize") == 4096 ? 4096 : 512;
   *created = lun.release();
   return 0;

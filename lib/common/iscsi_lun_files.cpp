@@ -1,0 +1,42 @@
+#include "common/iscsi_lun_files.h"
+
+#include "common/common.h"
+
+namespace {
+
+constexpr std::string_view kLunPrefix = "iSCSI_", kExtents = "Extent_";
+
+bool IsExtentMap(const std::string &path) {
+  constexpr unsigned char kSignature[] = {0x33, 0x06, 0x14, 0x18, 0x52, 0x25, 0x86, 0x08, 4, 0, 0, 0};
+  constexpr off_t kPlace = 8;
+  unsigned char head[sizeof kSignature];
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  return file && pread(file.Get(), head, sizeof head, kPlace) == sizeof head &&
+         memcmp(head, kSignature, sizeof head) == 0;
+}
+
+}  // namespace
+
+std::string IscsiLunFolder(const std::string &volume) { return volume + "/@iSCSITrg"; }
+
+std::string IscsiLunFile(const ISCSI_LUN_STRUCT &lun, int piece) {
+  return Format("%s/iSCSI_%d_%s%s_%0*d", IscsiLunFolder(lun.rootpath).c_str(), lun.lid, lun.vaai ? kExtents.data() : "",
+                lun.name, lun.bkp_obj ? 5 : 3, piece);
+}
+
+std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file) {
+  if (!file.starts_with(kLunPrefix)) return std::nullopt;
+  const size_t name = file.find('_', kLunPrefix.size()) + 1, end = file.rfind('_');
+  if (name == 0 || end <= name) return std::nullopt;
+  const std::string_view digits = file.substr(end + 1);
+  const auto lid = ParseNumber(file.substr(kLunPrefix.size(), name - 1 - kLunPrefix.size())),
+             piece = ParseNumber(digits);
+  if (!lid || !piece || (digits.size() != 3 && digits.size() != 5)) return std::nullopt;
+  IscsiLunFileName result{*lid, std::string(file.substr(name, end - name)), *piece, false, digits.size() == 5};
+  if (result.name.size() > kExtents.size() && result.name.starts_with(kExtents) &&
+      IsExtentMap(folder + "/" + std::string(file))) {
+    result.isMap = true;
+    result.name.erase(0, kExtents.size());
+  }
+  return result;
+}

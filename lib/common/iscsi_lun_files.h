@@ -1,0 +1,24 @@
+// The files that hold the LUNs of a volume: how they are named, and what they tell of their LUN.
+#pragma once
+
+#include <tebosdk/iscsi.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// A LUN is cut into pieces of 1 TiB, one of a backup into pieces of 4 GiB. One with storage offload has a map alone.
+inline int IscsiPieceShift(const ISCSI_LUN_STRUCT &lun) { return lun.bkp_obj ? 32 : 40; }
+
+std::string IscsiLunFolder(const std::string &volume);                 // "/volume1/@iSCSITrg"
+std::string IscsiLunFile(const ISCSI_LUN_STRUCT &lun, int piece = 0);  // the path
+
+// What a name in the LUN folder means; nothing when it is no LUN's file. The piece follows the last "_", so that a LUN's
+// name may have some, and only the file itself tells a map from a piece of a LUN named "Extent_...".
+struct IscsiLunFileName {
+  int lid;
+  std::string name;
+  int piece;
+  bool isMap, isOfBackup;
+};
+std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file);

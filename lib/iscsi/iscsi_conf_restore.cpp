@@ -1,0 +1,101 @@
+#include <tebosdk/disk.h>
+#include <tebosdk/space.h>
+
+#include "common/iscsi_lun_files.h"
+#include "iscsi/iscsi_internal.h"
+
+namespace {
+
+// How an initiator that partitioned a LUN saw its blocks: the table's header is the second one.
+int BlockSizeOf(const std::string &path) {
+  constexpr int kSmall = 512, kLarge = 4096;
+  constexpr std::string_view kHeader = "EFI PART";
+  const AsRoot root;
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
+  const auto isAt = [&](off_t place) {
+    char bytes[kHeader.size()];
+    return file && pread(file.Get(), bytes, sizeof bytes, place) == sizeof bytes &&
+           std::string_view(bytes, sizeof bytes) == kHeader;
+  };
+  return !isAt(kSmall) && isAt(kLarge) ? kLarge : kSmall;
+}
+
+// The record of a LUN whose first file was found; nothing when there is one of its number, or the file tells too little.
+std::optional<ISCSI_LUN_STRUCT> RecordOf(const IscsiLunFileName &file, const char *volume, IscsiConf &known) {
+  for (const ISCSI_LUN_STRUCT &lun : known.Luns()) {
+    if (lun.lid != file.lid) continue;
+    if (file.name != lun.name)
+      LOG(LOG_ERR, "lid:%d found, but name:%s NOT match in config. Abort restore.", lun.lid, file.name.c_str());
+    else if (strcmp(lun.rootpath, volume) != 0)
+      LOG(LOG_ERR, "lid:%d found, but path:%s NOT match in config. Abort restore.", lun.lid, volume);
+    return std::nullopt;
+  }
+  ISCSI_LUN_STRUCT lun{};
+  lun.lid = file.lid;
+  lun.type = ISCSI_LUN_FILE;
+  lun.vaai = file.isMap;
+  lun.pre_alloc = !file.isMap;
+  struct stat status;
+  if (!CopyText(lun.name, sizeof lun.name, file.name) || !CopyText(lun.rootpath, sizeof lun.rootpath, volume) ||
+      lstat(IscsiLunFile(lun).c_str(), &status) != 0 || !S_ISREG(status.st_mode))
+    return std::nullopt;
+  if (TEBOiSCSILunSizeGet(&lun, &lun.bytes) < 0)
+    return FAILED("Failed to get lun size, lid:%d name:%s path:%s", lun.lid, lun.name, volume), std::nullopt;
+  lun.blocksize = file.isMap ? 512 : BlockSizeOf(IscsiLunFile(lun));
+  return lun;
+}
+
+}  // namespace
+
+int TEBOiSCSIConfRestoreFile(const char *volume) {
+  if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string folder = IscsiLunFolder(volume);
+  const AsRoot root;
+  const Dir entries(opendir(folder.c_str()));
+  if (!entries)
+    return errno == ENOENT || errno == ENOTDIR ? 0 : FAIL(kErrOpen, "Failed to opendir %s, errno=%m", folder.c_str());
+  IscsiConf known({.flags = ISCSI_LOAD_LUNS});
+  if (!known) return 0;
+  int restored = 0;
+  while (const dirent *entry = readdir(entries.get())) {
+    const auto file = IscsiLunFileNameOf(folder, entry->d_name);
+    if (!file || file->piece != 0 || file->isOfBackup || !IsIscsiLid(file->lid)) continue;
+    auto lun = RecordOf(*file, volume, known);
+    if (!lun) continue;
+    if (TEBOiSCSIConfLunAdd(&*lun) == 0)
+      restored++;
+    else
+      LOG(LOG_ERR, "Failed to add lun configuration, lid:%d", lun->lid);
+  }
+  return restored;
+}
+
+int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space) {
+  if (!space) return FAIL(kErrBadParameter, "Bad parameters");
+  const char *device = *space->topPath ? space->topPath : space->path;
+  ISCSI_LUN_STRUCT lun{};
+  lun.type = ISCSI_LUN_BLOCK;
+  lun.pre_alloc = 1;
+  CopyText(lun.rootpath, sizeof lun.rootpath, device);
+  IscsiConf known({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME, .lun_name = space->reference});
+  if (!known) return FAILED("Failed to get lun config.");
+  for (const ISCSI_LUN_STRUCT &other : known.Luns())
+    if (strcmp(other.rootpath, device) == 0) return 0;
+  const bool isTaken = known.lun_count != 0;
+  if (!isTaken)
+    CopyText(lun.name, sizeof lun.name, space->reference);
+  else if (TEBOiSCSIUnusedLunNameFind(space->reference, lun.name, sizeof lun.name) < 0)
+    return FAILED("Failed to find unused name for [%s]", space->reference);
+  uint64_t sectors = 0;
+  const int result = DiskSizeGet(device, &sectors);
+  if (result <= 0) return FAILED("Failed to get [%s] size. ret = %d", device, result);
+  lun.bytes = sectors * 512;
+  lun.blocksize = BlockSizeOf(device);
+  if (TEBOiSCSIConfLunAdd(&lun) < 0) return FAILED("Failed to add lun configuration, lid:%d", lun.lid);
+  if (!isTaken || TEBOSpaceReferencePathChg(space, lun.name, 1) == 0) return 1;
+  const KeepRecord keep;
+  LOG(LOG_ERR, "Failed to change reference path to lun:%s of space path %s", lun.name, device);
+  if (TEBOiSCSIConfLunRemove(&lun) < 0)
+    LOG(LOG_ERR, "Failed to rollback lid:%d name:%s from Lun configuration", lun.lid, lun.name);
+  return -1;
+}
