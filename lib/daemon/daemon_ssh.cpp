@@ -3,21 +3,16 @@
 #include <tebosdk/firewall.h>
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "daemon/daemon_internal.h"
 
-// The port comes first: behind the first "Match" there may be none. All other lines say who may log in and how.
+// All other lines say who may log in and how. The port comes first: behind the first "Match" it can't stand.
 static void SetPort(std::string &text, int port) {
-  std::string changed = Format("Port %d\n", port);
-  bool isInMatch = false;
-  for (std::string_view rest = text; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+  const auto isPort = [](std::string_view line) {
     const auto words = Split(line, " \t=\r");
-    const std::string key(words.empty() ? "" : words[0]);
-    isInMatch = isInMatch || strcasecmp(key.c_str(), "match") == 0;
-    if (isInMatch || strcasecmp(key.c_str(), "port") != 0) changed.append(line) += '\n';
-  }
-  text = changed;
+    return !words.empty() && strcasecmp(std::string(words[0]).c_str(), "port") == 0;
+  };
+  text = Format("Port %d\n", port) + WithLine(text, isPort, nullptr);
 }
 
 int TEBOServiceSSHPortSet(int port) {

@@ -19,7 +19,10 @@ TEST("telnet is open when it is switched on, and no longer") {
   EQUAL(Shell("cut -f1 /etc/inetd.conf | cut -d' ' -f1"), "telnets\ntelnet\n");
   EQUAL(TEBOServiceStatusGet(LEGACY_TELNET), 1);
   CHECK(TelnetAnswers());
+  Shell("bash -c 'exec 3<> /dev/tcp/127.0.0.1/23; cat <&3; touch /tmp/ended' > /dev/null 2>&1 &");
+  Shell("until pgrep -x telnetd; do sleep 0.1; done");
   EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_STOP), 0);
+  Shell("for i in $(seq 100); do [ -e /tmp/ended ] && exit; sleep 0.1; done; exit 1");
   EQUAL(TEBOServiceStatusGet(LEGACY_TELNET), 0);
   EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
   CHECK(!TelnetAnswers());
