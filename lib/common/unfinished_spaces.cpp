@@ -205,7 +205,8 @@ void Announcement::Fail() {
 void RemoveUnfinishedSpaces() {
   const auto unfinished = FilesLeft(kPrefix), complete = FilesLeft(kCompletePrefix);
   for (const std::string &path : unfinished) {
-    if (Remove(BaseName(path), ReadFile(path).value_or("")) == 0)
+    const auto volume = ReadFile(path);
+    if (volume && Remove(BaseName(path), *volume) == 0)
       unlink(path.c_str());
     else
       LOG(LOG_ERR, "Failed to take apart what a creation left: %s", path.c_str());
