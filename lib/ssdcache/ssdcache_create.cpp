@@ -2,11 +2,17 @@
 
 #include <tebosdk/ha.h>
 
-#include "common/disk_users.h"
 #include "common/unfinished_spaces.h"
 #include "ssdcache/ssdcache_internal.h"
 
 namespace {
+
+bool HasEnoughDisks(int level, int count) {
+  constexpr int kForOneDisk = RAID_0 | RAID_1 | RAID_LINEAR;
+  SPACE_DISK_LIMIT limit = {};
+  TEBOSpaceRAIDLimitCount(level, &limit);
+  return limit.least > 0 && count >= (level & kForOneDisk ? 1 : limit.least);  // else there is no such level
+}
 
 int MakeArray(const SSD_CACHE_CREATE_REQ &request, const char *mdPath, PTLIBSZLIST partitions) {
   RAID_CREATE_INFO array = {};
@@ -52,7 +58,8 @@ int MakeCache(const SSD_CACHE_CREATE_REQ &request, std::string &mdPath) {
 }  // namespace
 
 int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, int size) {
-  if (!request || !request->level || !request->disks || !request->spaceUuid || !mdPath || size < 1)
+  if (!request || !request->level || !request->disks || !request->spaceUuid || !mdPath || size < 1 ||
+      !HasEnoughDisks(request->level, request->disks->count))
     return FAIL(kErrBadParameter, "bad parameters");
   if (strlen(request->spaceUuid) >= sizeof(TEBO_BLOCK::reference))
     return FAIL(kErrNameTooLong, "Failed to COPY Space UUID into teboblock, space uuid is too long.");
@@ -61,7 +68,7 @@ int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, i
   RemoveUnfinishedSpaces();
   Announcement announcement;
   std::string path;
-  if (RefuseDisksInUse(request->disks, kBays) < 0 || announcement.Make(request->disks) < 0) return -1;
+  if (RefuseCacheDisks(request->disks) < 0 || announcement.Make(request->disks) < 0) return -1;
   if (MakeCache(*request, path) < 0) {
     const KeepRecord keep;
     return announcement.Fail(), -1;

@@ -51,8 +51,7 @@ int Prepare(const RAID_SYSTEM &system, const char *disk, uint64_t &start, String
 
 }  // namespace
 
-int TEBOSpaceSSDCacheDiskInit(PTLIBSZLIST disks, PTLIBSZLIST *partitions) {
-  if (!disks || !partitions) return FAIL(kErrBadParameter, "Bad parameters");
+int RefuseCacheDisks(PTLIBSZLIST disks) {
   const int isUsed = TEBOSpaceDiskIsInUse(disks);
   if (isUsed < 0 || RefuseDisksInUse(disks, kBays) < 0) return -1;
   if (isUsed) return FAIL(kErrDiskInSpace, "a space uses one of the disks");
@@ -61,8 +60,14 @@ int TEBOSpaceSSDCacheDiskInit(PTLIBSZLIST disks, PTLIBSZLIST *partitions) {
     LOG(LOG_DEBUG, "Can not render volume status since System RAID can NOT be open.");
     return -1;
   }
-  if (RefuseLastMembers(*system.root, disks, "root") < 0 || RefuseLastMembers(*system.swap, disks, "swap") < 0)
-    return -1;
+  return RefuseLastMembers(*system.root, disks, "root") < 0 ? -1 : RefuseLastMembers(*system.swap, disks, "swap");
+}
+
+int TEBOSpaceSSDCacheDiskInit(PTLIBSZLIST disks, PTLIBSZLIST *partitions) {
+  if (!disks || !partitions) return FAIL(kErrBadParameter, "Bad parameters");
+  if (RefuseCacheDisks(disks) < 0) return -1;
+  const SystemArrays system;
+  if (!system.isRead) return -1;
   StringList made;
   uint64_t start = 2048;
   for (int i = 0; i < disks->count; i++)

@@ -54,6 +54,8 @@ inline FLASHCACHE_QUERY OfLayer(const char *layer) {
 
 inline constexpr int kBays = DISK_CONTAINER_INTERNAL | DISK_CONTAINER_EUNIT | DISK_CONTAINER_CACHE;  // for SSDs
 
+int RefuseCacheDisks(PTLIBSZLIST disks);  // 0 when nothing is lost with what they hold
+
 // Whether written blocks may be on the SSDs alone, whatever has become of the cache.
 inline bool KeepsBlocks(int mode) {
   return mode == SSD_CACHE_MODE_BACK || mode == SSD_CACHE_MODE_BACK_BYPASS || mode == SSD_CACHE_MODE_BACK_CRASH;

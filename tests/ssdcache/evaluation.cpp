@@ -56,6 +56,11 @@ TEST("a space whose blocks are on SSDs that are missing or not in use can't be e
   Put(kModel, "support_write_cache=\"yes\"\n");
   Shell("mkdir -p /usr/tebo/etc");
   EQUAL(TEBOSpaceCanEnable(lun), 1);  // no cache at all
+  char otherUuid[] = "9:9:9:9", other[] = "/volume2";
+  FLASHCACHE_CONFIG second = {};
+  second.spaceUuid = otherUuid;
+  second.reference = other;
+  second.mode = SSD_CACHE_MODE_BACK;
   const struct {
     int mode, isCacheMissing, isSpaceMissing, expected;
   } cases[] = {
@@ -80,6 +85,8 @@ TEST("a space whose blocks are on SSDs that are missing or not in use can't be e
       TestFailed(__FILE__, __LINE__,
                  Format("mode %d, missing %d %d", each.mode, each.isCacheMissing, each.isSpaceMissing));
     EQUAL(TEBOSpaceCanEnable("/volume1"), 1);
+    EQUAL(ENTRY(TEBOFlashCacheConfigSet)(&second), 0);
+    EQUAL(TEBOSpaceCanEnable(other), 0);
   }
   Shell(Format("rm %s && mkdir %s", kConfig, kConfig));
   EQUAL(TEBOSpaceCanEnable("/volume1"), 0);  // nobody can tell

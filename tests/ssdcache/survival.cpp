@@ -1,0 +1,165 @@
+#include <tebosdk/fs.h>
+#include <tebosdk/ssdcache.h>
+#include <tebosdk/volume.h>
+#include <tebosdk/vspace.h>
+
+#include "tests/machine/disks.h"
+#include "tests/space/requests.h"
+#include "tests/ssdcache/library.h"
+
+namespace {
+
+using Space = std::unique_ptr<SPACE_INFO, decltype(&TEBOSpaceInfoFree)>;
+
+Space ReadSpace() {
+  SPACE_INFO *space = nullptr;
+  EQUAL(TEBOSpaceInfoGet("/dev/md2", &space), 1);
+  return {space, TEBOSpaceInfoFree};
+}
+
+// The SSD becomes the cache of the volume on sdb, which is not mounted.
+void AddCache(int mode) {
+  const Space space = ReadSpace();
+  char *uuid = TEBOSpaceUUIDGet(space.get()), device[128], cacheUuid[64], layer[128];
+  const Words ssd("/dev/sdc");
+  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, nullptr, mode};
+  EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
+  EQUAL(device, "/dev/md3");
+  EQUAL(RAIDUUIDGet(device, cacheUuid, sizeof cacheUuid), 1);
+  FLASHCACHE_CONFIG config = {};
+  config.cacheUuid = cacheUuid;
+  config.cacheDevice = device;
+  config.spaceUuid = uuid;
+  config.spaceDevice = space->path;
+  config.reference = space->reference;
+  config.mode = mode;
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), 0);
+  EQUAL(layer, "/dev/mapper/cachedev_md3");
+  EQUAL(space->topPath, layer);
+  free(uuid);
+}
+
+// From one moment on nothing reaches the disks any more, in the middle of writing, and nothing in memory is left.
+void CutThePower() {
+  Shell(
+      "dd if=/dev/zero of=/volume1/growing bs=1M count=200 2> /dev/null & sleep 1; "
+      "for d in sdb sdc; do echo offline > /sys/block/$d/device/state; done; wait; "
+      "umount /volume1; dmsetup remove --retry cachedev_md3 && mdadm -qS /dev/md2 /dev/md3; "
+      "for d in sdb sdc; do echo running > /sys/block/$d/device/state; done; rm -rf /tmp/space "
+      "/tmp/vspace_layer.status");
+}
+
+// What a boot does with the disks that there are.
+int Boot() {
+  Shell("mdadm -q -A --run /dev/md2 /dev/sdb[3-9]; [ ! -b /dev/sdc1 ] || mdadm -q -A --run /dev/md3 /dev/sdc1");
+  CHECK(TEBOSpaceMapFileDump() > 0);
+  EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
+  const int result = TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0);
+  TEBOVolumeMountAll();
+  return result;
+}
+
+void CheckRefused(const char *disk) {
+  const Words used(disk);
+  PTLIBSZLIST partitions = nullptr;
+  EQUAL(TEBOSpaceSSDCacheDiskInit(used, &partitions), -1);
+  EQUAL(TLIBCErrGet(), 0xDA00);
+}
+
+void MakeVolume() {
+  PrepareDisks();
+  MakeSystemArrays();
+  CheckRefused("/dev/sda");  // the system is on no other
+  Shell(
+      "mkdir -p /usr/tebo/etc; printf "
+      "'support_ssd_cache=\"yes\"\nsupport_write_cache=\"yes\"\nmem_default_mb=\"1024\"\n' >> "
+      "/etc.defaults/teboinfo.conf");
+  EQUAL(Create({"a volume", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"}), "/dev/md2");
+  CheckRefused("/dev/sdb");
+}
+
+void PullSsd() { Shell("echo 1 > /sys/block/sdc/device/delete"); }
+
+void ReturnSsd() {
+  Shell(
+      "mdadm -qS /dev/md2; echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; "
+      "while [ ! -b /dev/sdc1 ]; do sleep 0.1; done; udevadm settle");
+}
+
+bool IsMounted() { return Shell("mountpoint -q /volume1 && echo yes || true") == "yes\n"; }
+
+}  // namespace
+
+KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
+  MakeVolume();
+  AddCache(SSD_CACHE_MODE_BACK);
+  EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
+  FillFolder("/volume1");
+  FLASHCACHE_STAT *cache = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
+  CHECK(cache->dirty > 20 << 20);
+
+  CutThePower();
+  PullSsd();
+  EQUAL(Boot(), -1);
+  CHECK(!IsMounted());
+  EQUAL(VolumeMount("/dev/md2", "/volume1"), -1);
+
+  // A cache that is taken for crashed holds its blocks no less.
+  FLASHCACHE_CONFIG *config = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &config), 1);
+  EQUAL(config->isCacheMissing, 1);
+  config->mode = SSD_CACHE_MODE_BACK_CRASH;
+  EQUAL(TLIBSpaceCacheInfoSet(ReadSpace().get(), config), 0);
+  ReturnSsd();
+  EQUAL(Boot(), 0);
+  CheckFolder("/volume1");
+
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), -1);
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
+  EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
+  EQUAL(VolumeMount("/dev/md2", "/volume1"), 0);
+  CheckFolder("/volume1");
+}
+
+KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration follows the disks") {
+  MakeVolume();
+  AddCache(SSD_CACHE_MODE_AROUND);
+  EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
+  FillFolder("/volume1");
+  CheckFolder("/volume1");
+  const auto shutDown = [] {
+    EQUAL(VolumeUnmount("/volume1"), 0);
+    EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+    Shell("rm -rf /tmp/space; mdadm -qS /dev/md2; [ ! -b /dev/md3 ] || mdadm -qS /dev/md3");
+  };
+
+  shutDown();
+  Shell("rm /usr/tebo/etc/flashcache.conf");
+  EQUAL(Boot(), 0);
+  FLASHCACHE_CONFIG *config = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &config), 1);
+  EQUAL(config->mode, SSD_CACHE_MODE_AROUND);
+  EQUAL(config->id, "ssd_1");
+  EQUAL(config->reference, "/volume1");
+  EQUAL(config->isCacheMissing + config->isSpaceMissing, 0);
+  CHECK(config->size > 0 && config->disks);
+  EQUAL(ReadSpace()->topPath, "/dev/mapper/cachedev_md3");
+  CheckFolder("/volume1");
+  FillFolder("/volume1");
+
+  shutDown();
+  PullSsd();
+  EQUAL(Boot(), 0);
+  EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &config), 0);
+  CheckFolder("/volume1");
+
+  shutDown();
+  ReturnSsd();
+  EQUAL(Boot(), 0);  // its space has no cache any more
+  EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
+  CheckFolder("/volume1");
+}
