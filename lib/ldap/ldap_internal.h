@@ -1,0 +1,20 @@
+// What the operations on the directory share.
+#pragma once
+
+#include <tebosdk/ldap.h>
+
+#include "common/common.h"
+
+inline constexpr char kClientConf[] = "/usr/tebo/etc/nslcd.conf";
+inline constexpr char kClientTemplate[] = "/usr/tebo/etc.defaults/nslcd.conf.template";
+
+// What follows a key and blanks at the start of a line.
+inline std::optional<std::string_view> ValueInLine(std::string_view line, std::string_view key) {
+  if (!line.starts_with(key) || (line.size() > key.size() && kBlanks.find(line[key.size()]) == std::string::npos))
+    return std::nullopt;
+  return Trim(line.substr(key.size()));
+}
+
+// The configuration that is there, or what it starts from: the template or nothing. Nothing, recorded, where it can't be
+// read: what could not be read must not be replaced.
+std::optional<std::string> ReadConfOrTemplate(const char *file, const char *fileTemplate, Place caller = Here());
