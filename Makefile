@@ -4,6 +4,7 @@
 #   make demo       boots an emulated machine and shows what the library sees there
 #   make test       all tests;  make test ONLY=disk  those whose name has the word
 #   make test-faults   the same, and what tests spoil on purpose is spoiled at every step, not at a few
+#   make test-power-cuts   the power goes at five moments of each long change of a storage space: takes hours
 #   make test-arm   the same for the appliance's processor
 #   make check      format, lint, and the tests under the sanitizers
 #   make bench      measurements
@@ -132,6 +133,9 @@ test:
 
 test-faults:
 	@EVERY_FAULT=1 CASE_SECONDS=1800 $(MAKE) --no-print-directory test
+
+test-power-cuts:
+	@POWER_CUTS=1 CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
 
 test-arm:
 	@tools/setup build test arm

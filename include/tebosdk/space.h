@@ -124,15 +124,9 @@ typedef struct SPACE_PROGRESS {
 } SPACE_PROGRESS;
 typedef void (*SPACE_PROGRESS_CALLBACK)(SPACE_PROGRESS *progress);
 
-/* The array that a group of disks joins. */
-typedef struct SPACE_MULTI_RAID_ADDDISK_IN {
-  int isNew;
-  char mdPath[64]; /* of one that exists */
-} SPACE_MULTI_RAID_ADDDISK_IN;
-
 typedef struct SPACE_MULTI_DISKGROUP_IN {
   PTLIBSZLIST disks;
-  void *target; /* expanding: a SPACE_MULTI_RAID_ADDDISK_IN; creating: the array's path as text, or NULL */
+  void *target; /* adding disks: a SPACE_MULTI_RAID_ADDDISK_IN; creating: the array's path as text, or NULL */
   struct SPACE_MULTI_DISKGROUP_IN *next;
 } SPACE_MULTI_DISKGROUP_IN;
 
@@ -158,16 +152,6 @@ typedef struct SPACE_CREATE_INPUT {
   SPACE_PROGRESS_CALLBACK progress; /* or NULL */
   char lvName[128];                 /* for a LUN in a pool; empty: a free one */
 } SPACE_CREATE_INPUT;
-
-typedef struct SPACE_ADD_DISK_INPUT {
-  SPACE_INFO *space;
-  RAID_INFO *raid;
-  PTLIBSZLIST disks;
-  int spares;         /* of the added disks */
-  uint64_t mebibytes; /* the new size of a logical volume in a pool; 0: the whole pool */
-  SPACE_MULTI_DISKGROUP_IN *groups;
-  SPACE_PROGRESS_CALLBACK progress; /* or NULL */
-} SPACE_ADD_DISK_INPUT;
 
 /* ======== What is written on the disks ======== */
 
@@ -392,17 +376,6 @@ typedef struct SPACE_DATA_PARTITION {
   int number;
   uint64_t start, end, size;
 } SPACE_DATA_PARTITION;
-
-/* A step that brings new partitions into the arrays of a space. */
-typedef struct SPACE_RAID_ACTION {
-  char mdPath[64];
-  int level;
-  int action; /* SPACE_TASK_...: _CREATE, _REPAIR, _ADD_DISK, _ADD_MIRROR or _RAID1_TO_RAID5 */
-  PTLIBSZLIST devices;
-  int unused;
-  uint64_t size;
-  struct SPACE_RAID_ACTION *next;
-} SPACE_RAID_ACTION;
 
 /* ======== Storage tasks, announced to all other processes ======== */
 

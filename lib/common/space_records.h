@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string.h>
+#include <tebosdk/disk.h>
 #include <tebosdk/space.h>
 
 #include "common/owned.h"
@@ -36,3 +37,12 @@ class Each {
 };
 
 inline bool IsInPool(const SPACE_INFO &space) { return strcmp(space.path, space.poolPath) != 0; }
+
+// The array whose members have this partition number.
+inline const RAID_INFO *RaidOn(const SPACE_INFO &space, int number) {
+  char disk[128];
+  for (const RAID_LIST &node : Each(space.raids))
+    if (node.info->disks && TEBODiskPartitionNumGet(node.info->disks->path, disk, sizeof disk) == number)
+      return node.info;
+  return nullptr;
+}

@@ -37,8 +37,6 @@ int RaidNumber(const char *mdPath, Place caller) {
 
 bool IsRaidBroken(int number) { return ReadFirstLine(RaidAttribute(number, "array_state")).value_or("") == "broken"; }
 
-std::string RaidAttribute(int number, const char *name) { return Format("/sys/block/md%d/md/%s", number, name); }
-
 int RAIDInfoGet(const char *mdPath, RAID_INFO **info) {
   if (INVALID(!mdPath || !info)) return -1;
   const int number = RaidNumber(mdPath);

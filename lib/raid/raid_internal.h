@@ -6,6 +6,7 @@
 
 #include "common/failure.h"
 #include "common/owned.h"
+#include "common/raid_attribute.h"
 #include "common/run.h"
 
 using RaidInfo = Owned<RAID_INFO, RAIDInfoFree>;
@@ -33,9 +34,6 @@ inline constexpr int kRaidLockSeconds = 30;
 
 // The number in "/dev/md%d"; -1, recorded, for any other path.
 int RaidNumber(const char *mdPath, Place caller = Here());
-
-// An array's attribute: "/sys/block/md3/md/" + name.
-std::string RaidAttribute(int number, const char *name);
 
 // Whether the driver has given an array up. Only this tells that a member without redundancy has died.
 bool IsRaidBroken(int number);

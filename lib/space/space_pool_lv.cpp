@@ -1,29 +1,12 @@
 #include "common/common.h"
 
 #include "common/run_logged.h"
+#include "common/vg_lock.h"
 #include "space/space_internal.h"
 
 namespace {
 
 constexpr std::string_view kVolumePrefix = "volume_", kLunPrefix = "iscsi_", kOnlyVolume = "lv";
-constexpr int kPatience = 10;
-
-// Holds the volume groups for one change.
-class VgLock {
- public:
-  VgLock() : semaphore_(TEBOSpaceLock(SPACE_LOCK_VG, kPatience)) {
-    if (semaphore_ < 0) FAILED_BY("lock 'storage manager failed, teboerr=");
-  }
-  ~VgLock() {
-    if (semaphore_ >= 0) TEBOSpaceUnLock(semaphore_);
-  }
-  VgLock(const VgLock &) = delete;
-  VgLock &operator=(const VgLock &) = delete;
-  explicit operator bool() const { return semaphore_ >= 0; }
-
- private:
-  int semaphore_;
-};
 
 // The name becomes part of paths.
 bool IsLvName(std::string_view name) {

@@ -10,14 +10,6 @@ namespace {
 
 constexpr int kLastGrouped = 14;
 
-const RAID_INFO *RaidOn(const SPACE_INFO &space, int number) {
-  char disk[128];
-  for (const RAID_LIST &node : Each(space.raids))
-    if (node.info->disks && TEBODiskPartitionNumGet(node.info->disks->path, disk, sizeof disk) == number)
-      return node.info;
-  return nullptr;
-}
-
 // The partitions of one number that lie on the space's disks and are in none of its arrays. 0 or -1.
 int AppendUnused(const SPACE_INFO &space, const StringList &disks, int number, PTLIBSZLIST partitions,
                  PartitionList &list) {
@@ -34,9 +26,11 @@ int AppendUnused(const SPACE_INFO &space, const StringList &disks, int number, P
     const int64_t size = RCPartitionConfigs(number, disk, &start, &type);
     if (size <= 0) return FAIL(kErrRead, "Failed to get partition '%s' size", partitions->items[i]);
     // An array takes what lies as its members do.
-    const bool isUnused = !raid || RAIDDiskListSearch(raid->disks, disk, nullptr) == 0,
-               fits = !raid || (start == members->start && static_cast<uint64_t>(size) == members->size &&
-                                type == typeOfMembers);
+    RAID_DISK *member;
+    const bool isUnused = !raid || RAIDDiskListSearch(raid->disks, disk, &member) == 0 ||
+                          member->status == RAID_DISK_SPARE,  // as a growth leaves it that was cut off
+        fits =
+            !raid || (start == members->start && static_cast<uint64_t>(size) == members->size && type == typeOfMembers);
     if (!isUnused || !fits) continue;
     layer.size = static_cast<uint64_t>(size);
     layer.disks.emplace_back(disk);

@@ -24,10 +24,14 @@ void ForgetPartitions(const std::string &device) {
 
 }  // namespace
 
-void PrepareDisks() {
+void DescribeMachine() {
   Put("/etc.defaults/teboinfo.conf",
       "supportraid=\"yes\"\ninternalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\nmaxdisks=\"6\"\n");
   Shell("mkdir -p /usr/libexec/tebosdk && ln -sf \"$PWD/platform/tools/sfdisk\" /usr/libexec/tebosdk/sfdisk");
+}
+
+void PrepareDisks() {
+  DescribeMachine();
   // Starting a program takes long in an emulated machine: none runs where nothing is left.
   Shell(
       "ls /dev/mapper 2> /dev/null | grep -qv control && dmsetup remove_all; for md in /dev/md?*; do "

@@ -7,6 +7,7 @@
 // disks in bays (sda to sdd alike, sde larger), an SSD on an eSATA port (sdf), one above 2 TiB in the sixth bay (sdg), and
 // a USB disk (sdh).
 void PrepareDisks();
+void DescribeMachine();  // the last of it alone: on a machine with disks of its own
 
 // Gives each disk, such as "sda sdb", a partition 1 of this size. They are the paths that come back.
 PTLIBSZLIST MakePartitions(const std::string &disks, int mebibytes);

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <tebosdk/spacechange.h>
+
+#include "common/failure.h"
+#include "common/space_records.h"
+
+using Actions = Owned<SPACE_RAID_ACTION, TEBOSpaceRAIDActionFree>;
+
+// What the progress callback is told.
+enum {
+  kStepStart = 1,
+  kStepMirror = 3,
+  kStepRebuild = 4,  // also: arrays have grown on their own disks
+  kStepReshape = 5,
+  kStepGoesOff = 8,  // whatever uses the space should let go of it
+  kStepIsBack = 9,
+  kStepConversion = 10,
+  kStepConverted = 11
+};
+
+// Which disks may fail at a time while an array is rebuilt: the states in which to stop waiting for it.
+inline constexpr int kWorking = RAID_NORMAL | RAID_DEGRADED;
+
+// A space as it is now; nothing, recorded, when there is none.
+SpaceInfo ReadSpace(const SPACE_INFO &known, Place caller = Here());
+RaidInfo ReadRaidOf(const char *mdPath, Place caller = Here());
+// Until nothing runs on an array; -1 when its state is none of these then.
+int WaitForRaid(const char *mdPath, int states = RAID_NORMAL, Place caller = Here());
+int Dump(const SPACE_INFO &space, Place caller = Here());  // the mapping file, after a change
+
+// The disks that a request brings, in one list or in groups.
+int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks);
+
+// ---- Changes that were cut off ----
+
+// Where a change was cut off, the disk is in the space already, but no array uses it: as an idle spare, or, in a flexible
+// space, with a partition that no array has.
+bool IsLeftOver(const SPACE_INFO &space, const char *disk);
+// The partitions of a flexible space's own disks that its arrays could take. 1, 0 when there are none, -1.
+int FindUnusedPartitions(const SPACE_INFO &space, PartitionList &partitions);
+// -1 with 0xDA00 when anything but a change of this space that was cut off uses one of the disks.
+int RefuseForeignDisks(const SPACE_INFO &space, PTLIBSZLIST disks);
+
+// ---- Steps ----
+
+// Prepares new disks for an array and adds them. The list, unless NULL, gets the devices.
+int AddDisks(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST disks, RAID_INFO &raid, StringList *devices = nullptr);
+// The same, and the array is reshaped to use them.
+int WidenRaid(const SPACE_ADD_DISK_INPUT &request, const char *mdPath, PTLIBSZLIST devices);
+// A member that has failed keeps the place and the name of its disk.
+int RemoveFaultyMembers(const SPACE_INFO &space);
+// Makes an array of a space part of its group, and says so on the disks.
+int JoinGroup(const SPACE_INFO &space, const char *mdPath);
+
+// Does something for each group of disks and its array. The paths are those where it worked; -1 when there is none.
+template <class Work>
+int ForEachGroup(const SPACE_ADD_DISK_INPUT &request, StringList &changed, const Work &work) {
+  for (const SPACE_MULTI_DISKGROUP_IN &group : Each(request.groups)) {
+    const auto *target = static_cast<const SPACE_MULTI_RAID_ADDDISK_IN *>(group.target);
+    if (!target || !group.disks || group.disks->count == 0) {
+      RECORD(kErrBadParameter);
+      continue;
+    }
+    const std::string path = work(group, *target);
+    if (!path.empty()) changed.Push(path);
+  }
+  return changed.size() > 0 ? 0 : -1;
+}

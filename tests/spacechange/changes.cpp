@@ -1,0 +1,166 @@
+#include "tests/spacechange/volumes.h"
+
+namespace {
+
+// What the space will have after a task, against what it got: the driver and the group keep a little for themselves.
+void CheckPromise(const std::string &path, uint64_t promised) {
+  SPACE_INFO *space = ReadSpace(path);
+  const double ratio = static_cast<double>(space->size) / static_cast<double>(promised);
+  TEBOSpaceInfoFree(space);
+  if (ratio < 0.9 || ratio > 1.01)
+    TestFailed(__FILE__, __LINE__, Format("%s has %g of what was promised", path.c_str(), ratio));
+}
+
+uint64_t Promise(int task, const SPACE_ADD_DISK_INPUT &request) {
+  SPACE_SIZE_ESTIMATE_INPUT input = {};
+  input.task = task;
+  input.space = request.space;
+  input.disks = request.disks;
+  input.groups = request.groups;
+  uint64_t size = 0;
+  EQUAL(TEBOSpaceSizeEstimate(&input, &size, nullptr), 0);
+  return size;
+}
+
+int Do(int task, const SPACE_ADD_DISK_INPUT &request) {
+  if (task == SPACE_TASK_REPAIR) return TEBOSpaceRepair(&request);
+  return task == SPACE_TASK_ADD_DISK ? TEBOSpaceExpand(&request) : TEBOSpaceMigrate(&request, task);
+}
+
+void Refuse(const std::string &path, int task, const char *disk) {
+  const Words list(disk);
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  request.disks = list;
+  EQUAL(Do(task, request), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  TEBOSpaceInfoFree(request.space);
+  EQUAL(State(path), "2 2/2 0");
+}
+
+void Change(const std::string &path, int task, const char *disks, const char *state) {
+  const Words list(disks);
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  request.disks = list;
+  const uint64_t promised = Promise(task, request);
+  if (Do(task, request) != 0) TestFailed(__FILE__, __LINE__, Format("%s fails with 0x%X", disks, TLIBCErrGet()));
+  TEBOSpaceInfoFree(request.space);
+  EQUAL(State(path), state);
+  CheckPromise(path, promised);
+  CheckFolder("/volume1");
+}
+
+}  // namespace
+
+KERNEL_TEST(
+    "a mirror becomes a RAID 5, grows, becomes a RAID 6 and lives on without two disks, all while it is in use") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  Refuse(path, SPACE_TASK_RAID1_TO_RAID5, "/dev/sdb");  // its own
+  Refuse(path, SPACE_TASK_ADD_DISK, "/dev/sdd");        // a mirror can't grow that way
+  Refuse(path, SPACE_TASK_REPAIR, "/dev/sdd");
+  Change(path, SPACE_TASK_RAID1_TO_RAID5, "/dev/sdd", "4 3/3 0");
+  Change(path, SPACE_TASK_ADD_DISK, "/dev/sde", "4 4/4 0");
+  Change(path, SPACE_TASK_RAID5_TO_RAID6, "/dev/sdg", "8 5/5 0");
+  Pull("sdb");
+  Pull("sdc");
+  EQUAL(State(path), "8 3/5 2");
+  CheckFolder("/volume1");
+  GiveBack("sdb sdc");
+}
+
+KERNEL_TEST(
+    "a flexible space on one disk gets a mirror, lives on without the first disk and is healed when that returns") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, "sdb"});
+  Change(path, SPACE_TASK_ADD_DISK, "/dev/sdc", "2 2/2 0");
+  Pull("sdb");
+  EQUAL(State(path), "2 1/2 2");
+  CheckFolder("/volume1");
+  GiveBack("sdb");
+  Change(path, SPACE_TASK_REPAIR, "/dev/sdb", "2 2/2 0");
+  Pull("sdc");
+  CheckFolder("/volume1");
+  GiveBack("sdc");
+  Change(path, SPACE_TASK_REPAIR, "/dev/sdd", "2 2/2 0");
+  Change(path, SPACE_TASK_ADD_DISK, "/dev/sdc /dev/sde", "4 4/4 0");
+}
+
+KERNEL_TEST("a space grows when larger disks have taken the places of all smaller ones") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  SPACE_INFO *space = ReadSpace(path);
+  const uint64_t before = space->size;
+  TEBOSpaceInfoFree(space);
+  Pull("sdb");
+  Change(path, SPACE_TASK_REPAIR, "/dev/sde", "2 2/2 0");
+  Pull("sdc");
+  Change(path, SPACE_TASK_REPAIR, "/dev/sdg", "2 2/2 0");
+  space = ReadSpace(path);
+  CHECK(space->size > 5 * before);
+  TEBOSpaceInfoFree(space);
+  GiveBack("sdb sdc");
+}
+
+KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string pool = Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdc"});
+  SPACE_CREATE_INPUT volume = {SPACE_REF_VOLUME, SPACE_DEV_RAID};
+  CopyText(volume.poolPath, sizeof volume.poolPath, pool);
+  CopyText(volume.reference, sizeof volume.reference, "/volume1");
+  char path[128];
+  EQUAL(TEBOSpaceCreate(&volume, path, sizeof path), 0);
+  SPACE_INFO *space = ReadSpace(path);
+  EQUAL(TEBOVolumeCreate(space, FS_EXT4), 0);
+  TEBOSpaceInfoFree(space);
+  FillFolder("/volume1");
+
+  const Words disks("/dev/sdd /dev/sde");
+  SPACE_MULTI_RAID_ADDDISK_IN target = {1, ""};
+  SPACE_MULTI_DISKGROUP_IN group = {disks, &target, nullptr};
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(pool);
+  request.groups = &group;
+  const uint64_t promised = Promise(SPACE_TASK_ADD_DISK, request);
+  EQUAL(TEBOSpaceExpand(&request), 0);
+  TEBOSpaceInfoFree(request.space);
+  CheckPromise(pool, promised);
+
+  request = {};
+  request.space = ReadSpace(path);
+  const uint64_t before = request.space->raids->info->size;
+  EQUAL(TEBOSpaceExpand(&request), 0);  // over the whole pool
+  TEBOSpaceInfoFree(request.space);
+  uint64_t size;
+  EQUAL(TEBOSpaceDevSizeGet(path, &size), 0);
+  CHECK(size > before);
+  CheckFolder("/volume1");
+}
+
+KERNEL_TEST("an unused space becomes a volume, and stays unused when its layers can't be made") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = Create({"unused", SPACE_DEV_RAID, SPACE_REF_UNUSED, RAID_1, 0, "sdb sdc"});
+  const SPACE_UNUSED_DEPLOY_INPUT request = {path.c_str(), "/volume3", nullptr, SPACE_REF_VOLUME};
+  const auto reference = [&path] {
+    SPACE_INFO *space = ReadSpace(path);
+    const std::string text = Format("%d %s", space->referenceType, space->reference);
+    TEBOSpaceInfoFree(space);
+    return text;
+  };
+  char device[128];
+  Shell("rm -f /tmp/vspace_layer.lock; mkdir /tmp/vspace_layer.lock");
+  EQUAL(TEBOSpaceUnusedRAIDDeploy(&request, device, sizeof device), -1);
+  EQUAL(reference(), "16 @unused");
+  Shell("rmdir /tmp/vspace_layer.lock");
+  EQUAL(TEBOSpaceUnusedRAIDDeploy(&request, device, sizeof device), 0);
+  EQUAL(reference(), "1 /volume3");
+  EQUAL(TEBOSpaceUnusedRAIDDeploy(&request, device, sizeof device), -1);
+  EQUAL(TEBOSpaceUnusedRAIDUnDeploy(&request, device, sizeof device), 0);
+  EQUAL(reference(), "16 @unused");
+}
