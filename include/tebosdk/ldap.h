@@ -84,5 +84,19 @@ LDAP_SEARCH_OPTION *TEBOLDAPSearchOptionAlloc(void); /* empty; NULL on failure *
 void TEBOLDAPSearchOptionFree(LDAP_SEARCH_OPTION *option);
 int TEBOLDAPSearchOptionGet(LDAP_SEARCH_OPTION *option, int kind); /* 0 users, else groups */
 
+/* ---- The address of a domain's directory server, from its DNS records ---- */
+
+int TEBOLDAPServerIPLookup(char *address, size_t size, const char *domain); /* by either of these */
+int TEBOLDAPSRVRecordLookup(char *address, size_t size, const char *domain);
+int TEBOLDAPHostRecordLookup(char *address, size_t size, const char *host);
+
+/* ---- Samba and the directory's users ---- */
+
+/* They log in to Samba by the passwords that the directory holds. Needs a bind with a password. */
+int TEBOLDAPSetSMBSupportLdapsam(void);
+int TEBOLDAPSetSMBSupportPAM(void); /* always refused: with passwords in the clear, Samba lets nobody in */
+int TEBOLDAPSetSMBSupportDisable(void);
+int TEBOLDAPIsSMBSupportEnable(void); /* 0 off, 1 passwords in the clear, 2 by the directory's */
+
 TEBO_API_END
 #endif

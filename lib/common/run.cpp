@@ -1,4 +1,5 @@
 #include "common/common.h"
+#include "common/run_with_input.h"
 
 #include <signal.h>
 #include <spawn.h>
@@ -38,7 +39,7 @@ class HeldChildSignal {
 };
 
 // Starts a tool with these descriptors. 0, or why it can't be started.
-int Start(const Arguments &command, int output, int errors, pid_t *pid) {
+int Start(const Arguments &command, int input, int output, int errors, pid_t *pid) {
   std::vector<char *> arguments;
   arguments.reserve(command.size() + 1);
   for (const std::string &argument : command) arguments.push_back(const_cast<char *>(argument.c_str()));
@@ -49,7 +50,10 @@ int Start(const Arguments &command, int output, int errors, pid_t *pid) {
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
   posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
-  posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  if (input < 0)
+    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  else
+    posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
   posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
   sigset_t none, standard;
   sigemptyset(&none);
@@ -97,7 +101,7 @@ class Errors {
 
 enum class Wanted { kNothing, kOutput, kOutputAndErrors };
 
-ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller) {
+ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1) {
   const char *tool = command[0].c_str();
   int ends[2] = {-1, -1};
   if (wanted != Wanted::kNothing && pipe2(ends, O_CLOEXEC) != 0)
@@ -107,7 +111,7 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller) {
   const Errors errors;
   const HeldChildSignal held;
   pid_t pid = 0;
-  errno = Start(command, writer.Get(), wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
+  errno = Start(command, input, writer.Get(), wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
   if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   writer.Reset();
   const auto text = reader ? ReadAll(reader.Get()) : std::string();
@@ -134,4 +138,10 @@ int Run(const Arguments &command, Place caller) { return RunTool(command, Wanted
 ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool(command, Wanted::kOutput, caller); }
 ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
   return RunTool(command, Wanted::kOutputAndErrors, caller);
+}
+ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller) {
+  const Fd file = Above2(memfd_create("input", MFD_CLOEXEC));
+  if (!file || !WriteAll(file.Get(), input) || lseek(file.Get(), 0, SEEK_SET) != 0)
+    return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", command[0].c_str()), {}};
+  return RunTool(command, Wanted::kOutput, caller, file.Get());
 }

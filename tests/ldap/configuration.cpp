@@ -1,10 +1,11 @@
 #include <tebosdk/ldap.h>
 
 #include "tests/faults.h"
+#include "tests/ldap/directory.h"
 
 namespace {
 
-constexpr char kClient[] = "/usr/tebo/etc/nslcd.conf", kTemplate[] = "/usr/tebo/etc.defaults/nslcd.conf.template";
+constexpr char kTemplate[] = "/usr/tebo/etc.defaults/nslcd.conf.template";
 constexpr char kSwitch[] = "/etc/nsswitch.conf";
 
 std::string Value(int (*get)(char *, size_t)) {
@@ -36,7 +37,7 @@ TEST("the client's settings are changed one by one, and the rest of the file sta
   EQUAL(TEBOLDAPSSLTypeGetFromNslcd(), 0);
   Put(kTemplate, "# client\nuri ldap://old\nuri ldap://older\nbase_x 1\ntls_reqcert never\n");
   EQUAL(TEBOLDAPClientConfSet("ldaps://new", "dc=corp", "cn=admin,dc=corp"), 0);
-  CHECK(Text(kClient).starts_with("# client\nuri ldaps://new\nbase_x 1\ntls_reqcert never\n"));
+  CHECK(Text(kClientConf).starts_with("# client\nuri ldaps://new\nbase_x 1\ntls_reqcert never\n"));
   EQUAL(Value(TEBOLDAPUriGet), "ldaps://new");
   EQUAL(Value(TEBOLDAPBaseDNGet), "dc=corp");
   EQUAL(Value(TEBOLDAPBindDNGet), "cn=admin,dc=corp");
@@ -45,12 +46,12 @@ TEST("the client's settings are changed one by one, and the rest of the file sta
   EQUAL(TEBOLDAPNslcdConfSetOne("ssl", "START_tls", 0), 0);
   EQUAL(TEBOLDAPSSLTypeGetFromNslcd(), 2);
 
-  const std::string before = Text(kClient);
+  const std::string before = Text(kClientConf);
   EQUAL(TEBOLDAPNslcdConfSetOne("base", "dc=x\nuid root", 0), -1);
-  EQUAL(Text(kClient), before);
+  EQUAL(Text(kClientConf), before);
   char copy[64];
-  EQUAL(TEBOLDAPGenTmpConf(kClient, kTemplate, copy, sizeof copy), 0);
-  CHECK(strcmp(copy, kClient) != 0);
+  EQUAL(TEBOLDAPGenTmpConf(kClientConf, kTemplate, copy, sizeof copy), 0);
+  CHECK(strcmp(copy, kClientConf) != 0);
   EQUAL(Text(copy), before);
 
   char value[64];
@@ -63,11 +64,11 @@ TEST("the client's settings are changed one by one, and the rest of the file sta
 }
 
 TEST("a configuration that can't be read is not replaced") {
-  Shell(Format("mkdir -p %s", kClient));
+  Shell(Format("mkdir -p %s", kClientConf));
   EQUAL(TEBOLDAPNslcdConfSetOne("uri", "ldap://x", 0), -1);
-  Shell(Format("rmdir %s; mkdir -p %s", kClient, kTemplate));
+  Shell(Format("rmdir %s; mkdir -p %s", kClientConf, kTemplate));
   EQUAL(TEBOLDAPNslcdConfSetOne("uri", "ldap://x", 0), -1);
-  CHECK(access(kClient, F_OK) != 0);
+  CHECK(access(kClientConf, F_OK) != 0);
 }
 
 TEST("the password is for root alone and comes back whole") {
@@ -140,13 +141,13 @@ TEST("leaving the directory doesn't shut a domain's users out, nor does a failur
 }
 
 TEST("the homes of the directory's users have a folder that only root writes to") {
-  Put(kClient, "login_suffix corp.test\n");
+  Put(kClientConf, "login_suffix corp.test\n");
   Put("/var/services/homes/@LH-CORP.TEST", "a file in its place");
   umask(077);
   EQUAL(TEBOLDAPHomeCreate(), 0);
   EQUAL(TEBOLDAPHomeCreate(), 0);
   EQUAL(Shell("stat -c '%a %F' /var/services/homes/@LH-CORP.TEST"), "755 directory\n");
-  Put(kClient, "login_suffix x/../../../../tmp/y\n");
+  Put(kClientConf, "login_suffix x/../../../../tmp/y\n");
   EQUAL(TEBOLDAPHomeCreate(), -1);
 }
 
@@ -154,27 +155,27 @@ TEST("a profile that is read and written again shuts out the same accounts") {
   const std::string closed = "(&(objectClass=posixAccount)(!(description=closed for " + std::string(200, 'x') + ")))";
   const std::string lines =
       "filter passwd " + closed + "\nfilter group (cn=team a)\nmap passwd homeDirectory \"/h o/$uid\"\n";
-  Put(kClient, "uri ldap://x\n#filter shadow (a=b)\n" + lines + "Filter shadow a=b\n");
+  Put(kClientConf, "uri ldap://x\n#filter shadow (a=b)\n" + lines + "Filter shadow a=b\n");
   Profile profile;
-  EQUAL(TEBOLDAPNslcdProfileGet(kClient, &profile.filters, &profile.maps), 0);
+  EQUAL(TEBOLDAPNslcdProfileGet(kClientConf, &profile.filters, &profile.maps), 0);
   EQUAL(TLIBCSzHashGetValue(profile.filters, "passwd"), closed.substr(1, closed.size() - 2));
   EQUAL(TLIBCSzHashGetValue(profile.filters, "shadow"), "");
   EQUAL(TLIBCSzHashGetValue(profile.maps, "group memberUid"), "");
-  EQUAL(TEBOLDAPNslcdProfileSet(kClient, profile.filters, profile.maps), 0);
-  std::string written = Text(kClient);
-  EQUAL(Shell(Format("sort %s", kClient)), Shell("sort <<'E'\nuri ldap://x\n#filter shadow (a=b)\n" + lines + "E"));
+  EQUAL(TEBOLDAPNslcdProfileSet(kClientConf, profile.filters, profile.maps), 0);
+  std::string written = Text(kClientConf);
+  EQUAL(Shell(Format("sort %s", kClientConf)), Shell("sort <<'E'\nuri ldap://x\n#filter shadow (a=b)\n" + lines + "E"));
 
   // A filter with a slip leaves the old one in force.
   TLIBCSzHashSetValue(&profile.filters, "passwd", "(uid=a");
   TLIBCSzHashSetValue(&profile.filters, "group", "cn=b");
-  EQUAL(TEBOLDAPNslcdProfileSet(kClient, profile.filters, profile.maps), 0);
+  EQUAL(TEBOLDAPNslcdProfileSet(kClientConf, profile.filters, profile.maps), 0);
   EQUAL(TLIBCErrGet(), 0x4000);
-  written = Text(kClient);
+  written = Text(kClientConf);
   CHECK(written.find("filter passwd " + closed + "\n") != std::string::npos);
   CHECK(written.find("filter group (cn=b)\n") != std::string::npos);
   TLIBCSzHashSetValue(&profile.maps, "passwd uid", "cn\nuid root");
-  EQUAL(TEBOLDAPNslcdProfileSet(kClient, profile.filters, profile.maps), -1);
-  EQUAL(Text(kClient), written);
+  EQUAL(TEBOLDAPNslcdProfileSet(kClientConf, profile.filters, profile.maps), -1);
+  EQUAL(Text(kClientConf), written);
 }
 
 TEST("users and groups are searched as the profile says") {
@@ -185,7 +186,7 @@ TEST("users and groups are searched as the profile says") {
                    "&(a=b)(c=d e) | sAMAccountName", "objectClass=posixGroup | name"},
                   {"map passwd uid hash(cn\n", "objectClass=posixAccount | uid", "objectClass=posixGroup | cn"}};
   for (const auto &[conf, users, groups] : profiles) {
-    Put(kClient, conf);
+    Put(kClientConf, conf);
     EQUAL(SearchFor(0), users);
     EQUAL(SearchFor(1), groups);
   }

@@ -1,12 +1,6 @@
 #include <tebosdk/ldap.h>
 
-#include "tests/test.h"
-
-namespace {
-
-constexpr char kConf[] = "/usr/tebo/etc/nslcd.conf";
-
-}  // namespace
+#include "tests/ldap/directory.h"
 
 TEST("a directory's domain comes from its distinguished name") {
   char text[64];
@@ -64,7 +58,7 @@ TEST("an account's name is a user's and the directory's suffix") {
                      {"base dc=corp\nlogin_suffix\tStaff\n", "ann@Staff"},
                      {"base dc=corp\nlogin_suffix\n", "ann@"}};
   for (const auto &[conf, expected] : directories) {
-    Put(kConf, conf);
+    Put(kClientConf, conf);
     EQUAL(TEBOLDAPCatName(name, sizeof name, nullptr, "ann"), 0);
     EQUAL(name, expected);
     EQUAL(TEBOLDAPCheckName(expected), 1);

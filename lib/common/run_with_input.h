@@ -1,0 +1,7 @@
+// Tools that read a secret, which must stand neither in their arguments nor in a file.
+#pragma once
+
+#include "common/run.h"
+
+// As RunForOutput, with a text as standard input. It lives in memory alone.
+ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller = Here());

@@ -1,0 +1,97 @@
+// Whether Samba lets the directory's users in, by the passwords that the directory holds.
+#include <tebosdk/service.h>
+
+#include "common/run_with_input.h"
+#include "ldap/ldap_internal.h"
+
+namespace {
+
+constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf", kSecrets[] = "/usr/tebo/etc/private/secrets.tdb";
+constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ldap delete dn",    "ldap suffix",
+                                     "ldap passwd sync", "ldap user suffix", "ldap group suffix", "ldap machine suffix",
+                                     "tebo ldap support"};
+
+std::string GlobalValue(const char *key) {
+  const KeepRecord keep;
+  char value[1024];
+  return TLIBCFileGetSectionValue(kSambaConf, "global", key, value, sizeof value) < 0 ? "" : value;
+}
+
+// Replaces the directory's keys of [global], and restarts what reads them.
+int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
+  {
+    const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 10);
+    if (!lock) return FAIL_AT(caller, kErrLock, "Lock file failed.");
+    const AsRoot root;
+    StringHash global;
+    StringList comments;
+    if (!global || !comments) return RECORD(kErrNoMemory);
+    if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0) return FAILED_BY("TLIBCFileGetSection failed.");
+    TLIBCSzHashEnumKey(global.get, &comments.get);
+    for (const char *key : comments)
+      if (*key == ';' || *key == '#') TLIBCSzHashRemoveKey(global.get, key);
+    for (const char *key : kLdapKeys) TLIBCSzHashRemoveKey(global.get, key);
+    for (const auto &[key, value] : values)
+      if (!global.Set(key, value.c_str())) return RECORD(kErrNoMemory);
+    const int set = TLIBCFileSetSection(kSambaConf, "global", nullptr, global.get, "\t%s=%s\n");
+    if (set < 0) return FAILED_BY("TLIBCFileSetSection failed.");
+    if (set == 0) return FAIL_AT(caller, kErrSectionAbsent, "%s has no [global]", kSambaConf);
+  }
+  const KeepRecord keep;
+  for (const char *service : {"samba", "nmbd", "winbindd"}) TLIBServiceRestart(service);
+  return 0;
+}
+
+// tdbtool splits its commands at blanks: each byte is written by its number.
+std::string Bytes(std::string_view text) {
+  std::string bytes;
+  for (const char byte : text) bytes += Format("\\%02X", static_cast<unsigned char>(byte));
+  return bytes;
+}
+
+// Leaves the password where Samba looks for it. The tool's exit status tells nothing, so the record is read back.
+bool StorePassword(const char *bindDN, const char *password) {
+  const std::string key = Bytes(Format("SECRETS/LDAP_BIND_PW/%s", bindDN));
+  const AsRoot root;
+  const std::string data = Bytes(password) + "\\00";
+  const char *open = access(kSecrets, F_OK) == 0 ? "open" : "create";
+  const ToolOutput said =
+      RunWithInput({"/usr/bin/tdbtool"}, Format("%s %s\ndelete %s\ninsert %s %s\nshow %s\nquit\n", open, kSecrets,
+                                                key.c_str(), key.c_str(), data.c_str(), key.c_str()));
+  return said.status == 0 && said.text.find(Format("data %zu bytes", strlen(password) + 1)) != std::string::npos;
+}
+
+}  // namespace
+
+int TEBOLDAPSetSMBSupportLdapsam() {
+  char base[1024], password[1024], bindDN[1024], uri[1024];
+  if (TEBOLDAPBaseDNGet(base, sizeof base) < 0 || TEBOLDAPSecretGet(password, sizeof password) < 0 ||
+      TEBOLDAPBindDNGet(bindDN, sizeof bindDN) < 0 || TEBOLDAPUriGet(uri, sizeof uri) < 0)
+    return -1;
+  if (!StorePassword(bindDN, password)) return FAIL(kErrCommand, "Failed to store the password in %s", kSecrets);
+  // Some versions of Samba know only one place for passwords, and don't start with "multi".
+  const ToolOutput knows =
+      RunForOutputAndErrors({"/usr/bin/pdbedit", "-s", "/dev/null", "-b", "multi:smbpasswd", "-L"});
+  const bool multi = knows.text.find("for multi found") == std::string::npos;
+  std::vector<std::pair<const char *, std::string>> values = {
+      {"ldap admin dn", bindDN},
+      {"ldap suffix", base},
+      {"ldap passwd sync", "yes"},
+      {"tebo ldap support", "yes"},
+      {"passdb backend", Format(multi ? "multi:smbpasswd,ldapsam:%s" : "ldapsam:%s", uri)},
+      {"encrypt passwords", "yes"}};
+  const int ssl = TEBOLDAPSSLTypeGetFromNslcd();
+  if (ssl != 1) values.emplace_back("ldap ssl", ssl == 2 ? "start tls" : "Off");
+  return SetGlobal(values);
+}
+
+int TEBOLDAPSetSMBSupportPAM() { return FAIL(kErrNotSupported, "Samba lets nobody in with passwords in the clear"); }
+
+int TEBOLDAPSetSMBSupportDisable() {
+  return SetGlobal({{"passdb backend", "smbpasswd"}, {"encrypt passwords", "yes"}});
+}
+
+int TEBOLDAPIsSMBSupportEnable() {
+  if (strcasecmp(GlobalValue("encrypt passwords").c_str(), "no") == 0) return 1;
+  return GlobalValue("passdb backend").find("ldapsam:") == std::string::npos ? 0 : 2;
+}
