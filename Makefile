@@ -135,7 +135,7 @@ test-faults:
 	@EVERY_FAULT=1 CASE_SECONDS=1800 $(MAKE) --no-print-directory test
 
 test-power-cuts:
-	@POWER_CUTS=1 CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
+	@POWER_CUTS="$(CHANGE)" CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
 
 test-arm:
 	@tools/setup build test arm

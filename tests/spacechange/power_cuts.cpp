@@ -1,7 +1,7 @@
 // The power goes at five moments of each long change. After the restart all files are there, and the change goes on when it
 // is asked for again. Each cut ends an emulated machine of its own; the next one gets its disks.
 //
-// "make test-power-cuts" plays all of them, a plain run one.
+// "make test-power-cuts" plays all of them, with CHANGE="a RAID 5 gets" those of one change, and a plain run one cut.
 #include <sys/wait.h>
 
 #include "tests/spacechange/volumes.h"
@@ -179,6 +179,8 @@ TEST(kTitle) {
   }
   const char *const all = getenv("POWER_CUTS");
   if (!all) return Cut(kChanges[0], "middle");
-  for (const LongChange &change : kChanges)
+  for (const LongChange &change : kChanges) {
+    if (!strstr(change.name, all)) continue;
     for (const char *moment : kMoments) Cut(change, moment);
+  }
 }
