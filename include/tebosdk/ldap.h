@@ -98,5 +98,26 @@ int TEBOLDAPSetSMBSupportPAM(void); /* always refused: with passwords in the cle
 int TEBOLDAPSetSMBSupportDisable(void);
 int TEBOLDAPIsSMBSupportEnable(void); /* 0 off, 1 passwords in the clear, 2 by the directory's */
 
+/* ---- The lists of the directory's users and groups, which the caches of accounts are built from ---- */
+
+/* Downloads a list, of users (0) or groups (1): how many it has. On failure, -1, the old one stays. */
+int TEBOLDAPBuildUGList(int type);
+/* Downloads it and builds the cache anew: always, or when the list is older than five minutes. */
+int TLIBLdapRefreshUser(int force);
+int TLIBLdapRefreshGroup(int force);
+int TEBOLDAPIsListNeedToUpdate(const char *list); /* 1 when it is older, or missing */
+/* The age of the lists that a cache was built from, noted in it. */
+int TEBOLDAPBdbExpireTimeSet(PTLIBCBDB db);
+int TEBOLDAPBdbExpireTimeGet(PTLIBCBDB db, void **value); /* 4 bytes, released with TLIBCBdbFree */
+int TEBOLDAPBdbExpireTimeDelete(PTLIBCBDB db);
+int TEBOLDAPBdbIsNeedToRebuild(PTLIBCBDB db); /* 1 when they were older than five minutes, or there is no note */
+
+/* ---- Binding the machine to a directory ---- */
+
+/* ssl is as for TEBOLDAPSSLToType; the name and the password come together, or both are NULL. Replaces another binding. */
+int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password);
+int TEBOLDAPUnBind(void);
+int TEBOLDAPResetConfig(void); /* the same without a word to plug-ins */
+
 TEBO_API_END
 #endif

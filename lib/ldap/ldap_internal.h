@@ -6,6 +6,7 @@
 #include "common/common.h"
 
 inline constexpr char kClientConf[] = "/usr/tebo/etc/nslcd.conf";
+inline constexpr const char *kAccountLists[] = {"/usr/tebo/etc/private/ldap_user", "/usr/tebo/etc/private/ldap_group"};
 inline constexpr char kClientTemplate[] = "/usr/tebo/etc.defaults/nslcd.conf.template";
 
 // What follows a key and blanks at the start of a line.

@@ -1,0 +1,74 @@
+#include "common/colon_files.h"
+#include "common/plugin_event.h"
+#include "ldap/ldap_internal.h"
+
+#include <tebosdk/daemon.h>
+#include <tebosdk/service.h>
+
+namespace {
+
+constexpr char kAuthority[] = "/usr/tebo/etc/ssl/ssl.crt/ca.crt";
+
+int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) {
+  char text[16], old[64];
+  TEBOLDAPSSLToString(ssl, text, sizeof text);
+  StringHash values;
+  if (!values || !values.Set("uri", uri) || !values.Set("base", baseDN) || !values.Set("ssl", text) ||
+      (bindDN && !values.Set("binddn", bindDN)))
+    return RECORD(kErrNoMemory);
+  // The client ends when the file isn't there. A stricter check of the server's certificate stands.
+  const bool hasAuthority = TLIBCFileExist(kAuthority);
+  if (hasAuthority && !values.Set("tls_cacertfile", kAuthority)) return RECORD(kErrNoMemory);
+  if (TEBOLDAPInfoGetFromConf(kClientConf, "tls_reqcert", old, sizeof old) != 1 && !values.Set("tls_reqcert", "never"))
+    return RECORD(kErrNoMemory);
+  if (TEBOLDAPConfSet(kClientConf, kClientTemplate, values.get, 0) < 0) return -1;
+  if (!bindDN && TEBOLDAPNslcdConfSetOne("binddn", "", 1) < 0) return -1;
+  return hasAuthority ? 0 : TEBOLDAPNslcdConfSetOne("tls_cacertfile", "", 1);
+}
+
+int StartClient() {
+  if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_RESTART, nullptr) < 0) return RECORD(kErrFeatureOff);
+  for (int tries = 0; tries < 20; tries++) {
+    if (TEBOLDAPIsBinded(nullptr)) return 0;
+    usleep(100000);
+  }
+  return FAIL(kErrFeatureOff, "Start Nslcd service failed");
+}
+
+}  // namespace
+
+int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password) {
+  if (INVALID(!ssl || !host || !*host || !IsFieldText(host, " ") || !baseDN || !bindDN != !password)) return -1;
+  char domain[1024], old[1024];
+  if (TEBOLDAPDNDomainName(baseDN, domain, sizeof domain) < 0) return -1;  // a slip: the binding in force stands
+  const int type = TEBOLDAPSSLToType(ssl);
+  const std::string uri = Format(type == 1 ? "ldaps://%s" : "ldap://%s", host);
+  LOG(LOG_ERR, "Binding LDAP server: uri:[%s], basedn:[%s]", uri.c_str(), baseDN);
+  const bool again = TEBOLDAPIsBinded(nullptr) && TEBOLDAPDomainName(old, sizeof old) == 0 && strcmp(old, domain) == 0;
+  again ? TEBOLDAPResetConfig() : TEBOLDAPUnBind();
+
+  const auto facts = [&](PTLIBPLUGIN run, int result) {
+    if (again) return TLIBPluginDisable(run);
+    const bool told = TLIBPluginSetArg(run, "TYPE", "ldap") == 0 && TLIBPluginSetArg(run, "DOMAIN", domain) == 0 &&
+                      TLIBPluginSetArg(run, "HOST_URI", host) == 0 && TLIBPluginSetArgByInt(run, "RESULT", result) == 0;
+    return told ? 0 : -1;
+  };
+  const auto bind = [&] {
+    if (Configure(uri.c_str(), type, baseDN, bindDN) < 0 || TEBOLDAPSecretSet(password) < 0 ||
+        TEBOLDAPModuleSet(1) < 0 || SetSetting("ldapbinded", "yes") < 0 || StartClient() < 0)
+      return -1;
+    const KeepRecord keep;
+    TLIBLdapRefreshUser(1);
+    TLIBLdapRefreshGroup(1);
+    for (const char *service : {"webdav-httpd-pure", "webdav-httpd-ssl"})
+      if (TLIBServiceIsEnabled(service) == 1) {
+        TLIBServiceRestart(service);
+        break;
+      }
+    return 0;
+  };
+  if (ChangeWithPlugins("dirsvs", "dirsvs_join", facts, bind) == 0) return 0;
+  const KeepRecord keep;
+  if (SetSetting("ldapbinded", "no") < 0) FAILED("The machine still counts as bound");
+  return -1;
+}

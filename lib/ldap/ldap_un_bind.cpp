@@ -1,0 +1,39 @@
+#include <tebosdk/daemon.h>
+#include <tebosdk/group.h>
+#include <tebosdk/user.h>
+
+#include "common/plugin_event.h"
+#include "ldap/ldap_internal.h"
+
+int TEBOLDAPResetConfig() {
+  if (TEBOLDAPModuleSet(0) < 0) return -1;
+  if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_STOP, nullptr) < 0) return RECORD(kErrFeatureOff);
+  if (SetSetting("ldapbinded", "no") < 0 || TEBOLDAPSetSMBSupportDisable() < 0) return -1;
+  const KeepRecord keep;
+  const AsRoot root;
+  for (const char *list : kAccountLists) unlink(list);
+  TEBOUserDbRebuild();
+  TEBOGroupDbRebuild();
+  return 0;
+}
+
+int TEBOLDAPUnBind() {
+  char domain[1024];
+  const bool told = TEBOLDAPIsBinded(nullptr) && TEBOLDAPDomainName(domain, sizeof domain) == 0;
+  const auto facts = [&](PTLIBPLUGIN run, int) {
+    if (!told) return TLIBPluginDisable(run);
+    const bool set = TLIBPluginSetArg(run, "TYPE", "ldap") == 0 && TLIBPluginSetArg(run, "DOMAIN", domain) == 0 &&
+                     TLIBPluginSetArgByInt(run, "RESULT", 0) == 0;
+    return set ? 0 : -1;
+  };
+  return ChangeWithPlugins("dirsvs", "dirsvs_leave", facts, [] {
+    if (TEBOLDAPResetConfig() < 0) return -1;
+    const KeepRecord keep;
+    uint32_t *users = nullptr, *groups = nullptr;
+    int known = TLIBGroupExtraAdminGet("KRL", &users, &groups, nullptr, nullptr);
+    const Heap<uint32_t> usersOwner(users), groupsOwner(groups);
+    if (known < 0 || (known == 1 && TLIBGroupExtraAdminSet("KRL", users, groups, nullptr, nullptr) < 0))
+      FAILED_BY("Failed to clear KRL delegated admin settings (err=%d)", known);
+    return 0;
+  });
+}

@@ -1,0 +1,54 @@
+#include <tebosdk/ldap.h>
+
+#include "tests/ldap/directory.h"
+#include "tests/service/services.h"
+#include "tests/user/accounts.h"
+
+namespace {
+
+constexpr char kServices[] = "/etc/nsswitch.conf", kAdmin[] = "cn=admin,dc=corp,dc=test";
+
+}  // namespace
+
+TEST("the machine is bound to a directory and leaves it") {
+  const std::string user = Shell("grep ^nslcd: /etc/passwd"), group = Shell("grep ^nslcd: /etc/group");
+  PutMachine({"tom"});
+  Put("/etc/passwd", Text("/etc/passwd") + user);
+  Put("/etc/group", Text("/etc/group") + group);
+  PutInit();
+  StartDirectory();
+  Shell(
+      "mkdir -p /usr/tebo/etc/rc.d /usr/tebo/bin; cp platform/tools/S11nslcd.sh /usr/tebo/etc/rc.d/; "
+      "ln -s /usr/bin/ldapsearch /usr/tebo/bin/ldapsearch");
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\tsecurity=user\n");
+  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n");
+  Put(kServices, "passwd: files\nshadow: files\ngroup: files\n");
+  Put("/etc/teboinfo.conf", "");
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  PutSpy("dirsvs_join");
+  PutSpy("dirsvs_leave");
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, "pass word"), 0);
+  EQUAL(Told("--post", "DOMAIN HOST_URI RESULT"), "DOMAIN=corp.test HOST_URI=127.0.0.1 RESULT=0 ");
+  pid_t pid = 0;
+  EQUAL(TEBOLDAPIsBinded(&pid), 1);
+  EQUAL(Shell("nslcd -c; echo $?"), "0\n");
+  EQUAL(Text("/usr/tebo/etc/private/ldap_user"), "ann@Corp:\nbob@Corp:\neve@Corp:\n");
+  EQUAL(Text(kServices), "passwd: files ldap winbind\nshadow: files ldap winbind\ngroup: files ldap winbind\n");
+  EQUAL(Shell("grep -r 'pass word' /usr/tebo/etc /etc/nslcd.conf -l | xargs stat -c '%a %n'"),
+        "600 /usr/tebo/etc/private/ldap.secret\n600 /etc/nslcd.conf\n");
+
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // a slip
+  EQUAL(TEBOLDAPIsBinded(nullptr), 1);
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", nullptr, nullptr), 0);
+  CHECK(access("/usr/tebo/etc/private/ldap.secret", F_OK) != 0);
+  CHECK(Text(kClientConf).find("binddn") == std::string::npos);
+
+  EQUAL(TEBOLDAPUnBind(), 0);
+  EQUAL(Told("--post", "DOMAIN TYPE"), "DOMAIN=corp.test TYPE=ldap ");
+  EQUAL(TEBOLDAPIsBinded(nullptr), 0);
+  EQUAL(Shell("nslcd -c 2> /dev/null; echo $?"), "1\n");
+  EQUAL(Text(kServices), "passwd: files\nshadow: files\ngroup: files\n");
+  CHECK(access("/usr/tebo/etc/private/ldap_user", F_OK) != 0);
+  StopDirectory();
+}
