@@ -114,9 +114,13 @@ TEST("a file of definitions is installed, malformed parts of it are left out, an
 TEST("a service loses its ports everywhere or nowhere") {
   PutTools();
   constexpr int kAll = SERVICE_PORT_FIREWALL | SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
-  const std::string rules =
-      "[ADAPTER_global]\n\t policy=1 \n[RULE_00001]\n\tports=SYS:chat\n\tallow=0\n[RULE_00002]\n\tports=SYS:ssh,chat,"
-      "chats\n\tallow=0\n";
+  const auto rule = [](int id, const char *ports) {
+    return Format(
+        "[RULE_%05d]\n\tname=a\n\tports=%s\n\tenabled=1\n\tsource=all\n\tdestination=all\n\tprotocol=1\n\tallow=0\n",
+        id, ports);
+  };
+  const std::string policy = "[ADAPTER_global]\n\t policy=1 \n";
+  const std::string rules = policy + rule(1, "SYS:chat") + rule(2, "SYS:ssh,chat");
   const auto put = [&] {
     Shell("rm -rf /etc/firewall* /usr/local/etc/services.d*");
     Put(kWall, rules);
@@ -137,7 +141,7 @@ TEST("a service loses its ports everywhere or nowhere") {
   EQUAL(TLIBServiceConfSectionRemove(&remove), 0);
   EQUAL(Done(), "router --delete chat\nrouter --hup\nfirewall --reload\n");
   EQUAL(access(kFile, F_OK), -1);
-  EQUAL(Text(kWall), "[ADAPTER_global]\n\t policy=1 \n[RULE_00002]\n\tports=SYS:ssh,chats\n\tallow=0\n");
+  EQUAL(Text(kWall), policy + rule(1, "SYS:ssh"));
   for (const auto call : {TLIBServiceConfSectionRemove, TLIBServiceConfRemove}) EQUAL(call(&remove), 0);
   EQUAL(Shell("ls -d /etc/*.tmp.* /usr/local/etc/*.tmp.* /etc/portforward/*.tmp.* 2> /dev/null | cat"), "");
 
