@@ -228,9 +228,19 @@ int lunbkp_taskconfig_update(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT
 int TEBOiSCSIGetTaskByLunName(const char *lun, LUNBKP_TASK *task); /* the first; -1 when there is none */
 int TEBOiSCSILunTaskGetSchIDByName(const char *lun);               /* its schedule, or -1 */
 
-/* The initiators of a target, in a new list. 0 or -1. */
-int TEBOiSCSITargetMaskingGet(int tid, ISCSI_TARGET_MASKING *masking);
+/* ---- Targets, in the settings and in the kernel. 0 or -1 unless told otherwise ---- */
+
+/* 1: the kernel has it; 2: it is open to initiators. The record may be NULL. */
+int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIEnabledTargetCount(void);                                     /* or -1 */
+int TEBOiSCSIAliveTargetCount(void);                                       /* that the kernel has; or -1 */
+int TEBOiSCSITotalSizeGet(const ISCSI_CONF_QUERY *query, uint64_t *bytes); /* of the selected LUNs */
+
+int TEBOiSCSITargetMaskingGet(int tid, ISCSI_TARGET_MASKING *masking); /* a new list of its initiators */
 void TEBOiSCSITargetMaskingFree(ISCSI_TARGET_MASKING *masking);
+
+/* Whether the target shows the LUN: 0x30, else 0. The record, with what it joins, may be NULL. */
+int TEBOiSCSIMappingStatusGet(int tid, int lid, const ISCSI_MAPPING_OBJECT *mapping);
 
 /* ---- LUNs ---- */
 

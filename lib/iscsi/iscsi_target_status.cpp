@@ -1,0 +1,47 @@
+#include <tebosdk/iscsikernel.h>
+
+#include "iscsi/iscsi_internal.h"
+
+std::string IscsiLower(std::string name) {
+  for (char &letter : name)
+    if (letter >= 'A' && letter <= 'Z') letter = static_cast<char>(letter - 'A' + 'a');
+  return name;
+}
+
+int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target) {
+  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return LOG(LOG_ERR, "Failed, None supported iscsitrg type"), 0;
+  if (!target) {
+    IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+    if (!conf) return FAILED("Failed to get config"), 0;
+    if (!conf.Target()) return FAIL(kErrNotFound, "Failed, get zero target"), 0;
+    return TEBOiSCSITargetStatusGet(tid, conf.Target());
+  }
+  const std::string group = IscsiGroup(target->iqn);
+  if (access(group.c_str(), F_OK) != 0) return 0;
+  return ParseNumber(ReadFirstLine(group + "/enable").value_or("")) == 1 ? kIscsiLoaded | kIscsiOpen : kIscsiLoaded;
+}
+
+int TEBOiSCSIEnabledTargetCount() {
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL});
+  if (!conf) return FAILED("Failed to get config");
+  int count = 0;
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) count += target.enabled != 0;
+  return count;
+}
+
+int TEBOiSCSIAliveTargetCount() {
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL});
+  if (!conf) return FAILED("Failed to get config");
+  int count = 0;
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) count += TEBOiSCSITargetStatusGet(target.tid, &target) != 0;
+  return count;
+}
+
+int TEBOiSCSITotalSizeGet(const ISCSI_CONF_QUERY *query, uint64_t *bytes) {
+  if (!query || !bytes) return FAIL(kErrBadParameter, "Bad parameters");
+  IscsiConf conf(*query);
+  if (!conf) return FAILED("Failed to get iSCSI Target: type=%u", query->flags);
+  *bytes = 0;
+  for (const ISCSI_LUN_STRUCT &lun : conf.Luns()) *bytes += lun.bytes;
+  return 0;
+}
