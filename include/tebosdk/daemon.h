@@ -70,6 +70,7 @@ int TEBOServiceActionSet(int id, int action);
 int TEBOServiceStatusGet(int id); /* 1 when it runs, else 0; so do the others */
 int TEBOServiceSTDAction(const TEBO_SERVICE_INFO *service, int action);
 int TEBOServiceSTDStatus(const TEBO_SERVICE_INFO *service);
+int TEBOServiceUserHome(const TEBO_SERVICE_INFO *service, int action); /* the homes of local users */
 int TEBOServiceAFP(const TEBO_SERVICE_INFO *service, int action);
 int TEBOServiceAFPStatus(void);
 int TEBOServicePrinterStatus(void);

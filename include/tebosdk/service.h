@@ -1,4 +1,4 @@
-/* System services: what they do, what they need, and the homes of users. */
+/* System services: what they do and what they need. */
 #ifndef TEBOSDK_SERVICE_H
 #define TEBOSDK_SERVICE_H
 
@@ -6,15 +6,6 @@
 #include <tebocore.h>
 #include <tebosdk/api.h>
 #include <tebosdk/servicecfg.h>
-
-/* Whose home a path lies in; one block of memory. */
-typedef struct TEBO_HOME_CHECK_RESULT {
-  uint32_t size;
-  int32_t checkShare, checkUser; /* as asked */
-  uint32_t authType;             /* AUTH_LOCAL, AUTH_DOMAIN or AUTH_LDAP */
-  char *userName, *homePath;
-  int32_t homeEnabled, expired;
-} TEBO_HOME_CHECK_RESULT;
 
 TEBO_API_BEGIN
 
@@ -127,27 +118,6 @@ int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError);
 int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError);
 int ServicecfgInitJobRestart(PTLIBSZLIST jobs, int stopOnError);
 int ServicecfgInitJobReload(PTLIBSZLIST jobs, int stopOnError);
-
-/* ---- Web sites of users ---- */
-
-/* The ports that the web server listens on for the sites of a file: their number; -1 when there are more than max. */
-int TEBOVHostPortGet(const char *path, int *ports, int max);
-
-/* ---- Homes and data ---- */
-
-/* 1 when the home folders of these AUTH_ kinds of users lie on a remote share, whose name is written unless share is NULL;
- * else 0. Those of local users never do. */
-int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size);
-int TEBOServiceRemoteHomeCheckAll(char *share, int size); /* the same for domain and directory users */
-
-/* 1 when users of an AUTH_ kind have homes, and, unless uid is NULL, that local user has one; else 0. */
-int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid);
-
-/* 1 when a path lies in a user's home; 0; -1. With checkShare only where homes are in use, with checkUser only in the home
- * that the user has. *result, NULL or an earlier one, may be filled whatever the answer is. */
-int TEBOServiceHomePathCheck(const char *path, int checkShare, int checkUser, TEBO_HOME_CHECK_RESULT **result);
-int TEBOHomeCheckResultAlloc(TEBO_HOME_CHECK_RESULT **result, PTLIBSZHASH values); /* "user name" and "home path" */
-void TEBOHomeCheckResultFree(TEBO_HOME_CHECK_RESULT *result);
 
 TEBO_API_END
 #endif

@@ -24,6 +24,7 @@ const TEBO_SERVICE_INFO kServices[] = {{.name = "web", .data = {SERVICE_DATA_WEB
                                         .data = {SERVICE_DATA_PRINTER, kNone}},
                                        {.name = "userhome",
                                         .runkey = "userHomeEnable",
+                                        .action = TEBOServiceUserHome,
                                         .status = TEBOServiceSTDStatus,
                                         .data = {SERVICE_DATA_HOMES, kNone}},
                                        {.name = "telnet",

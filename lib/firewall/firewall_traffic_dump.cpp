@@ -35,6 +35,7 @@ std::vector<std::string> ListAdapters() {
   std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
   const int count = TLIBNetGetInterfaceInfo(interfaces.data(), NET_INTERFACES_MAX, NET_KIND_LINKS);
   if (count < 0) FAILED_BY("Failed to TLIBNetGetInterfaceInfo(%d)", count);
+  adapters.reserve(std::max(count, 0) + 2);
   for (int i = 0; i < count; i++) adapters.emplace_back(interfaces[i].name);
   if (TLIBCSupportGet("support_wireless") && TEBOWirelessIsSupported() > 0) {
     const char *wireless = TEBOWirelessInterfaceGet();
@@ -254,14 +255,17 @@ int TEBOFwTcRulesDump(const char *folder, const TEBO_FW_TC_DUMP_FILES *files) {
   const FwServices services = EnumFwServices();
   if (!services) return -1;
   Dump dump = {};
-  TEBO_FW_TC_QDISC *first = nullptr, **end = &first;
+  TEBO_FW_TC_QDISC *last = nullptr;
   int position = 0;
   for (const std::string &adapter : ListAdapters()) {
-    TEBO_FW_TC_QDISC *root = NewRecord(end);
-    if (!dump.roots) dump.roots.reset(first);
+    auto *const root = static_cast<TEBO_FW_TC_QDISC *>(calloc(1, sizeof(TEBO_FW_TC_QDISC)));
     if (!root) return RECORD(kErrNoMemory);
+    if (last)
+      last->next = root;
+    else
+      dump.roots.reset(root);
+    last = root;
     if (const int code = AddAdapter(folder, adapter, position++, services.get(), root, files->ipv6, &dump)) return code;
-    end = &root->next;
   }
   if (WriteScripts(files->script, dump.roots.get(), files->ipv6) < 0) return -1;
   int count = 0;

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/service.h>
+#include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
 #include "fs/fs_internal.h"

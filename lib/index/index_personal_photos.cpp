@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <sys/fsuid.h>
-#include <tebosdk/service.h>
+#include <tebosdk/home.h>
 #include <tebosdk/share.h>
 #include <tebosdk/user.h>
 

@@ -4,6 +4,7 @@
 #include <tebosdk/firewall.h>
 #include <tebosdk/net.h>
 #include <tebosdk/service.h>
+#include <tebosdk/vhost.h>
 
 #include "serviceport/serviceport_internal.h"
 

@@ -1,4 +1,4 @@
-#include <tebosdk/service.h>
+#include <tebosdk/home.h>
 
 #include "share/share_internal.h"
 

@@ -4,25 +4,15 @@
 namespace {
 
 // The folder of all homes leads to a volume by a link.
-Fd OpenHomes() { return Open(kHomes, O_PATH | O_DIRECTORY); }
+Fd OpenHomes() { return Open(kLocalHomes, O_PATH | O_DIRECTORY); }
 
 }  // namespace
 
 std::string HomeOf(std::string_view name) {
-  return Format("%s/%.*s", kHomes, static_cast<int>(name.size()), name.data());
+  return Format("%s/%.*s", kLocalHomes, static_cast<int>(name.size()), name.data());
 }
 
 bool HomesAreOn() { return TLIBCFileCheckKeyValue(kSettings, "userHomeEnable", "yes", 0) == 1; }
-
-int MakeHome(const char *path, uid_t uid, gid_t gid, Place caller) {
-  const bool made = mkdir(path, 0755) == 0;
-  if (!made && errno != EEXIST)
-    return FAIL_AT(caller, kErrMakeFolder, "mkdir user home folder failed. errno:%d, message:%m", errno);
-  const Fd home = Open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-  if (!home || (made && fchmod(home.Get(), 0755) != 0) || fchown(home.Get(), uid, gid) != 0)
-    LogLine(LOG_ERR, caller.file, caller.line, "chown user home folder failed. errno:%d, message:%m", errno);
-  return 0;
-}
 
 bool CanMoveHome(const char *from, const char *to) {
   const Fd homes = OpenHomes();

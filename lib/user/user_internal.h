@@ -4,6 +4,7 @@
 #include <tebosdk/user.h>
 
 #include "common/account_list.h"
+#include "common/homes.h"
 
 // The users of a directory, which its client keeps.
 inline constexpr char kDirectoryUsers[] = "/usr/tebo/etc/private/ldap_user";
@@ -35,12 +36,9 @@ struct UsersToChange {
 int JudgeAdministrators(const std::vector<std::string> &going, Place caller = Here());
 
 // ---- The home folders of local users ----
-inline constexpr char kHomes[] = "/var/services/homes";
 inline constexpr unsigned kMountedByUsers = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
 std::string HomeOf(std::string_view name);
 bool HomesAreOn();
-// An existing one is given to the user. 0; or -1, recorded, when there is none.
-int MakeHome(const char *path, uid_t uid, gid_t gid, Place caller = Here());
 bool CanMoveHome(const char *oldName, const char *name);  // not into the folder of somebody else
 void MoveHome(const char *oldName, const char *name, Place caller = Here());
 

@@ -51,7 +51,7 @@ KERNEL_TEST("disks write out what they cache, and rest") {
   EQUAL(TEBODCacheEnableWrite(0), 0);
   EQUAL(TEBODiskWriteCacheGet("/dev/sdb"), 0);
   EQUAL(TEBODCacheIsWriteEnabled(), 0);
-  EQUAL(Shell("hdparm -W /dev/sdb | grep -c ' 0 (off)'"), "1\n");
+  EQUAL(Shell("smartctl -g wcache /dev/sdb | grep -c Disabled"), "1\n");
   EQUAL(TEBODCacheEnableWrite(1), 0);
   EQUAL(TEBODCacheIsWriteEnabled(), 1);
   EQUAL(Setting("diskcache"), "on");

@@ -11,7 +11,7 @@ constexpr char kLan1[] = "/etc/sysconfig/network-scripts/ifcfg-lan1";
 void PutHosts() {
   Shell(
       "mount -t sysfs sysfs /sys && mkdir -p /etc/sysconfig/network-scripts /run/netns /usr/tebo/etc && "
-      "cp tests/net/rc.network /etc/rc.network && ip netns add other && "
+      "install tests/net/rc.network /etc/rc.network && ip netns add other && "
       "ip link add lan1 type veth peer name port netns other && ip link set lan1 up && "
       "ip -n other addr add 10.1.0.9/16 dev port && ip -n other addr add fd00:1::9/64 dev port nodad && "
       "ip -n other link set port up");

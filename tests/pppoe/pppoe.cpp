@@ -81,6 +81,7 @@ KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   Shell("tests/pppoe/provider");
   TEBO_PPPOE_CONF conf = Conf("bob", "wrong");
   EQUAL(TEBOPPPoECreate(conf), 1);
+  Shell("sed -i 's/^CONNECT_TIMEOUT=.*/CONNECT_TIMEOUT=20/' /etc/ppp/pppoe_1.conf");
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
   EQUAL(TEBOPPPoEEnable(1), 0);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_STOPPED);

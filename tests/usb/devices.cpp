@@ -85,7 +85,7 @@ TEST("a device that is shared over the network is one program's at a time") {
 
 KERNEL_TEST("the kernel's USB devices are described") {
   PrepareDisks();
-  const std::string device = Shell("readlink -f /sys/block/sdh/device/../../../../.. | tr -d '\\n'");
+  const std::string device = Shell("readlink -f /sys/block/sdh/device/../../../.. | tr -d '\\n'");
   const std::string number(Trim(Shell(Format("cd %s; echo $(cat busnum)/$(cat devnum)", device.c_str()))));
   Put("/tmp/usbtab", Format("sdh=\"x/%s\"\n", number.c_str()));
   const std::string vendor(Trim(Text(device + "/idVendor"))), product(Trim(Text(device + "/idProduct")));

@@ -35,7 +35,7 @@ TEST("a user has the shares that he may use and that are there, and a home of hi
   EQUAL(Shares("ann"), "docs home photos");
   EQUAL(Shares("ann", true), "home photos");
   EQUAL(Shares("bob"), "docs home");  // who is denied photos by name
-  EQUAL(Shell("stat -c '%U %a' /volume1/homes/ann"), "ann 755\n");
+  EQUAL(Shell("stat -c '%U %a' /volume1/homes/ann"), "ann 700\n");
   Put("/etc/teboinfo.conf", "userHomeEnable=\"no\"\n");
   EQUAL(Shares("bob"), "docs");
   EQUAL(TEBOUserGetValidShare("nobody-here", 0, 0, 0), nullptr);

@@ -77,7 +77,7 @@ TEST("a batch creates, changes and renames users, and what is refused leaves the
   EQUAL(Shell("id -Gn Anna; stat -c '%n %U %a' /volume1/homes/*; ls /usr/tebo/etc/preference/* "
               "/volume1/homes/Anna"),
         "users administrators staff\n/volume1/homes/Anna root 755\n/volume1/homes/bob root 755\n"
-        "/volume1/homes/new new 755\n/volume1/homes/taken root "
+        "/volume1/homes/new new 700\n/volume1/homes/taken root "
         "755\n/usr/tebo/etc/preference/Anna:\nmail\n\n/volume1/homes/Anna:\nletter\n");
   EQUAL(PhotosLists(), "Anna,@staff,Bob bob");
   EQUAL(Shell("grep -o -i -w -e ann -e anna /usr/tebo/etc/smb.conf | sort -u"), "Anna\n");

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/service.h>
+#include <tebosdk/vhost.h>
 
 int TEBOVHostPortGet(const char *path, int *ports, int max) {
   if (INVALID(!path || !ports || max < 1)) return -1;

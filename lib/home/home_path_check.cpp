@@ -1,13 +1,12 @@
 #include "common/common.h"
 
-#include <tebosdk/service.h>
 #include <tebosdk/share.h>
 #include <tebosdk/user.h>
 #include <tebosdk/volume.h>
 
-namespace {
+#include "home/home_internal.h"
 
-constexpr char kLocalHomes[] = "/var/services/homes", kDirectoryHomes[] = "/var/services/dirhomes";
+namespace {
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 using User = Owned<TEBOUSER, TEBOUserFree>;
@@ -37,7 +36,7 @@ int FindHomes(const std::string &path, bool checkShare, HomesPath *homes) {
   const size_t end = rest.find('/');
   if (end == 0 || end == std::string::npos) return 0;
   const std::string name = rest.substr(0, end);
-  const auto remote = KeyValue(kSettings, "remote_userhome");
+  const auto remote = KeyValue(kSettings, kRemoteHomes);
   if (name != "homes" && name != remote) return 0;
   homes->base = name == "homes" ? kLocalHomes : kDirectoryHomes;
   homes->rest = rest.substr(end + 1);
@@ -74,22 +73,18 @@ std::optional<HomeOwner> FindOwner(const HomesPath &homes) {
 }  // namespace
 
 int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid) {
-  const char *key = authType == AUTH_LOCAL    ? "userHomeEnable"
-                    : authType == AUTH_DOMAIN ? "enableduserhome"
-                    : authType == AUTH_LDAP   ? "enableluserhome"
-                                              : nullptr;
-  if (!key) return 0;
-  const auto isOn = [](const char *name) { return TLIBCFileCheckKeyValue(kSettings, name, "yes", 0); };
+  const HomeKind *kind = HomeKindOf(authType);
+  if (!kind) return 0;
   const bool remote = TEBOServiceRemoteHomeCheck(authType, nullptr, 0);
-  if (!remote && !isOn("userHomeEnable")) return 0;
+  if (!remote && !IsHomeKindOn(*HomeKindOf(AUTH_LOCAL))) return 0;
   const char *link = remote ? kDirectoryHomes : kLocalHomes;
   struct stat status;
   if (lstat(link, &status) != 0 || !S_ISLNK(status.st_mode)) return 0;
   char target[PATH_MAX];
   const ssize_t length = readlink(link, target, sizeof target);
   if (length < 0) return FAILED("readlink(%s) failed (%m)", link), 0;
-  if (std::string_view(target, static_cast<size_t>(length)) == "/volume1/@fake_home_link") return 0;
-  if (authType != AUTH_LOCAL) return isOn(key);
+  if (std::string_view(target, static_cast<size_t>(length)) == kNoHomes) return 0;
+  if (authType != AUTH_LOCAL) return IsHomeKindOn(*kind);
   return !uid || *uid == 0 || *uid == 1024 || *uid > 1025;
 }
 

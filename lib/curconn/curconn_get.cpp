@@ -1,0 +1,165 @@
+#include "common/common.h"
+
+#include <json-c/json.h>
+#include <tebosdk/net.h>
+#include <utmp.h>
+
+#include "curconn/curconn_internal.h"
+
+namespace {
+
+using Json = Owned<json_object, json_object_put>;
+using Process = Heap<TLIBCPROC>;
+using Builder = int(const char *line, char *out, int size);
+
+// One that says too little is left out; false: memory ran out.
+bool Add(StringList &lines, const std::string &line, Builder build) {
+  char built[4096];
+  return build(line.c_str(), built, sizeof built) < 0 || lines.Push(built);
+}
+
+bool AddLog(StringList &lines, const char *path, Builder build) {
+  const KeepRecord keep;
+  const std::string text = ReadFile(path).value_or("");
+  for (const std::string_view line : Split(std::string_view(text), "\n"))
+    if (!Add(lines, std::string(Trim(line)), build)) return false;
+  return true;
+}
+
+json_object *Member(json_object *object, const char *key) {
+  json_object *value = nullptr;
+  json_object_object_get_ex(object, key, &value);
+  return value;
+}
+std::string MemberText(json_object *object, const char *key) {
+  const char *text = json_object_get_string(Member(object, key));
+  return text && *text ? text : "-";
+}
+
+// "2026-12-24T00:11:23.852258+00:00" in seconds.
+std::string Seconds(const std::string &time) {
+  struct tm parts = {}, zone = {};
+  const char *rest = strptime(time.c_str(), "%Y-%m-%dT%H:%M:%S", &parts);
+  if (!rest) return {};
+  rest += strcspn(rest, "+-Z");
+  strptime(rest, "%z", &zone);
+  return std::to_string(timegm(&parts) - zone.tm_gmtoff);
+}
+
+// Samba's own list: shares, joined with the sessions that have them open.
+bool AddSmb(StringList &lines) {
+  const KeepRecord keep;
+  if (!TLIBCBlProcessIsAlive("smbd")) return true;
+  const ToolOutput output = RunForOutput({"/usr/bin/smbstatus", "--json"});
+  const Json all(output.status == 0 ? json_tokener_parse(output.text.c_str()) : nullptr);
+  json_object *sessions = Member(all.get(), "sessions"), *shares = Member(all.get(), "tcons");
+  if (!json_object_is_type(shares, json_type_object)) return true;
+  json_object_object_foreach(shares, id, share) {
+    static_cast<void>(id);
+    json_object *session = Member(sessions, MemberText(share, "session_id").c_str());
+    const std::string line = MemberText(Member(share, "server_id"), "pid") + '\t' +
+                             Seconds(MemberText(share, "connected_at")) + '\t' + MemberText(session, "username") +
+                             '\t' + MemberText(share, "machine") + '\t' + MemberText(share, "service");
+    if (!Add(lines, line, TEBOCurConnProcSmb)) return false;
+  }
+  return true;
+}
+
+std::string AddressOf(const utmp &login) {
+  std::string host(login.ut_host, strnlen(login.ut_host, sizeof login.ut_host));
+  host.resize(std::min(host.size(), host.find('%')));
+  unsigned part[4];
+  return sscanf(host.c_str(), "%u.%u.%u.%u", part, part + 1, part + 2, part + 3) == 4
+             ? Format("%u.%u.%u.%u", part[0], part[1], part[2], part[3])
+             : host;
+}
+
+// False when memory ran out.
+bool AddLogin(StringList &lines, const utmp &login) {
+  const Process process(login.ut_pid > 0 ? TLIBCProcGetByPid(login.ut_pid) : nullptr);
+  const Process parent(process && process->parent > 0 ? TLIBCProcGetByPid(process->parent) : nullptr);
+  if (!parent) return true;
+  const std::string_view starter = parent->name;
+  // "login" has a host only where telnetd called it.
+  const int type = starter == "sshd"                            ? CURCONN_SSH
+                   : starter == "telnetd" || starter == "login" ? CURCONN_TELNET
+                                                                : CURCONN_LOGIN;
+  const pid_t pid = std::string_view(process->name) == "sshd" ? process->pid : parent->pid;
+  char time[20];
+  if (TEBOCurConnCovertTimeFmt(login.ut_tv.tv_sec, time, sizeof time) < 0) return true;
+  const std::string user(login.ut_user, strnlen(login.ut_user, sizeof login.ut_user));
+  return lines.Push(Format("%d\t%s\t%s\t%s\t-\t%d", pid, time, AddressOf(login).c_str(),
+                           user == "root" ? "admin" : user.c_str(), type));
+}
+
+bool AddLogins(StringList &lines) {
+  bool ok = true;
+  setutent();
+  while (const utmp *login = ok ? getutent() : nullptr)
+    if (login->ut_type == USER_PROCESS && *login->ut_host) ok = AddLogin(lines, *login);
+  endutent();
+  return ok;
+}
+
+bool AddSftp(StringList &lines) {
+  if (TEBOCurConnRefresh(kSftpLog) < 0) return true;
+  const FileLock lock(kSftpLock | TLIBC_LOCK_SHARED, 5);
+  return lock && AddLog(lines, kSftpLog, TEBOCurConnProcSFTP);
+}
+
+// The records, and behind them their texts.
+TEBO_CURCONN *Pack(const StringList &lines) {
+  size_t size = sizeof(TEBO_CURCONN) * std::max(lines.size(), 1);
+  for (const char *line : lines) size += strlen(line) + 1;
+  auto *const records = static_cast<TEBO_CURCONN *>(malloc(size));
+  if (!records) return nullptr;
+  char *text = reinterpret_cast<char *>(records + lines.size());
+  for (int i = 0; i < lines.size(); i++) {
+    const size_t length = strlen(lines[i]) + 1;
+    memcpy(text, lines[i], length);
+    char *fields[6], *rest = text;
+    for (char *&field : fields) field = strsep(&rest, "\t");
+    if (strcmp(fields[3], "-") == 0) fields[3][0] = '\0';
+    records[i] = {atoi(fields[0]), fields[1], fields[2], fields[3], fields[4], atoi(fields[5])};
+    text += length;
+  }
+  return records;
+}
+
+}  // namespace
+
+int TEBOCurConnNFS4CurConGet(PTLIBSZLIST *lines) {
+  if (INVALID(!lines || !*lines)) return -1;
+  StringList peers;
+  if (!peers || TEBONetGetTCPConByPort(&peers.get, 2049, 1, 1) < 0) return FAILED("TEBONetGetTCPConByPort Failed");
+  const auto log = ReadFile(kNfsLog);
+  if (!log && errno != ENOENT) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kNfsLog);
+  char now[20];
+  if (TEBOCurConnCovertTimeFmt(time(nullptr), now, sizeof now) < 0) return FAILED("TEBOCurConnCovertTimeFmt Failed");
+  std::vector<std::string_view> logged;
+  for (const std::string_view line : Split(log ? std::string_view(*log) : std::string_view(), "\n"))
+    if (const auto words = Split(line); !words.empty()) logged.push_back(words[0]);
+  for (std::string_view peer : peers) {
+    constexpr std::string_view kMapped = "::ffff:";  // an IPv4 client at a socket for both
+    if (peer.starts_with(kMapped) && peer.find('.') != std::string_view::npos) peer.remove_prefix(kMapped.size());
+    if (std::find(logged.begin(), logged.end(), peer) != logged.end()) continue;
+    if (TLIBCSzListPush(lines, Format("0\t%s\t%s\t-\t-\t%d", now, peer.data(), CURCONN_NFS).c_str()) < 0)
+      return RECORD(kErrNoMemory);
+  }
+  return 0;
+}
+
+int TEBOCurConnGet(TEBO_CURCONN **connections) {
+  if (INVALID(!connections)) return -1;
+  StringList lines;
+  if (!lines || !AddSmb(lines) || !AddLog(lines, kNfsLog, TEBOCurConnProcNfs) ||
+      TEBOCurConnNFS4CurConGet(&lines.get) < 0 ||
+      (TEBOCurConnCheckLog(kAfpLog, nullptr) == 1 && !AddLog(lines, kAfpLog, TEBOCurConnProcApp)) ||
+      (TEBOCurConnCheckLog(kFtpLog, nullptr) == 1 && !AddLog(lines, kFtpLog, TEBOCurConnProcFTP)) || !AddSftp(lines) ||
+      !AddLogins(lines))
+    return -1;
+  TEBO_CURCONN *const records = Pack(lines);
+  if (!records) return FAIL(kErrNoMemory, "malloc error");
+  *connections = records;
+  return lines.size();
+}

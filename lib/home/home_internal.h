@@ -1,0 +1,23 @@
+#pragma once
+
+#include <tebosdk/home.h>
+#include <tebosdk/user.h>
+
+#include "common/homes.h"
+
+// The kinds of users that can have homes.
+struct HomeKind {
+  int authType;
+  const char *runkey, *word;
+};
+inline constexpr HomeKind kHomeKinds[] = {{AUTH_LOCAL, "userHomeEnable", "local"},
+                                          {AUTH_DOMAIN, "enableduserhome", "domain"},
+                                          {AUTH_LDAP, "enableluserhome", "ldap"}};
+const HomeKind *HomeKindOf(int authType);  // NULL: no such kind
+bool IsHomeKindOn(const HomeKind &kind);
+
+inline constexpr char kRemoteHomes[] = "remote_userhome";       // the setting that names their share
+inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where the links lead while homes are off
+
+// Makes a user's home, unless he has it. 0 or -1.
+int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller = Here());

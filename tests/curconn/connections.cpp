@@ -1,0 +1,80 @@
+#include <tebosdk/curconn.h>
+
+#include "base/deadline.h"
+#include "tests/test.h"
+
+namespace {
+
+// Waits for connections of a kind: "user address service", each in a line, without their times.
+std::string Connections(int type, int expected = 1) {
+  std::string text;
+  for (Deadline end(10);;) {
+    TEBO_CURCONN *all;
+    const int count = TEBOCurConnGet(&all);
+    CHECK(count >= 0);
+    int found = 0;
+    text.clear();
+    for (int i = 0; i < count; i++) {
+      if (all[i].type != type) continue;
+      found++;
+      text += Format("%s %s %s\n", all[i].user, all[i].address, all[i].service);
+      CHECK(strlen(all[i].time) == strlen("2026/12/24 18:30:00") && strncmp(all[i].time, "20", 2) == 0);
+    }
+    free(all);
+    if (found == expected || !end.Sleep()) return text;
+  }
+}
+
+}  // namespace
+
+TEST("clients of the file server and who has logged in are found") {
+  Shell(
+      "ip link set lo up; mkdir -p /srv/files /run/samba /run/sshd /root/.ssh; chmod 777 /srv/files; : > /run/utmp; "
+      "useradd -m -s /bin/sh ann; ssh-keygen -q -N '' -f /root/.ssh/id_ed25519 -t ed25519; install -d -o ann -m 700 "
+      "/home/ann/.ssh; install -o ann -m 600 /root/.ssh/id_ed25519.pub /home/ann/.ssh/authorized_keys; "
+      "mkfifo /tmp/slow");
+  Put("/etc/samba/smb.conf",
+      "[global]\nmap to guest=bad user\nsmb ports=445\n[my files]\npath=/srv/files\nguest ok=yes\nwriteable=yes\n");
+  Shell("smbd -D < /dev/null > /dev/null 2>&1; /usr/sbin/sshd");
+  Shell(
+      "(exec 3<> /tmp/slow; sleep 1; exec smbclient -N '//127.0.0.1/my files' -c 'put /tmp/slow letter') > /dev/null "
+      "2>&1 "
+      "< /dev/null & (sleep 30 | ssh -tt -o StrictHostKeyChecking=no ann@127.0.0.1) > /dev/null 2>&1 &");
+  EQUAL(Connections(CURCONN_SMB), "nobody 127.0.0.1 my files\n");
+  EQUAL(Connections(CURCONN_SSH), "ann 127.0.0.1 -\n");
+}
+
+TEST("servers' logs lose the connections that have ended") {
+  Shell("cp /bin/sleep /tmp/ftpd; (exec /tmp/ftpd 60) > /dev/null 2>&1 & echo $! > /tmp/pid; mkdir -p /tmp/apple");
+  const std::string pid(Trim(Text("/tmp/pid")));
+  const std::string line = pid + "\t1700000000\tann\t10.0.0.7\n", other = pid + "\t1700000000\tbob\t10.0.0.8\n";
+  for (const char *log : {"/var/tmp/ftp_cur_con.log", "/var/tmp/sftp_cur_con.log"})
+    Put(log, std::string("999999\t1700000000\tbob\t10.0.0.8\n").append(line).append(other));
+  EQUAL(Connections(CURCONN_FTP), "ann 10.0.0.7 FTP Service\n");
+  EQUAL(Text("/var/tmp/ftp_cur_con.log"), line);
+  EQUAL(Connections(CURCONN_SFTP, 2), "ann 10.0.0.7 SFTP Service\nbob 10.0.0.8 SFTP Service\n");
+  EQUAL(Text("/tmp/apple/AT_LOG"), "");
+  EQUAL(TEBOCurConnCheckLog("/etc/passwd", "/tmp/x"), -1);
+}
+
+TEST("a server's line becomes a connection, or nothing when it says too little") {
+  setenv("TZ", "UTC", 1);
+  char line[128];
+  const struct {
+    int (*build)(const char *, char *, int);
+    const char *line, *connection;
+  } kCases[] = {
+      {TEBOCurConnProcSmb, "7\t86400\tann\t10.0.0.7\tdocs", "7\t1970/01/02 00:00:00\t10.0.0.7\tann\tdocs\t4"},
+      {TEBOCurConnProcSmb, "Service\tpid\tMachine\tConnected\tat", nullptr},
+      {TEBOCurConnProcNfs, "10.0.0.7\t/volume1/docs\t86400", "0\t1970/01/02 00:00:00\t10.0.0.7\t-\tdocs\t12"},
+      {TEBOCurConnProcNfs, "10.0.0.7\t/volume1/a:b\t86400", "0\t1970/01/02 00:00:00\t10.0.0.7\t-\t/volume1/a:b\t12"},
+      {TEBOCurConnProcApp, "7\t86400\tann\t10.0.0.7", "7\t1970/01/02 00:00:00\t10.0.0.7\tann\tApple login\t5"},
+      {TEBOCurConnProcApp, "7\t86400\tann\t10.0.0.7\tdocs;", "7\t1970/01/02 00:00:00\t10.0.0.7\tann\tdocs\t5"},
+      {TEBOCurConnProcFTP, "7\t86400\tann\t10.0.0.7\tx\ty", "7\t1970/01/02 00:00:00\t10.0.0.7\tann\tFTP Service\t7"},
+      {TEBOCurConnProcFTP, "7\t86400\tann", nullptr}};
+  for (const auto &each : kCases) {
+    EQUAL(each.build(each.line, line, sizeof line), each.connection ? 0 : -1);
+    if (each.connection) EQUAL(line, each.connection);
+  }
+  EQUAL(TEBOCurConnProcSmb(kCases[0].line, line, 20), -1);
+}

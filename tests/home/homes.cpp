@@ -1,0 +1,109 @@
+#include <tebosdk/error.h>
+#include <tebosdk/home.h>
+
+#include "tests/copy/copy_test.h"
+#include "tests/user/accounts.h"
+
+namespace {
+
+constexpr char kHomes[] = "/var/services/homes";
+
+void PutVolumes() {
+  PutMachine({"ann", "bob"});
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  Put("/etc/teboinfo.conf", "");
+  MountNew("ext4", "/volumeUSB1/usbshare", "20M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "20M");
+  Shell("mkdir -p /var/services");
+}
+
+std::string Target(const char *link) { return Shell(std::string("readlink ") + link); }
+
+}  // namespace
+
+TEST("homes are switched on, move with their share, and are switched off") {
+  PutVolumes();
+  PutSpy("user_home_service");
+  EQUAL(TLIBServiceHomeDisablePure(AUTH_LOCAL), 0);
+  for (const int kind : {0, AUTH_LOCAL | AUTH_DOMAIN})
+    EQUAL(TLIBServiceHomeEnablePure("/volumeUSB1/usbshare", kind, 0, 0), -1);
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  EQUAL(Target(kHomes), "/volumeUSB1/usbshare/homes\n");
+  EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/*"), "admin 700\nann 700\nbob 700\n");
+  EQUAL(Told("--pre", "ACTION AUTH RESULT"), "RESULT=-1 TEBO_AUTH_TYPE=local TEBO_HOME_ACTION=enable ");
+  EQUAL(Told("--post", "ACTION RESULT"), "RESULT=0 TEBO_HOME_ACTION=enable ");
+  CHECK(Text("/usr/tebo/etc/smb.conf").find("/var/services/homes/%U") != std::string::npos);
+  const uint32_t admin = 1024, guest = 1025;
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, &admin), 1);
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, &guest), 0);
+
+  Put("/volumeUSB1/usbshare/homes/ann/letter", "dear");
+  EQUAL(TEBOUserHomeEnable("/volumeUSB2/usbshare", nullptr), 0);
+  EQUAL(Target(kHomes), "/volumeUSB2/usbshare/homes\n");
+  EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+  EQUAL(TEBOUserHomeEnable("/volume3/none", nullptr), -1);  // no such volume: they stay
+  EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+
+  EQUAL(TLIBServiceHomeEnablePure("/volumeUSB2/usbshare", AUTH_DOMAIN, 0, 0), 0);
+  EQUAL(TLIBServiceHomeDisablePure(AUTH_DOMAIN), 1);
+  EQUAL(Target(kHomes), "/volumeUSB2/usbshare/homes\n");  // local users go on
+  EQUAL(TLIBServiceHomeDisablePure(AUTH_LOCAL), 1);
+  EQUAL(Target(kHomes), "/volume1/@fake_home_link\n");
+  EQUAL(Text("/usr/tebo/etc/smb.conf").find("%U"), std::string::npos);
+  EQUAL(Text("/volumeUSB2/usbshare/homes/ann/letter"), "dear");
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 0);
+}
+
+TEST("remote homes stay while users of another kind have theirs there") {
+  PutVolumes();
+  Put("/etc/teboinfo.conf", "enableduserhome=\"yes\"\nenableluserhome=\"yes\"\nremote_userhome=\"dirhomes\"\n");
+  Shell("ln -s /volumeUSB1/usbshare/dirhomes /var/services/dirhomes");
+  EQUAL(TLIBServiceHomeDisablePure(AUTH_DOMAIN), 1);
+  EQUAL(Target("/var/services/dirhomes"), "/volumeUSB1/usbshare/dirhomes\n");
+  EQUAL(TEBOServiceRemoteHomeCheckAll(nullptr, 0), 1);
+  EQUAL(TEBOUpdateLdapUserHome(0), 1);
+  EQUAL(Target("/var/services/dirhomes"), "/volume1/@fake_home_link\n");
+  EQUAL(TEBOServiceRemoteHomeCheckAll(nullptr, 0), 0);
+}
+
+TEST("a home is made where there is a place for it, and nowhere else") {
+  PutVolumes();
+  char path[PATH_MAX] = "untouched";
+  EQUAL(TEBOServiceHomePathGet("ann", path, sizeof path), -1);
+  EQUAL(TLIBCErrGet(), kErrFeatureOff);
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  EQUAL(TEBOServiceHomePathGet("Guest", path, sizeof path), 0);
+  EQUAL(path, "untouched");
+  Shell("rmdir /volumeUSB1/usbshare/homes/*");
+  EQUAL(TEBOServiceHomePathGet("ann", path, strlen("/var/services/homes/ann")), -1);
+  EQUAL(TEBOServiceHomePathGet("ann", path, sizeof path), 0);
+  EQUAL(path, "/var/services/homes/ann");
+  Shell("mkdir /volumeUSB1/usbshare/homes/bob");  // somebody was killed before he could give it away
+  EQUAL(TLIBServiceHomePathCreate("bob"), 0);
+  EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/*"), "ann 700\nbob 700\n");
+
+  Put("/etc/teboinfo.conf", Text("/etc/teboinfo.conf") + "supportweblocaluser=\"yes\"\n");
+  EQUAL(TLIBServiceHomePathCreate("ann"), 0);  // there is no account of the web server's
+  EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/ann /volumeUSB1/usbshare/homes/ann/www"),
+        "ann 711\nann 755\n");
+
+  PTLIBSZLIST paths = TLIBCSzListAlloc(0);
+  Shell("mkdir -p '/volumeUSB1/usbshare/homes/@DH-CORP/61/eve-1000003' /volumeUSB1/usbshare/homes/@tmp");
+  EQUAL(TEBOServiceHomePathEnum(&paths, AUTH_ALL), 3);
+  EQUAL(paths->items[2], "/volumeUSB1/usbshare/homes/@DH-CORP/61/eve-1000003");
+  TLIBCSzListFree(paths);
+
+  Shell("umount /volumeUSB1/usbshare");
+  EQUAL(TLIBServiceHomePathCreate("ann"), -1);
+  EQUAL(Shell("ls /volumeUSB1/usbshare"), "");
+}
+
+TEST("homes of a directory's users stand where the name service looks for them") {
+  char path[64];
+  EQUAL(TLIBServiceHomePathGetForWinbind(70000, path, sizeof path), 0);
+  EQUAL(path, "/var/services/homes/@DH-%D/4/%U-70000");
+  EQUAL(TLIBServiceHomePathGetForNslcd("corp", "ann", 16383, path, sizeof path), 0);
+  EQUAL(path, "/var/services/homes/@LH-CORP/0/ann-16383");
+  EQUAL(TLIBServiceHomePathGetForNslcd("corp", "../../etc", 16383, path, sizeof path), -1);
+  EQUAL(TLIBServiceHomePathGetForNslcd("corp", "ann", 16383, path, 20), -1);
+}
