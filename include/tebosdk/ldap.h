@@ -66,6 +66,9 @@ int TEBOLDAPNssSet(const char *database, const char *service, int add);
 int TEBOLDAPModuleSet(int on);
 
 int TEBOLDAPHomeCreate(void); /* the folder of the homes of the directory's users */
+/* The home of one of them, as TEBOServiceHomePathGet has it. */
+int TEBOLDAPUserHomePathGet(const char *user, char *path, int size);
+int TEBOLDAPUserHomePathGetEx(const char *user, int unused, int unusedToo, char *path, int size);
 
 /* ---- Which entries are users and groups, and which attributes name them ---- */
 

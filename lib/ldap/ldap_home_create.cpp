@@ -1,3 +1,5 @@
+#include <tebosdk/home.h>
+
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPHomeCreate() {
@@ -15,4 +17,10 @@ int TEBOLDAPHomeCreate() {
   }
   if (mkdir(path.c_str(), 0755) == 0) return chmod(path.c_str(), 0755) == 0 ? 0 : RECORD(kErrMakeFolder);
   return errno == EEXIST ? 0 : FAIL(kErrMakeFolder, "mkdir domain user home folder[%s] failed. %m", path.c_str());
+}
+
+int TEBOLDAPUserHomePathGet(const char *user, char *path, int size) { return TEBOServiceHomePathGet(user, path, size); }
+
+int TEBOLDAPUserHomePathGetEx(const char *user, int, int, char *path, int size) {
+  return TEBOServiceHomePathGet(user, path, size);
 }

@@ -1,5 +1,6 @@
 #include <tebosdk/daemon.h>
 #include <tebosdk/group.h>
+#include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
 #include "common/plugin_event.h"
@@ -34,6 +35,7 @@ int TEBOLDAPUnBind() {
     const Heap<uint32_t> usersOwner(users), groupsOwner(groups);
     if (known < 0 || (known == 1 && TLIBGroupExtraAdminSet("KRL", users, groups, nullptr, nullptr) < 0))
       FAILED_BY("Failed to clear KRL delegated admin settings (err=%d)", known);
+    if (TLIBServiceHomeDisablePure(AUTH_LDAP) < 0) FAILED_BY("Failed to switch off the homes of the directory's users");
     return 0;
   });
 }

@@ -49,7 +49,7 @@ int TEBOSATAGetVolInfo(const char *disk, EXTERNAL_VOL_INFO *info) {
   return 0;
 }
 
-int TEBOSATACheckSupport() {
+int TEBOESATACheckSupport() {
   return ParseNumber<uint64_t>(KeyValue(kDefaults, "esataportcfg").value_or("0"), 16).value_or(0) != 0;
 }
 

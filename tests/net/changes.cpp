@@ -15,6 +15,7 @@ void PutHosts() {
       "ip link add lan1 type veth peer name port netns other && ip link set lan1 up && "
       "ip -n other addr add 10.1.0.9/16 dev port && ip -n other addr add fd00:1::9/64 dev port nodad && "
       "ip -n other link set port up");
+  Put("/etc/teboinfo.conf", "");
   for (const char *tool : {"initctl", "start", "stop"})
     Put(std::string("/sbin/") + tool, Format("#!/bin/sh\necho %s \"$@\" >> /tmp/jobs\n", tool));
   Shell("chmod 755 /sbin/initctl /sbin/start /sbin/stop");
