@@ -11,7 +11,7 @@ typedef USB_DISK_VOL_INFO EXTERNAL_VOL_INFO;
 TEBO_API_BEGIN
 
 int TEBOESATACheckSupport(void); /* 1 when the model has eSATA ports, else 0 */
-int TEBOSATADevEnum(void);      /* 1 when a disk is on one, else 0 */
+int TEBOSATADevEnum(void);       /* 1 when a disk is on one, else 0 */
 
 /* The first volume that is mounted from a disk, with its share. 0, also when none is, or the disk can't be read; -1. */
 int TEBOSATAGetVolInfo(const char *disk, EXTERNAL_VOL_INFO *info);
