@@ -1,9 +1,11 @@
 #include "common/common.h"
 
+#include <inttypes.h>
 #include <json-c/json.h>
 #include <tebosdk/net.h>
 #include <utmp.h>
 
+#include "common/sockets.h"
 #include "curconn/curconn_internal.h"
 
 namespace {
@@ -107,6 +109,72 @@ bool AddSftp(StringList &lines) {
   return lock && AddLog(lines, kSftpLog, TEBOCurConnProcSFTP);
 }
 
+// An IPv4 client at a socket for both kinds of addresses.
+std::string ClientAddress(std::string_view address) {
+  constexpr std::string_view kMapped = "::ffff:";
+  const bool isMapped = address.starts_with(kMapped) && address.find('.') != std::string_view::npos;
+  return std::string(address.substr(isMapped ? kMapped.size() : 0));
+}
+
+// Who is at the other end of a process's connection.
+std::string PeerOf(pid_t pid) {
+  std::string peer;
+  for (const std::string &fd : Glob(Format("/proc/%d/fd/*", pid)).value_or(std::vector<std::string>())) {
+    char link[64] = "";
+    uint64_t inode;
+    if (readlink(fd.c_str(), link, sizeof link - 1) < 0 || sscanf(link, "socket:[%" SCNu64 "]", &inode) != 1) continue;
+    for (const char *table : {"/proc/net/tcp", "/proc/net/tcp6"})
+      ForEachSocket(table, [&](const SocketEntry &socket) {
+        if (socket.inode == inode) peer = ClientAddress(SocketAddress(socket.peer));
+      });
+  }
+  return peer;
+}
+
+// In seconds since 1970.
+time_t StartOf(pid_t pid) {
+  const std::string system = ReadFile("/proc/stat").value_or(""),
+                    own = ReadFile(Format("/proc/%d/stat", pid)).value_or("");
+  const size_t boot = system.find("btime ");
+  const auto fields = Split(std::string_view(own).substr(std::min(own.size(), own.rfind(')') + 1)));
+  if (boot == std::string::npos || fields.size() < 20) return 0;
+  return strtoll(system.c_str() + boot + 6, nullptr, 10) +
+         ParseNumber<time_t>(fields[19]).value_or(0) / sysconf(_SC_CLK_TCK);
+}
+
+// The server of files is the session's child, or that of a shell between them.
+bool ServesFiles(pid_t session) {
+  pid_t servers[256];
+  const int count = TLIBCPs("sftp-server", servers, std::size(servers));
+  for (int i = 0; i < count; i++) {
+    const Process server(TLIBCProcGetByPid(servers[i])), parent(server ? TLIBCProcGetByPid(server->parent) : nullptr);
+    if (parent && (parent->pid == session || parent->parent == session)) return true;
+  }
+  return false;
+}
+
+// SSH without a terminal leaves no login record, but the process is called "sshd: ann@notty".
+bool AddSessions(StringList &lines) {
+  const KeepRecord keep;
+  pid_t servers[256];
+  const int count = TLIBCPs("sshd", servers, std::size(servers));
+  for (int i = 0; i < count; i++) {
+    const std::string title = ReadFile(Format("/proc/%d/cmdline", servers[i])).value_or("");
+    const size_t end = std::min(title.find("@notty"), title.find("@internal-sftp"));
+    if (end == std::string::npos || !title.starts_with("sshd: ")) continue;
+    const bool isSftp = title.compare(end, 6, "@notty") != 0 || ServesFiles(servers[i]);
+    const std::string peer = PeerOf(servers[i]);
+    char time[20];
+    if (peer.empty() || (isSftp && access(kSftpLog, F_OK) == 0) ||  // its server tells more
+        TEBOCurConnCovertTimeFmt(StartOf(servers[i]), time, sizeof time) < 0)
+      continue;
+    if (!lines.Push(Format("%d\t%s\t%s\t%s\t%s\t%d", servers[i], time, peer.c_str(), title.substr(6, end - 6).c_str(),
+                           isSftp ? "SFTP Service" : "-", isSftp ? CURCONN_SFTP : CURCONN_SSH)))
+      return false;
+  }
+  return true;
+}
+
 // The records, and behind them their texts.
 TEBO_CURCONN *Pack(const StringList &lines) {
   size_t size = sizeof(TEBO_CURCONN) * std::max(lines.size(), 1);
@@ -139,11 +207,10 @@ int TEBOCurConnNFS4CurConGet(PTLIBSZLIST *lines) {
   std::vector<std::string_view> logged;
   for (const std::string_view line : Split(log ? std::string_view(*log) : std::string_view(), "\n"))
     if (const auto words = Split(line); !words.empty()) logged.push_back(words[0]);
-  for (std::string_view peer : peers) {
-    constexpr std::string_view kMapped = "::ffff:";  // an IPv4 client at a socket for both
-    if (peer.starts_with(kMapped) && peer.find('.') != std::string_view::npos) peer.remove_prefix(kMapped.size());
+  for (const char *entry : peers) {
+    const std::string peer = ClientAddress(entry);
     if (std::find(logged.begin(), logged.end(), peer) != logged.end()) continue;
-    if (TLIBCSzListPush(lines, Format("0\t%s\t%s\t-\t-\t%d", now, peer.data(), CURCONN_NFS).c_str()) < 0)
+    if (TLIBCSzListPush(lines, Format("0\t%s\t%s\t-\t-\t%d", now, peer.c_str(), CURCONN_NFS).c_str()) < 0)
       return RECORD(kErrNoMemory);
   }
   return 0;
@@ -156,7 +223,7 @@ int TEBOCurConnGet(TEBO_CURCONN **connections) {
       TEBOCurConnNFS4CurConGet(&lines.get) < 0 ||
       (TEBOCurConnCheckLog(kAfpLog, nullptr) == 1 && !AddLog(lines, kAfpLog, TEBOCurConnProcApp)) ||
       (TEBOCurConnCheckLog(kFtpLog, nullptr) == 1 && !AddLog(lines, kFtpLog, TEBOCurConnProcFTP)) || !AddSftp(lines) ||
-      !AddLogins(lines))
+      !AddSessions(lines) || !AddLogins(lines))
     return -1;
   TEBO_CURCONN *const records = Pack(lines);
   if (!records) return FAIL(kErrNoMemory, "malloc error");

@@ -42,6 +42,9 @@ TEST("clients of the file server and who has logged in are found") {
       "< /dev/null & (sleep 30 | ssh -tt -o StrictHostKeyChecking=no ann@127.0.0.1) > /dev/null 2>&1 &");
   EQUAL(Connections(CURCONN_SMB), "nobody 127.0.0.1 my files\n");
   EQUAL(Connections(CURCONN_SSH), "ann 127.0.0.1 -\n");
+  Shell("sleep 30 | ssh ann@127.0.0.1 cat > /dev/null 2>&1 & sleep 30 | sftp ann@127.0.0.1 > /dev/null 2>&1 &");
+  EQUAL(Connections(CURCONN_SSH, 2), "ann 127.0.0.1 -\nann 127.0.0.1 -\n");
+  EQUAL(Connections(CURCONN_SFTP), "ann 127.0.0.1 SFTP Service\n");
 }
 
 TEST("servers' logs lose the connections that have ended") {

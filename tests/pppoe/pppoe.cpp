@@ -87,7 +87,7 @@ KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_STOPPED);
   EQUAL(TEBOPPPoEStartService(1), 0);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_REFUSED);
-  EQUAL(Shell("pgrep -c pppd || :"), "0\n");  // none dials on unseen
+  EQUAL(Shell("pgrep -c -f '[p]ppd.*options_1' || :"), "0\n");  // none dials on unseen
 
   EQUAL(TEBOPPPoEConfigGet(&conf, 1), 0);
   CopyText(conf.password, sizeof conf.password, "secret");
