@@ -2,7 +2,7 @@
 #include <tebosdk/home.h>
 
 #include "tests/copy/copy_test.h"
-#include "tests/user/accounts.h"
+#include "tests/user/file_server.h"
 
 namespace {
 
@@ -106,4 +106,20 @@ TEST("homes of a directory's users stand where the name service looks for them")
   EQUAL(path, "/var/services/homes/@LH-CORP/0/ann-16383");
   EQUAL(TLIBServiceHomePathGetForNslcd("corp", "../../etc", 16383, path, sizeof path), -1);
   EQUAL(TLIBServiceHomePathGetForNslcd("corp", "ann", 16383, path, 20), -1);
+}
+
+TEST("a client of the file server finds his own home, and nobody else's") {
+  PutVolumes();
+  StartFileServer();
+  EQUAL(Set({{nullptr, "eve"}, {nullptr, "dan"}}), "0 0000 0000");
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  const auto client = [](const char *share, const char *user, const char *command) {
+    return Shell(Format("smbclient -s /usr/tebo/etc/smb.conf '//127.0.0.1/%s' -U %s%%secret -c '%s' 2>&1 || :", share,
+                        user, command));
+  };
+  client("home", "eve", "put /etc/hostname letter");
+  EQUAL(Shell("stat -c %U /var/services/homes/*/letter"), "eve\n");
+  CHECK(client("home", "eve", "ls").find("letter") != std::string::npos);
+  CHECK(client("home", "dan", "ls").find("letter") == std::string::npos);
+  CHECK(client("homes$", "dan", "ls").find("ACCESS_DENIED") != std::string::npos);
 }
