@@ -101,8 +101,8 @@ KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   CHECK(strncmp(ip, "10.99.0.1", 9) == 0);  // the provider counts on with each call
   EQUAL(Shell("ping -c 1 10.99.0.1 > /dev/null && echo reached"), "reached\n");
   EQUAL(TEBOPPPoEStartService(1), 0);  // it runs: no second link
-  EQUAL(Shell("ls -d /sys/class/net/ppp* | wc -l"), "1\n");
+  EQUAL(Shell("ip -o link show type ppp | wc -l"), "1\n");
   EQUAL(TEBOPPPoEDisable(1), 0);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
-  EQUAL(Shell("ls -d /sys/class/net/ppp* 2> /dev/null | wc -l"), "0\n");
+  EQUAL(Shell("ip -o link show type ppp | wc -l"), "0\n");
 }
