@@ -1,0 +1,217 @@
+// The kernel's object for a LUN, which targets link to.
+//
+// Its "udev_path", which the kernel only keeps, is written last: it says what the object serves, and that all of its
+// settings are made.
+#include <sys/statvfs.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/ssdcache.h>
+
+#include "base/change.h"
+#include "common/iscsi_lun_files.h"
+#include "common/space_records.h"
+#include "iscsikernel/iscsikernel_internal.h"
+
+namespace {
+
+constexpr char kFiles[] = "fileio_0", kBlocks[] = "iblock_0";
+
+std::string Served(const ISCSI_LUN_STRUCT &lun) {
+  const std::string_view root = lun.rootpath;
+  return lun.type == ISCSI_LUN_FILE && !root.starts_with("/dev/") ? IscsiLunFile(lun) : std::string(root);
+}
+
+std::string ObjectIn(const char *kind, const ISCSI_LUN_STRUCT &lun) {
+  return Format("%s/%s/%s", kLioObjects, kind, lun.name);
+}
+
+// A LUN of several files, or of one that can't be written, is a block device to the kernel.
+std::string Object(const ISCSI_LUN_STRUCT &lun) {
+  const std::string block = ObjectIn(kBlocks, lun);
+  return lun.type == ISCSI_LUN_BLOCK || access(block.c_str(), F_OK) == 0 ? block : ObjectIn(kFiles, lun);
+}
+
+// Loop devices over files, joined to one device. The kernel drops all of them with the object that uses them.
+class Joined {
+ public:
+  ~Joined() {
+    if (!name_.empty()) Run({"/sbin/dmsetup", "remove", "--deferred", name_});
+    for (const std::string &loop : loops_) Run({"/sbin/losetup", "-d", loop});
+  }
+  Joined() = default;
+  Joined(const Joined &) = delete;
+  Joined &operator=(const Joined &) = delete;
+
+  int Make(const ISCSI_LUN_STRUCT &lun, int pieces, bool readOnly, Place caller) {
+    std::string table;
+    for (int piece = 0; piece < pieces; piece++) {
+      Arguments command = {"/sbin/losetup", "--find", "--show"};
+      if (readOnly) command.emplace_back("--read-only");
+      command.push_back(IscsiLunFile(lun, piece));
+      const ToolOutput loop = RunForOutput(command, caller);
+      if (loop.status != 0) return FAIL_AT(caller, kErrDevice, "Failed to set up a device for piece %d", piece);
+      loops_.emplace_back(Trim(loop.text));
+      const uint64_t start = static_cast<uint64_t>(piece) << IscsiPieceShift(lun),
+                     length = std::min(lun.bytes - start, uint64_t{1} << IscsiPieceShift(lun));
+      table += Format("%s%llu %llu linear %s 0", piece ? "," : "", static_cast<unsigned long long>(start / 512),
+                      static_cast<unsigned long long>(length / 512), loops_.back().c_str());
+    }
+    device = loops_[0];
+    if (pieces == 1) return 0;
+    const std::string name = Format("iscsi_%s", BaseName(loops_[0]));  // free, as the loop device was
+    if (Run({"/sbin/dmsetup", "create", "--concise",
+             Format("%s,,,%s,%s", name.c_str(), readOnly ? "ro" : "rw", table.c_str())},
+            caller) != 0)
+      return FAIL_AT(caller, kErrDevice, "Failed to join the %d pieces of LUN %s", pieces, lun.name);
+    name_ = name;
+    device = "/dev/mapper/" + name;
+    return 0;
+  }
+
+  std::string device;
+
+ private:
+  std::vector<std::string> loops_;
+  std::string name_;
+};
+
+// One that the machine made is the same whenever the LUN is loaded.
+int SetSerial(const ISCSI_LUN_STRUCT &lun, const std::string &object, Place caller) {
+  constexpr auto kNobodys = static_cast<uid_t>(-1);
+  char serial[37];
+  if (TEBOiSCSIUUIDGenMD5FromName(serial, sizeof serial, &lun, nullptr) < 0) return -1;
+  // Reservations are kept below the kernel's own folder for it; those of an earlier LUN of this name are over.
+  const std::string reservations = ReadFirstLine(std::string(kLioRoot) + "/dbroot").value_or("/var/target") + "/pr";
+  if (TEBOFSMkdirP(reservations.c_str(), nullptr, 0, kNobodys, kNobodys, 0755) < 0) return -1;
+  const std::string old = reservations + "/aptpl_" + serial;
+  if (unlink(old.c_str()) != 0 && errno != ENOENT)
+    return FAIL_AT(caller, kErrUnlink, "Failed to remove existed PR temporary file: %s", old.c_str());
+  return LioWrite(object + "/wwn/vpd_unit_serial", serial, caller);
+}
+
+// Makes the object with the options that its kind needs.
+int Create(const ISCSI_LUN_STRUCT &lun, const char *kind, const std::string &options, Place caller) {
+  const std::string object = ObjectIn(kind, lun);
+  const auto create = [&] {
+    if (LioMake(object, caller) < 0 || LioWrite(object + "/control", options + "\n", caller) < 0 ||
+        SetSerial(lun, object, caller) < 0 || LioWrite(object + "/enable", "1\n", caller) < 0)
+      return -1;
+    if (lun.blocksize == 4096 && LioWrite(object + "/attrib/block_size", "4096\n", caller) < 0) return -1;
+    const AsRoot root;
+    if (!lun.pre_alloc) WriteInto(object + "/attrib/emulate_tpu", "1\n");  // where the storage can give back space
+    return LioWrite(object + "/udev_path", Served(lun), caller);
+  };
+  if (create() == 0) return 0;
+  const KeepRecord record;
+  LogLine(LOG_ERR, caller.file, caller.line, "Unable to register TCM/ConfigFS storage object: %s", object.c_str());
+  LioRemove(object, caller);
+  return -1;
+}
+
+int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool readOnly, Place caller) {
+  return Create(lun, kBlocks, Format("udev_path=%s,readonly=%d", device.c_str(), readOnly), caller);
+}
+
+// Whoever makes a LUN's object makes it alone. One that was left half-made, or serves something else, goes; the kernel
+// keeps it while a target shows it.
+template <class Make>
+int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
+  if (!IsIscsiLunName(lun.name)) return FAIL_AT(caller, kErrBadParameter, "No name for a LUN: %s", lun.name);
+  if (LioStart(caller) < 0) return -1;
+  const AsRoot root;
+  const ChangeLock lock(std::string(kLioObjects) + "/" + lun.name, 60);
+  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock LUN %s, errno=%m", lun.name);
+  if (TEBOiSCSILIOLunIsLoad(&lun)) return 0;
+  for (const char *kind : {kFiles, kBlocks})
+    if (LioRemove(ObjectIn(kind, lun), caller) < 0) return -1;
+  return make(caller);
+}
+
+}  // namespace
+
+int TEBOiSCSILIOLunHbaPath(const ISCSI_LUN_STRUCT *lun, char *path, int size) {
+  if (!lun || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
+  if (lun->type != ISCSI_LUN_FILE && lun->type != ISCSI_LUN_BLOCK)
+    return FAIL(kErrMalformed, "Unknow lun type, lid:%d name:%s", lun->lid, lun->name);
+  return CopyText(path, static_cast<size_t>(size), Object(*lun)) ? 0 : RECORD(kErrTooSmall);
+}
+
+int TEBOiSCSILIOLunIsLoad(const ISCSI_LUN_STRUCT *lun) {
+  if (!lun) return FAIL(kErrBadParameter, "Bad parameters"), 0;
+  const AsRoot root;
+  return ReadFirstLine(Object(*lun) + "/udev_path") == Served(*lun);
+}
+
+int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
+  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  // The file of one with storage offload is a map of extents: served as a disk, an initiator would write over it.
+  if (lun->vaai) return FAIL(kErrNotSupported, "Fail to enable vaai on this volume (%s)", lun->rootpath);
+  return Register(*lun, [lun](Place caller) -> int {
+    // The kernel would make a missing file, and serve an empty disk.
+    const std::string path = Served(*lun);
+    struct stat file;
+    struct statvfs volume;
+    if (lstat(path.c_str(), &file) != 0 || statvfs(path.c_str(), &volume) != 0)
+      return FAIL_AT(caller, errno == ENOENT ? kErrNotFound : kErrStat, "Failed to find %s, errno=%m", path.c_str());
+    if (!S_ISREG(file.st_mode) && !S_ISBLK(file.st_mode))
+      return FAIL_AT(caller, kErrMalformed, "%s is no file", path.c_str());
+    // A first piece that is longer than a piece has taken all the data.
+    const uint64_t piece = uint64_t{1} << IscsiPieceShift(*lun);
+    const bool isWhole = S_ISBLK(file.st_mode) || static_cast<uint64_t>(file.st_size) > piece || lun->bytes <= piece;
+    const bool readOnly = S_ISREG(file.st_mode) && (volume.f_flag & ST_RDONLY);
+    if (isWhole && !readOnly)
+      return Create(*lun, kFiles,
+                    Format("fd_dev_name=%s,fd_dev_size=%llu,thin_provision=%d,block_size=%d", path.c_str(),
+                           static_cast<unsigned long long>(lun->bytes), lun->pre_alloc != 1, lun->blocksize),
+                    caller);
+    Joined pieces;
+    const int count = isWhole ? 1 : static_cast<int>((lun->bytes + piece - 1) / piece);
+    return pieces.Make(*lun, count, readOnly, caller) < 0 ? -1 : CreateOnDevice(*lun, pieces.device, readOnly, caller);
+  });
+}
+
+int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
+  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  return Register(*lun, [lun](Place caller) -> int {
+    SpaceInfo space;
+    if (TEBOSpaceInfoGet(lun->rootpath, Out(space)) < 1)
+      return FAIL_AT(caller, kErrNotFound, "get space from %s failed", lun->rootpath);
+    const std::string_view device = Trim(space->topPath[0] ? space->topPath : space->path);
+    if (!device.starts_with("/dev/"))
+      return FAIL_AT(caller, kErrDevice,
+                     "lid:%d name:%s szRootPath:%s IBLOCK: Please reference a valid /dev/ block_device", lun->lid,
+                     lun->name, lun->rootpath);
+    return CreateOnDevice(*lun, std::string(device), false, caller);
+  });
+}
+
+int TEBOiSCSILIOLunLoad(ISCSI_LUN_STRUCT *lun) {
+  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  if (TEBOSpaceCanEnable(lun->name) <= 0) return FAIL(kErrNotReady, "%s can not enable", lun->name);
+  if (TEBOiSCSILIOLunIsLoad(lun)) return 0;
+  switch (lun->type) {
+    case ISCSI_LUN_FILE:
+      return TEBOiSCSILIOLunFileioCreateVirtdev(lun);
+    case ISCSI_LUN_BLOCK:
+      return TEBOiSCSILIOLuniBlockCreateVirtdev(lun);
+    default:
+      return FAIL(kErrMalformed, "Failed to add lun, Unknow lun type, lid:%d name:%s", lun->lid, lun->name);
+  }
+}
+
+int TEBOiSCSILIOLunUnload(const ISCSI_LUN_STRUCT *lun) {
+  char object[sizeof kLioObjects + sizeof kFiles + sizeof lun->name + 1];
+  if (TEBOiSCSILIOLunHbaPath(lun, object, sizeof object) < 0) return -1;
+  if (!TEBOiSCSIIsDirectory(object, nullptr))
+    return FAIL(kErrNotFound, "TCM/ConfigFS storage object does not exist: %s", object);
+  return LioRemove(object);
+}
+
+int TEBOiSCSILIOLunStatusGet(int lid) {
+  constexpr int kLoaded = 12;
+  if (lid < 1 || lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters"), 0;
+  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return LOG(LOG_ERR, "None-Supported LIO"), 0;
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = lid});
+  if (!conf) return FAILED("Failed to get config"), 0;
+  if (!conf.Lun()) return FAIL(kErrNotFound, "Failed to get lid:%d", lid), 0;
+  return TEBOiSCSILIOLunIsLoad(conf.Lun()) ? kLoaded : 0;
+}

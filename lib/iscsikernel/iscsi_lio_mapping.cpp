@@ -1,0 +1,187 @@
+// The LUNs that a target shows, and what each initiator sees of them.
+#include <sys/statvfs.h>
+
+#include "iscsikernel/iscsikernel_internal.h"
+
+namespace {
+
+// Whether the LUN that a folder shows lies on a volume that can only be read.
+bool IsReadOnly(const std::string &shown) {
+  const AsRoot root;
+  const std::string object = LioLinked(shown);
+  struct statvfs volume;
+  return !object.empty() && statvfs(ReadFirstLine(object + "/udev_path").value_or("").c_str(), &volume) == 0 &&
+         (volume.f_flag & ST_RDONLY);
+}
+
+// Everybody without rights of his own. Who is connected keeps what he had, so a change ends all sessions; those who may
+// come back do, and go on where they were.
+int AllowEverybody(const std::string &group, int authority, Place caller) {
+  const AsRoot root;
+  const std::string protect = group + "/attrib/demo_mode_write_protect", admit = group + "/attrib/generate_node_acls";
+  const std::string wanted[] = {authority == ISCSI_TARGET_AUTH_RW ? "0" : "1",
+                                authority == ISCSI_TARGET_AUTH_NONE ? "0" : "1"};
+  if (ReadFirstLine(protect) == wanted[0] && ReadFirstLine(admit) == wanted[1]) return 0;
+  // Admitting them makes the kernel remember each for ever, which would outlast their right.
+  if (LioWrite(protect, wanted[0] + "\n", caller) < 0 || LioWrite(admit, wanted[1] + "\n", caller) < 0 ||
+      LioWrite(group + "/attrib/cache_dynamic_acls", "0\n", caller) < 0)
+    return -1;
+  if (ReadFirstLine(group + "/enable") != "1" || ReadFirstLine(group + "/dynamic_sessions").value_or("").empty())
+    return 0;
+  return LioWrite(group + "/enable", "0\n", caller) < 0 ? -1 : LioWrite(group + "/enable", "1\n", caller);
+}
+
+int Protect(const std::string &group, const std::string &node, int number, int authority, Place caller) {
+  const bool readOnly = authority != ISCSI_TARGET_AUTH_RW || IsReadOnly(LioLun(group + "/lun", number));
+  return LioWrite(LioLun(node, number) + "/write_protect", readOnly ? "1\n" : "0\n", caller);
+}
+
+// The kernel links nothing twice: a link that leads elsewhere is another LUN's.
+int Link(const std::string &folder, const char *name, const std::string &target, Place caller) {
+  const AsRoot root;
+  if (LioMake(folder, caller) < 0) return -1;
+  const std::string linked = LioLinked(folder);
+  if (linked == target) return 0;
+  if (!linked.empty())
+    return FAIL_AT(caller, kErrConflict, "%s shows %s, not %s", folder.c_str(), linked.c_str(), target.c_str());
+  if (symlink(target.c_str(), (folder + "/" + name).c_str()) == 0) return 0;
+  const int why = errno;
+  rmdir(folder.c_str());
+  errno = why;
+  return FAIL_AT(caller, kErrWrite, "Failed to link %s to %s, errno=%m", folder.c_str(), target.c_str());
+}
+
+int ShowTo(const std::string &group, const std::string &node, int number, Place caller) {
+  return Link(LioLun(node, number), "lio_lun", LioLun(group + "/lun", number), caller);
+}
+
+}  // namespace
+
+int TEBOiSCSILIOTargetLunACLInitiatorAdd(const char *iqn, int group, const char *initiator, int number) {
+  if (!IsLioNode(iqn, group, initiator) || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
+  return ShowTo(LioGroup(iqn, group), LioNode(iqn, group, initiator), number, Here());
+}
+
+int TEBOiSCSILIOTargetLunACLInitiatorRemove(const char *iqn, int group, const char *initiator, int number) {
+  if (!IsLioNode(iqn, group, initiator) || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
+  return LioRemove(LioLun(LioNode(iqn, group, initiator), number));
+}
+
+int TEBOiSCSILIOTargetLunInitiatorRW(const char *iqn, int group, const ISCSI_ACL_STRUCT *acl, int number) {
+  if (!acl || !IsLioNode(iqn, group, acl->initiator) || !IsLunNumber(number))
+    return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string folder = LioGroup(iqn, group), node = LioNode(iqn, group, acl->initiator);
+  if (acl->authority != ISCSI_TARGET_AUTH_NONE && acl->authority != ISCSI_TARGET_AUTH_READ &&
+      acl->authority != ISCSI_TARGET_AUTH_RW)
+    return 0;
+  if (IsLioEverybody(acl->initiator) && AllowEverybody(folder, acl->authority, Here()) < 0) return -1;
+  if (acl->authority == ISCSI_TARGET_AUTH_NONE) return LioRemove(LioLun(node, number));
+  return ShowTo(folder, node, number, Here()) < 0 ? -1 : Protect(folder, node, number, acl->authority, Here());
+}
+
+int TEBOiSCSILIOTargetLunACLInitiatorsAdd(const char *iqn, int group, int number, ISCSI_TARGET_MASKING *masking) {
+  if (!IsLioGroup(iqn, group) || !IsLunNumber(number) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
+  for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking->acls)) {
+    if (TEBOiSCSILIOTargetLunInitiatorRW(iqn, group, &acl, number) == 0) continue;
+    const KeepRecord record;
+    for (const ISCSI_ACL_STRUCT &done : IscsiRing<ISCSI_ACL_STRUCT>(masking->acls)) {
+      if (TEBOiSCSILIOTargetLunACLInitiatorRemove(iqn, group, done.initiator, number) < 0)
+        LOG(LOG_ERR, "Failed When ROLLBACK");
+      if (&done == &acl) break;
+    }
+    return -1;
+  }
+  return 0;
+}
+
+int TEBOiSCSILIOTargetLunACLInitiatorsRemove(const char *iqn, int group, int number) {
+  if (!IsLioGroup(iqn, group) || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string nodes = LioGroup(iqn, group) + "/acls";
+  const auto names = LioFolders(nodes);
+  if (!names) return -1;
+  for (const std::string &name : *names)
+    if (LioRemove(Format("%s/%s/lun_%d", nodes.c_str(), name.c_str(), number)) < 0) return -1;
+  return 0;
+}
+
+int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number,
+                           ISCSI_TARGET_MASKING *masking) {
+  if (!target || !lun || !masking || !IsLioGroup(target->iqn, 0) || !IsLunNumber(number) || !IsIscsiLunName(lun->name))
+    return FAIL(kErrBadParameter, "Bad parameters, pTrg:%p pLun:%p mapLun:%d", static_cast<const void *>(target),
+                static_cast<const void *>(lun), number);
+  char object[PATH_MAX];
+  if (TEBOiSCSILIOLunHbaPath(lun, object, sizeof object) < 0) return -1;
+  const std::string group = LioGroup(target->iqn, 0), shown = LioLun(group + "/lun", number);
+  if (!TEBOiSCSIIsDirectory(group.c_str(), nullptr))
+    return FAIL(kErrNotFound, "iSCSI Target Portal Group: %s 0 does not exist", target->iqn);
+  const bool wasShown = LioLinked(shown) == object;
+  if (Link(shown, lun->name, object, Here()) < 0) return FAILED("Unable to create iSCSI Target Logical Unit symlink");
+  if (TEBOiSCSILIOTargetLunACLInitiatorsAdd(target->iqn, 0, number, masking) == 0) return 0;
+  if (!wasShown) {
+    const KeepRecord record;
+    LioRemove(shown);
+  }
+  return FAILED("Failed to Add Lun ACL to Each InitiatorIQN, tid:%d tpgt:%d lun:%d", target->tid, 0, number);
+}
+
+int TEBOiSCSILIOMappingRemove(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number) {
+  if (!target || !lun || !IsLioGroup(target->iqn, 0) || !IsLunNumber(number))
+    return FAIL(kErrBadParameter, "Bad parameters");
+  // The number may have become another LUN's.
+  const std::string shown = LioLun(LioGroup(target->iqn, 0) + "/lun", number), object = LioLinked(shown);
+  if (!object.empty() && strcmp(BaseName(object), lun->name) != 0)
+    return FAIL(kErrConflict, "%s shows %s, not %s", shown.c_str(), object.c_str(), lun->name);
+  if (TEBOiSCSILIOTargetLunACLInitiatorsRemove(target->iqn, 0, number) < 0)
+    return FAILED("Unable to delete All Initiator Mapped LUN:%d for iSCSI Target Portal Group: %s %d", number,
+                  target->iqn, 0);
+  return LioRemove(shown);
+}
+
+int TEBOiSCSILIOTargetPortRemove(const char *iqn, int group, int number) {
+  if (!IsLioGroup(iqn, group) || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string shown = LioLun(LioGroup(iqn, group) + "/lun", number);
+  if (!TEBOiSCSIIsDirectory(shown.c_str(), nullptr))
+    return FAIL(kErrNotFound, "LIO-Target Port/LUN directory: %s does not exist", shown.c_str());
+  return LioRemove(shown);
+}
+
+int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(const char *iqn, int group, const char *initiator) {
+  if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string folder = LioGroup(iqn, group);
+  const auto numbers = LioLuns(folder + "/lun");
+  if (!numbers) return -1;
+  for (const int number : *numbers)
+    if (ShowTo(folder, LioNode(iqn, group, initiator), number, Here()) < 0) return -1;
+  return 0;
+}
+
+int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(const char *iqn, int group, const char *initiator,
+                                                       int authority) {
+  if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
+  if (authority != ISCSI_TARGET_AUTH_READ && authority != ISCSI_TARGET_AUTH_RW)
+    return LOG(LOG_ERR, "Failed to Set write_protect of %s by %d", initiator, authority), 0;
+  const std::string folder = LioGroup(iqn, group), node = LioNode(iqn, group, initiator);
+  if (IsLioEverybody(initiator) && AllowEverybody(folder, authority, Here()) < 0) return -1;
+  const auto numbers = LioLuns(node);
+  if (!numbers) return -1;
+  for (const int number : *numbers)
+    if (Protect(folder, node, number, authority, Here()) < 0) return -1;
+  return 0;
+}
+
+int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunRemove(const char *node, int number) {
+  if (!node || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
+  return LioRemove(LioLun(node, number));
+}
+
+int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(const char *node) {
+  if (!node || !std::string_view(node).starts_with(kLioTargets)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string path = node;
+  if (IsLioEverybody(path) && AllowEverybody(path.substr(0, path.rfind("/acls/")), ISCSI_TARGET_AUTH_NONE, Here()) < 0)
+    return -1;
+  const auto numbers = LioLuns(path);
+  if (!numbers) return -1;
+  for (const int number : *numbers)
+    if (LioRemove(LioLun(path, number)) < 0) return -1;
+  return 0;
+}

@@ -1,0 +1,55 @@
+// The kernel's target as folders: making one creates a thing, its files are attributes, and links say what shows what.
+#pragma once
+
+#include <tebosdk/iscsikernel.h>
+
+#include "common/common.h"
+#include "common/iscsi_conf.h"
+
+inline constexpr char kLioRoot[] = "/sys/kernel/config/target", kLioObjects[] = "/sys/kernel/config/target/core",
+                      kLioTargets[] = "/sys/kernel/config/target/iscsi";
+
+inline bool IsLunNumber(int number) { return number >= 0 && number <= ISCSI_MAX_LUN; }
+inline bool IsLioGroup(const char *iqn, int group) { return iqn && IsIscsiName(iqn) && group >= 0; }
+inline bool IsLioNode(const char *iqn, int group, const char *initiator) {
+  return IsLioGroup(iqn, group) && initiator && IsIscsiName(initiator);
+}
+
+std::string LioTarget(const char *iqn);
+std::string LioGroup(const char *iqn, int group);
+std::string LioNode(const char *iqn, int group, const char *initiator);
+inline std::string LioLun(const std::string &folder, int number) { return Format("%s/lun_%d", folder.c_str(), number); }
+
+int LioStart(Place caller = Here());  // makes sure that the kernel has its target: 0 or -1
+
+// 0, or -1 recorded for the caller. The log never has the value.
+int LioWrite(const std::string &attribute, std::string_view value, Place caller = Here());
+int LioMake(const std::string &folder, Place caller = Here());    // with those above it; one that is there is fine
+int LioRemove(const std::string &folder, Place caller = Here());  // with its links; one that is gone is fine
+
+// Names of the folders in a folder, none when it is missing; nothing, recorded, when nobody knows.
+std::optional<std::vector<std::string>> LioFolders(const std::string &folder, Place caller = Here());
+// The numbers of those that are LUNs.
+std::optional<std::vector<int>> LioLuns(const std::string &folder, Place caller = Here());
+
+// What the link of a LUN's folder leads to; empty when it has none.
+std::string LioLinked(const std::string &folder);
+
+// The initiator whose rights are those of everybody without rights of his own.
+inline bool IsLioEverybody(std::string_view initiator) { return initiator.ends_with(":default.acl"); }
+std::string LioEverybody();
+
+// The initiators of a target, as its settings have them.
+class LioMasking {
+ public:
+  explicit LioMasking(int tid) : loaded_(TEBOiSCSITargetMaskingGet(tid, &masking_) == 0) {}
+  ~LioMasking() { TEBOiSCSITargetMaskingFree(&masking_); }
+  LioMasking(const LioMasking &) = delete;
+  LioMasking &operator=(const LioMasking &) = delete;
+  explicit operator bool() const { return loaded_; }  // false: nobody knows; recorded
+  IscsiRing<ISCSI_ACL_STRUCT> Acls() const { return IscsiRing<ISCSI_ACL_STRUCT>(masking_.acls); }
+
+ private:
+  mutable ISCSI_TARGET_MASKING masking_{};
+  bool loaded_;
+};
