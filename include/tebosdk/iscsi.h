@@ -230,6 +230,17 @@ int TEBOiSCSILunTaskGetSchIDByName(const char *lun);               /* its schedu
 
 /* ---- Targets, in the settings and in the kernel. 0 or -1 unless told otherwise ---- */
 
+/* Gives the record its id. An enabled target serves at once; when it can't, -1, and it stays configured. */
+int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target);
+/* New settings for the target of this id. When they can't be had in force, it goes on with the old ones: -1. */
+int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSITargetRemove(ISCSI_TARGET_STRUCT *target); /* with its mappings and initiators */
+/* From now on, and after each start of the machine. */
+int TEBOiSCSITargetEnable(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSITargetDisable(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSITargetLoad(ISCSI_TARGET_STRUCT *target);   /* the same, for a new one */
+int TEBOiSCSITargetUnload(ISCSI_TARGET_STRUCT *target); /* for now: the settings stay */
+
 /* 1: the kernel has it; 2: it is open to initiators. The record may be NULL. */
 int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target);
 int TEBOiSCSIEnabledTargetCount(void);                                     /* or -1 */
@@ -239,8 +250,30 @@ int TEBOiSCSITotalSizeGet(const ISCSI_CONF_QUERY *query, uint64_t *bytes); /* of
 int TEBOiSCSITargetMaskingGet(int tid, ISCSI_TARGET_MASKING *masking); /* a new list of its initiators */
 void TEBOiSCSITargetMaskingFree(ISCSI_TARGET_MASKING *masking);
 
-/* Whether the target shows the LUN: 0x30, else 0. The record, with what it joins, may be NULL. */
-int TEBOiSCSIMappingStatusGet(int tid, int lid, const ISCSI_MAPPING_OBJECT *mapping);
+/* ---- Which target shows which LUN, under which number. Initiators stay connected. 0 or -1 ---- */
+
+/* Above ISCSI_MAX_LUN the lowest free number is taken. A target shows a LUN once. */
+int TEBOiSCSIMappingAdd(int tid, int lid, int lun);
+int TEBOiSCSITargetMappingsAdd(int tid, const int32_t *lids, int count);
+int TEBOiSCSILunMappingsAdd(const int32_t *tids, int lid, int count);
+int TEBOiSCSIMappingRemove(int tid, int lid);
+int TEBOiSCSITargetMappingsRemove(int tid, const int32_t *lids, int count);
+int TEBOiSCSILunMappingsRemove(const int32_t *tids, int lid, int count);
+/* Out of the kernel only. The record, with what it joins, may be NULL. */
+int TEBOiSCSIMappingUnload(int tid, int lid, ISCSI_MAPPING_OBJECT *mapping);
+int TEBOiSCSIMappingStatusGet(int tid, int lid, const ISCSI_MAPPING_OBJECT *mapping); /* 0x30 in the kernel, else 0 */
+/* The lowest free number of each target, by its id; -1 when it has none. */
+int TEBOiSCSIIUnMappedLunsGet(const int32_t *tids, int count, int32_t luns[ISCSI_MAX_TID + 1]);
+
+/* ---- Which initiators see a target's LUNs, and may write. All of a batch are of one target. 0 or -1; also 0, with
+ *      nothing done, where the kernel's target knows no such rights ---- */
+
+int TEBOiSCSIMaskingCreate(ISCSI_ACL_STRUCT *acl);
+int TEBOiSCSIMaskingRemove(ISCSI_ACL_STRUCT *acl);
+int TEBOiSCSIMaskingUpdate(ISCSI_ACL_STRUCT *acl);
+int TEBOiSCSIMaskingsCreate(ISCSI_ACL_STRUCT *acls, int count);
+int TEBOiSCSIMaskingsRemove(ISCSI_ACL_STRUCT *acls, int count);
+int TEBOiSCSIMaskingsUpdate(ISCSI_ACL_STRUCT *acls, int count);
 
 /* ---- LUNs ---- */
 

@@ -1,0 +1,87 @@
+#include <tebosdk/iscsikernel.h>
+
+#include "iscsi/iscsi_internal.h"
+
+namespace {
+
+enum class Change { kCreate, kRemove, kUpdate };
+
+std::string NodeOf(const ISCSI_TARGET_STRUCT &target, const ISCSI_ACL_STRUCT &acl) {
+  return IscsiGroup(target.iqn) + "/acls/" + IscsiLower(acl.initiator);
+}
+
+// An initiator of a loaded target: its LUNs with their rights, then what it must know to get in.
+int CreateInKernel(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
+  if (TEBOiSCSILIOTargetNodeACLAdd(target->iqn, 0, acl->initiator) < 0) return FAILED("Failed to add ACL node");
+  IscsiConf conf({.flags = 0x7201, .tid = target->tid});
+  if (!conf) return FAILED("Failed to get config");
+  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings()) {
+    if (TEBOiSCSIMappingStatusGet(mapping.tid, mapping.lid, &mapping) == 0) continue;
+    if (TEBOiSCSILIOTargetLunACLInitiatorAdd(target->iqn, 0, acl->initiator, mapping.lun) < 0 ||
+        TEBOiSCSILIOTargetLunInitiatorRW(target->iqn, 0, acl, mapping.lun) < 0)
+      return FAILED("Failed to add ACL initiator");
+  }
+  return TEBOiSCSILIOTargetMaskingsChapAuthAdd(target, 0);
+}
+
+int Create(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
+  if (TEBOiSCSIConfACLAdd(acl->tid, acl->initiator, acl->authority) < 0) return FAILED("Failed to add config of ACL");
+  if (!target || TEBOiSCSITargetStatusGet(target->tid, target) == 0 || CreateInKernel(target, acl) == 0) return 0;
+  const KeepRecord keep;
+  TEBOiSCSILIOTargetNodeACLRemove(target->iqn, 0, acl->initiator);
+  TEBOiSCSIConfACLRemove(acl->tid, acl->initiator);
+  return -1;
+}
+
+int Remove(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
+  if (target && access(NodeOf(*target, *acl).c_str(), F_OK) == 0 &&
+      TEBOiSCSILIOTargetNodeACLRemove(target->iqn, 0, acl->initiator) < 0)
+    return -1;
+  return TEBOiSCSIConfACLRemove(acl->tid, acl->initiator);
+}
+
+int Update(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
+  const std::string node = NodeOf(*target, *acl);
+  if (access(node.c_str(), F_OK) == 0) {
+    if (acl->authority == ISCSI_TARGET_AUTH_NONE &&
+        TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str()) < 0)
+      return FAILED("Failed to Remove Luns under %s", node.c_str());
+    if ((acl->authority == ISCSI_TARGET_AUTH_READ || acl->authority == ISCSI_TARGET_AUTH_RW) &&
+        (TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(target->iqn, 0, acl->initiator) < 0 ||
+         TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(target->iqn, 0, acl->initiator, acl->authority) < 0))
+      return -1;
+  }
+  return TEBOiSCSIConfACLUpdate(acl->tid, acl->initiator, acl->authority);
+}
+
+int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here()) {
+  if (!acls || count < 1) return FAIL_AT(caller, kErrBadParameter, "Bad parameters");
+  const int tid = acls->tid;
+  if (std::any_of(acls, acls + count, [tid](const ISCSI_ACL_STRUCT &acl) { return acl.tid != tid; }))
+    return FAIL_AT(caller, kErrBadParameter, "Failed to add maskings to tid %d, NOT All tid the same in ACL array",
+                   tid);
+  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO)
+    return LogLine(LOG_ERR, caller.file, caller.line, "iSCSI target is NOT ISCSI_LIO, doesn't support Masking"), 0;
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+  IscsiMasking stored(tid);
+  if (!conf || !stored) return FAILED("Failed to get config");
+  if (!conf.Target() && (count > 1 || change == Change::kUpdate))
+    return FAIL_AT(caller, kErrNotFound, "Failed to get target config of tid:%d", tid);
+  for (int i = 0; i < count; i++)
+    if (TEBOiSCSIACLIsIncluded(&stored.get, &acls[i]) != (change != Change::kCreate))
+      return FAIL_AT(caller, change == Change::kCreate ? kErrExists : kErrNotFound,
+                     "Failed to Checking Masking Exist, tid:%d InitiatorIQN:%s", tid, acls[i].initiator);
+  const auto apply = change == Change::kCreate ? Create : change == Change::kRemove ? Remove : Update;
+  for (int i = 0; i < count; i++)
+    if (apply(conf.Target(), &acls[i]) < 0) return -1;
+  return 0;
+}
+
+}  // namespace
+
+int TEBOiSCSIMaskingCreate(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kCreate, acl, 1); }
+int TEBOiSCSIMaskingRemove(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kRemove, acl, 1); }
+int TEBOiSCSIMaskingUpdate(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kUpdate, acl, 1); }
+int TEBOiSCSIMaskingsCreate(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kCreate, acls, count); }
+int TEBOiSCSIMaskingsRemove(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kRemove, acls, count); }
+int TEBOiSCSIMaskingsUpdate(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kUpdate, acls, count); }

@@ -1,0 +1,42 @@
+#include "iscsi/iscsi_internal.h"
+
+namespace {
+
+// Two targets of one name would be one to initiators, with the disks of both.
+bool IsNameFree(const ISCSI_TARGET_STRUCT &target, Place caller) {
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
+  if (!conf) return FAILED("Failed to get config"), false;
+  for (const ISCSI_TARGET_STRUCT &other : conf.Targets())
+    if (other.tid != target.tid && strcasecmp(other.iqn, target.iqn) == 0)
+      return FAIL_AT(caller, kErrExists, "Another target has the name %s, tid:%d", target.iqn, other.tid), false;
+  return true;
+}
+
+}  // namespace
+
+int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target) {
+  if (!target) return FAIL(kErrBadParameter, "Bad parameters");
+  target->tid = 0;
+  if (!IsNameFree(*target, Here())) return -1;
+  if (TEBOiSCSIConfTargetAdd(target) < 0) return FAILED("Failed to add target configuration, tid:%d", target->tid);
+  return target->enabled ? TEBOiSCSITargetLoad(target) : 0;
+}
+
+int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
+  if (!target) return FAIL(kErrBadParameter, "Bad parameters");
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = target->tid});
+  if (!conf) return FAILED("Failed to get config");
+  ISCSI_TARGET_STRUCT *old = conf.Target();
+  if (!old) return FAIL(kErrNotFound, "Failed to find the target, tid:%d", target->tid);
+  const int state = TEBOiSCSITargetStatusGet(old->tid, old);
+  if (!IsNameFree(*target, Here())) return -1;
+  if (TEBOiSCSIConfTargetUpdate(target) < 0)
+    return FAILED("Failed to update target config, tid:%d name:%s", target->tid, target->name);
+  if (TEBOiSCSITargetUnload(old) == 0 && (!target->enabled || TEBOiSCSITargetEnable(target) == 0)) return 0;
+  // It serves as before rather than not at all.
+  const KeepRecord keep;
+  LOG(LOG_ERR, "Failed to Enable target, tid:%d name:%s", target->tid, target->name);
+  TEBOiSCSITargetUnload(target);
+  if (TEBOiSCSIConfTargetUpdate(old) == 0 && state != 0) TEBOiSCSITargetEnable(old);
+  return -1;
+}

@@ -1,0 +1,182 @@
+#include <sched.h>
+#include <tebosdk/iscsikernel.h>
+
+#include "common/iscsi_conf.h"
+#include "tests/iscsi/records.h"
+
+namespace {
+
+constexpr char kPc[] = "iqn.2000-01.net.example:pc", kGuest[] = "iqn.2000-01.net.example:guest";
+
+void PutKernelType(const char *type) {
+  Put("/etc.defaults/teboinfo.conf", Format("support_iscsi_target=\"yes\"\niscsi_target_type=\"%s\"\n", type));
+}
+
+ISCSI_LUN_STRUCT PutLun(const char *name) {
+  ISCSI_LUN_STRUCT lun = ALun(name);
+  lun.bytes = 64 << 20;
+  EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
+  const std::string file = Format("/volume1/@iSCSITrg/iSCSI_%d_%s_000", lun.lid, name);
+  Put(file, "");
+  CHECK(truncate(file.c_str(), static_cast<off_t>(lun.bytes)) == 0);
+  return lun;
+}
+
+ISCSI_ACL_STRUCT AnAcl(int tid, const char *initiator, int authority) {
+  ISCSI_ACL_STRUCT acl{};
+  acl.tid = tid;
+  acl.authority = authority;
+  CopyText(acl.initiator, sizeof acl.initiator, initiator);
+  return acl;
+}
+
+// "1-3=0 2-3=0": which target shows which LUN under which number.
+std::string Mappings() {
+  IscsiConf conf({.flags = ISCSI_LOAD_MAPPINGS});
+  std::string text;
+  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
+    text += Format("%s%d-%d=%d", text.empty() ? "" : " ", mapping.tid, mapping.lid, mapping.lun);
+  return text;
+}
+
+// Logs an initiator in, and out whoever was; the exit status.
+std::string Login(const char *initiator, const char *password) {
+  Put("/tmp/login.sh", R"(#!/bin/bash
+iqn=iqn.2000-01.net.example:disk name=${1##*:}
+iscsiadm -m node -u
+iscsiadm -m node -o delete
+iscsiadm -m iface -I $name -o new
+iscsiadm -m iface -I $name -o update -n iface.initiatorname -v $1
+iscsiadm -m discovery -t st -p 10.9.9.1 -I $name
+for setting in authmethod=CHAP username=anna "password=$2"; do
+  iscsiadm -m node -T $iqn -o update -n "node.session.auth.${setting%%=*}" -v "${setting#*=}"
+done
+iscsiadm -m node -T $iqn --login
+echo $? > /tmp/status
+)");
+  Shell(Format("/tmp/login.sh %s %s > /tmp/login.log 2>&1", initiator, password));
+  const std::string status = Text("/tmp/status");
+  if (status != "0\n") fputs(Text("/tmp/login.log").c_str(), stderr);
+  return status;
+}
+
+// The disks that the initiator sees, by their number, with the first letters on them.
+std::string Disks() {
+  return Shell(
+      "iscsiadm -m session -R > /dev/null; udevadm settle 2> /dev/null; sleep 1; "
+      "for d in /sys/class/iscsi_session/session*/device/target*/*/block/*; do [ ! -e $d ] || "
+      "echo \"$(basename $(readlink -f $d/device) | cut -d: -f4)=$(head -c 4 /dev/${d##*/} | tr -d '\\0')\"; done | "
+      "sort | xargs");
+}
+
+}  // namespace
+
+TEST("LUNs get numbers under their targets; one that a target shows already gets no second one") {
+  Put(kAclFile, "");
+  PutKernelType("lio");
+  for (const char *name : {"a", "b", "c"}) {
+    ISCSI_TARGET_STRUCT target = ATarget(name);
+    EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  }
+  for (const char *name : {"x", "y", "z"}) PutLun(name);
+  EQUAL(TEBOiSCSIMappingAdd(1, 1, 300), 0);
+  EQUAL(TEBOiSCSIMappingAdd(1, 2, 2), 0);
+  EQUAL(TEBOiSCSIMappingAdd(1, 3, 2), -1);
+  EQUAL(TEBOiSCSIMappingAdd(1, 1, 5), -1);
+  EQUAL(TEBOiSCSIMappingAdd(1, 4, 5), -1);
+  EQUAL(TEBOiSCSIMappingAdd(4, 1, 5), -1);
+  EQUAL(Mappings(), "1-1=0 1-2=2");
+
+  const int32_t tids[] = {1, 3}, others[] = {2, 3}, lids[] = {2, 3}, missing[] = {3, 9};
+  EQUAL(TEBOiSCSITargetMappingsAdd(1, lids, 2), -1);  // has one of them: the other isn't begun
+  EQUAL(TEBOiSCSITargetMappingsAdd(2, missing, 2), -1);
+  EQUAL(TEBOiSCSILunMappingsAdd(tids, 1, 2), -1);
+  EQUAL(Mappings(), "1-1=0 1-2=2");
+  EQUAL(TEBOiSCSILunMappingsAdd(tids, 3, 2), 0);
+  EQUAL(TEBOiSCSITargetMappingsAdd(2, lids, 2), 0);
+  EQUAL(Mappings(), "1-1=0 1-2=2 1-3=1 3-3=0 2-2=0 2-3=1");
+  int32_t luns[ISCSI_MAX_TID + 1] = {};
+  EQUAL(TEBOiSCSIIUnMappedLunsGet(tids, 2, luns), 0);
+  EQUAL(luns[1], 3);
+  EQUAL(luns[3], 1);
+
+  EQUAL(TEBOiSCSILunMappingsRemove(others, 3, 2), 0);
+  EQUAL(TEBOiSCSITargetMappingsRemove(1, lids, 2), 0);
+  EQUAL(TEBOiSCSIMappingRemove(2, 3), -1);
+  EQUAL(Mappings(), "1-1=0 2-2=0");
+
+  // The next target of this id inherits nothing.
+  Put(kMappingFile, Text(kMappingFile) + "[iSCSI_MAP_T4_L1]\n\ttid=4\n\tlid=1\n\tlun=0\n");
+  EQUAL(TEBOiSCSIConfACLAdd(4, kPc, ISCSI_TARGET_AUTH_RW), 0);
+  ISCSI_TARGET_STRUCT next = ATarget("next"), twin = ATarget("NEXT");
+  EQUAL(TEBOiSCSITargetCreate(&next), 0);
+  EQUAL(next.tid, 4);
+  EQUAL(Mappings(), "1-1=0 2-2=0");
+  EQUAL(TEBOiSCSIConfACLIsExist(4, kPc), 0);
+  EQUAL(TEBOiSCSITargetCreate(&twin), -1);
+}
+
+KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
+  if (access("/sbin/iscsid", X_OK) != 0) TestSkipped("open-iscsi is missing");
+  CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);  // no initiator works in another
+  PutKernelType("lio");
+  Put(kAclFile, "");
+  Shell(
+      "modprobe -a target_core_mod iscsi_tcp dummy; mountpoint -q /sys/kernel/config || mount -t configfs none "
+      "/sys/kernel/config; mkdir -p /var/target/pr; ip link add eth0 type dummy; ip addr add 10.9.9.1/24 dev eth0; "
+      "ip link set eth0 up; mkdir -p /run/lock/iscsi; echo InitiatorName=iqn.2000-01.net.example:nobody > "
+      "/etc/iscsi/initiatorname.iscsi; iscsid");
+  const ISCSI_LUN_STRUCT first = PutLun("first"), second = PutLun("second");
+  Shell("printf one | dd of=/volume1/@iSCSITrg/iSCSI_1_first_000 conv=notrunc 2> /dev/null");
+  Shell("printf two | dd of=/volume1/@iSCSITrg/iSCSI_2_second_000 conv=notrunc 2> /dev/null");
+  ISCSI_TARGET_STRUCT target = ATarget("disk");
+  target.enabled = 1;
+  target.authen = ISCSI_AUTHEN_CHAP;
+  CopyText(target.username, sizeof target.username, "anna");
+  CopyText(target.password, sizeof target.password, "secret-of-anna");
+  EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
+  EQUAL(TEBOiSCSIMappingAdd(target.tid, first.lid, 300), 0);
+  EQUAL(TEBOiSCSIMappingStatusGet(target.tid, first.lid, nullptr), 0x30);
+
+  // An initiator that comes later gets the disks, and the password counts for it, too.
+  ISCSI_ACL_STRUCT pc = AnAcl(target.tid, kPc, ISCSI_TARGET_AUTH_RW);
+  EQUAL(TEBOiSCSIMaskingCreate(&pc), 0);
+  EQUAL(TEBOiSCSIMaskingCreate(&pc), -1);
+  CHECK(Login(kGuest, "secret-of-anna") != "0\n");
+  CHECK(Login(kPc, "wrong-password") != "0\n");
+  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
+  EQUAL(Disks(), "0=one\n");
+  EQUAL(TEBOiSCSIMappingAdd(target.tid, second.lid, 7), 0);
+  EQUAL(Disks(), "0=one 7=two\n");
+
+  // Reading stays, writing goes.
+  pc.authority = ISCSI_TARGET_AUTH_READ;
+  EQUAL(TEBOiSCSIMaskingUpdate(&pc), 0);
+  const std::string disk(Trim(Shell("ls /sys/class/iscsi_session/session*/device/target*/*/block | head -n 1")));
+  Shell("! printf new | dd of=/dev/" + disk + " oflag=sync bs=512 conv=sync 2> /dev/null");
+  EQUAL(Text("/volume1/@iSCSITrg/iSCSI_1_first_000").substr(0, 3), "one");
+
+  // Settings that the kernel refuses leave it open with the old ones.
+  ISCSI_TARGET_STRUCT wrong = target;
+  wrong.recv_seg_bytes = 0;
+  EQUAL(TEBOiSCSITargetUpdate(&wrong), -1);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
+  EQUAL(TEBOiSCSIEnabledTargetCount(), 1);
+  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
+  EQUAL(Disks(), "0=one 7=two\n");
+
+  EQUAL(TEBOiSCSITargetUnload(&target), 0);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
+  EQUAL(TEBOiSCSIEnabledTargetCount(), 1);  // for now only
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(TEBOiSCSIAliveTargetCount(), 1);
+  Shell("iscsiadm -m node -u > /dev/null 2>&1 || true");
+  EQUAL(TEBOiSCSIMappingRemove(target.tid, first.lid), 0);
+  EQUAL(TEBOiSCSIMaskingRemove(&pc), 0);
+  EQUAL(TEBOiSCSITargetDisable(&target), 0);
+  EQUAL(TEBOiSCSIEnabledTargetCount(), 0);
+  EQUAL(TEBOiSCSITargetRemove(&target), 0);
+  EQUAL(Mappings(), "");
+  Shell("kill $(cat /run/iscsid.pid); ip link del eth0; rmdir /sys/kernel/config/target/core/fileio_0/*/");
+}
