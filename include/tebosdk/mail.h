@@ -36,5 +36,34 @@ void TEBOMailFree(TEBOMAIL *mail);
 /* Chooses the folder of the texts, which ends with a slash. 0 or -1. */
 int TEBOMailSetTextDir(TEBOMAIL *mail, const char *folder);
 
+/* ---- Texts. Each event has its section in a file "mails": in the folder of the language, or the one given ---- */
+
+/* The subject, cut to its buffer, and the body of an event's mail, with the values of the hash, such as "%HOSTNAME%", in
+ * their places. What the system knows itself is added to the hash; a value such as "pxm:section:key" becomes the string that
+ * it names. The hash may be NULL. *body is NULL or a heap text, which is replaced; the caller frees it. 0 or -1. */
+int TEBOMailReadByTagAndConvertRealEx(const char *language, const char *tag, char *subject, int subjectSize,
+                                      char **body, PTLIBSZHASH *values, const char *textFolder);
+/* The same, with the body cut to a buffer, too. */
+int TEBOMailReadByTagAndConvertReal(const char *language, const char *tag, char *subject, int subjectSize, char *body,
+                                    int bodySize, PTLIBSZHASH *values, const char *textFolder);
+int TEBOMailReadByTagAndConvert(const char *language, const char *tag, char *subject, int subjectSize, char *body,
+                                int bodySize, PTLIBSZHASH *values);
+
+/* The value of a line "key: value" of an event's section, up to the next colon. The folder may be the file itself, and NULL
+ * as the language. 0 or -1. */
+int TEBOMailReadValueByTagAndKey(const char *tag, const char *key, char *value, int valueSize, const char *textFolder,
+                                 const char *language);
+
+/* Replaces the values that name a string of the system or of a package by that string. 0 or -1. */
+int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language);
+
+void TEBOMailTrimTail(char *text); /* cuts off blanks and line ends */
+
+/* ---- Sending ---- */
+
+/* Tells the system's log why a mail has not gone out, and the file /tmp/tebosmtp_errmsg.<pid>, its key smtp_err_msg, if the
+ * caller has made one. Records 0xF300. */
+void TEBOMailSMTPErrorCallBack(const char *message);
+
 TEBO_API_END
 #endif

@@ -1,0 +1,60 @@
+// The texts of notifications: files with a section for each event, whose places such as "%DEVICE_NAME%" are to be filled.
+//
+//   [DeviceEjectedImproperly]
+//   Category: USB
+//   Subject: %DEVICE_NAME% was not ejected properly
+//
+//   Dear user, ...
+#pragma once
+
+#include <tebocore.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What administrators have written themselves, in a file "mails" without a folder for each language.
+inline constexpr char kOwnMailTexts[] = "/usr/tebo/etc/notification/";
+inline constexpr char kSystemTexts[] = "/usr/tebo/teboman/webman/texts/";
+
+// The language whose texts are to be read: English where none is chosen.
+inline std::string MailLanguage(std::string_view setting) {
+  const bool isNone = setting.empty() || setting == "def" || setting.find('/') != std::string_view::npos;
+  return std::string(isNone ? "enu" : setting);
+}
+
+inline std::string_view WithoutTail(std::string_view line) {
+  return line.substr(0, line.find_last_not_of("\t\n\r ") + 1);
+}
+
+// The lines of an event's section, without what is blank at their ends; nothing when there is no such section.
+inline std::optional<std::string> MailSection(const std::string &path, std::string_view event) {
+  const std::string text = ReadFile(path).value_or("");
+  std::optional<std::string> section;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+    rest.remove_prefix(line.size());
+    const size_t end = line.rfind(']');
+    const bool isHeader = line.size() >= 3 && line.starts_with('[') && end != std::string_view::npos;
+    if (section && isHeader && end + 2 >= line.size()) break;  // text may follow a word in brackets: it is no header
+    if (section)
+      section->append(WithoutTail(line)) += '\n';
+    else if (isHeader && line.substr(1, end - 1) == event)
+      section.emplace();
+  }
+  return section;
+}
+
+// Puts the values in their places, in one pass: a value is no text with places of its own.
+inline std::string FillPlaces(std::string_view text, PTLIBSZHASH values) {
+  std::string filled;
+  while (!text.empty()) {
+    const size_t start = text.find('%'), end = start == std::string_view::npos ? start : text.find('%', start + 1);
+    if (end == std::string_view::npos) break;
+    const std::string place(text.substr(start, end + 1 - start));
+    const char *value = TLIBCSzHashGetValue(values, place.c_str());
+    filled.append(text.substr(0, value ? start : end)).append(value ? value : "");
+    text.remove_prefix(value ? end + 1 : end);
+  }
+  return filled.append(text);
+}

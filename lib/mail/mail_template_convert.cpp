@@ -1,0 +1,132 @@
+#include "common/common.h"
+
+#include <tebosdk/net.h>
+#include <tebosdk/time.h>
+
+#include "common/mail_texts.h"
+#include "mail/mail_internal.h"
+
+namespace {
+
+std::string SettingOr(const char *key, const char *otherwise) { return KeyValue(kSettings, key).value_or(otherwise); }
+
+// Addresses in a text that people read: those that make it too long are left out.
+class AddressList {
+ public:
+  void Add(const std::string &address) {
+    const std::string more = (text.empty() ? "" : ", ") + address;
+    if (text.size() + more.size() < 256) text += more;
+  }
+  void AddSite(const std::string &host, const std::string &port) { Add("http://" + host + ":" + port + "/"); }
+  std::string text;
+};
+
+// How the appliance is reached from outside.
+void AddExternalSites(const std::string &adminPort, AddressList *sites) {
+  const std::string host = SettingOr("external_host_ip", ""), port = SettingOr("external_port_pxm_http", "");
+  const bool hasNames = SettingOr("ddns_update", "") == "yes";
+  if (!host.empty() && (!port.empty() || !hasNames)) return sites->AddSite(host, port.empty() ? adminPort : port);
+  if (!hasNames) return;
+  const ToolOutput names = RunForOutput({"/usr/tebo/sbin/teboddnsinfo", "--get-hostname"});
+  for (const std::string_view name : Split(std::string_view(names.text).substr(0, names.text.find('\n'))))
+    sites->AddSite(std::string(name), adminPort);
+}
+
+// The appliance's own addresses, and those of its web pages. A mail without them is better than none.
+void ListAddresses(AddressList *addresses, AddressList *sites) {
+  const std::string adminPort = SettingOr("admin_port", "8000");
+  std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
+  const int count = TLIBNetGetInterfaceInfo(interfaces.data(), NET_INTERFACES_MAX, NET_KIND_ALL | NET_KIND_HA_ADDRESS);
+  if (count < 0) LOG(LOG_ERR, "Failed to get the addresses of the interfaces");
+  for (int i = 0; i < count; i++) {
+    const std::string ip = interfaces[static_cast<size_t>(i)].ip;
+    if (ip.empty() || ip == "0.0.0.0") continue;
+    addresses->Add(ip);
+    sites->AddSite(ip, adminPort);
+  }
+  AddExternalSites(adminPort, sites);
+}
+
+std::string CompanyName() {
+  const KeepRecord keep;
+  char name[256];
+  const int length = TLIBCFileGetKeyValue(kSettings, "mailfrom", name, sizeof name, 0);
+  return length < 0 ? "Zoze Zezid" : length == 0 ? "" : name;
+}
+
+// What every text may name. The caller's values come first.
+int AddOwnValues(PTLIBSZHASH *values) {
+  TEBODATE now;
+  if (TEBODateGet(&now) < 0) return FAILED("Failed to get date");
+  AddressList addresses, sites;
+  ListAddresses(&addresses, &sites);
+  const std::pair<const char *, std::string> own[] = {
+      {"%COMPANY_NAME%", CompanyName()},
+      {"%HOSTNAME%", MailHostName()},
+      {"%OSNAME%", SettingOr("os_name", "PXM")},
+      {"%STORBRICK%", SettingOr("product", "StorBrick")},
+      {"%IP_ADDR%", addresses.text},
+      {"%HTTP_URL%", sites.text},
+      {"%DATE%", Format("%d/%02d/%02d", now.year, now.month, now.day)},
+      {"%TIME%", Format("%02d:%02d:%02d", now.hour, now.minute, now.second)},
+  };
+  for (const auto &[place, value] : own)
+    if (!TLIBCSzHashGetValue(*values, place) && TLIBCSzHashSetValue(values, place, value.c_str()) < 0)
+      return FAILED_BY("Failed to set %s", place);
+  return 0;
+}
+
+// The file with the strings of the system or of a package; nothing when there is no such package.
+std::optional<std::string> StringsFile(const std::string &app, const std::string &language) {
+  if (app == "pxm") return kSystemTexts + language + "/strings";
+  const std::string package = "/var/packages/" + app, info = package + "/INFO";
+  if (app.empty() || app.find('/') != std::string::npos || access(info.c_str(), F_OK) != 0) return std::nullopt;
+  const auto folder = KeyValue(info.c_str(), "pxmuidir");
+  if (!folder) return LOG(LOG_ERR, "Cannot read pxmuidir settings in the file:%s", info.c_str()), std::nullopt;
+  return package + "/target/" + *folder + "/texts/" + language + "/strings";
+}
+
+// The string that a value such as "pxm:volume:crashed" names.
+std::optional<std::string> NamedString(const std::string &value, const std::string &language) {
+  const size_t first = value.find(':'), second = first == std::string::npos ? first : value.find(':', first + 1);
+  if (second == std::string::npos) return std::nullopt;
+  const std::string section = value.substr(first + 1, second - first - 1);
+  const std::string key = value.substr(second + 1, value.find(':', second + 1) - second - 1);
+  const auto file = StringsFile(value.substr(0, first), language);
+  char text[512] = "";
+  const KeepRecord keep;
+  if (!file || TLIBCFileGetSectionValue(file->c_str(), section.c_str(), key.c_str(), text, sizeof text) != 0 || !*text)
+    return std::nullopt;
+  return text;
+}
+
+}  // namespace
+
+std::string MailHostName() {
+  char name[256] = "";
+  gethostname(name, sizeof name - 1);
+  const auto labels = Split(name, " .\t");
+  return labels.empty() ? "" : std::string(labels[0]);
+}
+
+int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language) {
+  if (INVALID(!values || !*values)) return -1;
+  StringList places;
+  if (!places || TLIBCSzHashEnumKey(*values, &places.get) < 0) return FAILED_BY("Failed to get param");
+  int result = 0;
+  for (const char *place : places) {
+    const char *value = TLIBCSzHashGetValue(*values, place);
+    const auto text = value ? NamedString(value, MailLanguage(language ? language : "")) : std::nullopt;
+    if (text && TLIBCSzHashSetValue(values, place, text->c_str()) < 0)
+      result = FAILED_BY("Failed to set value %s %s", place, text->c_str());
+  }
+  return result;
+}
+
+int MailTemplateConvert(std::string *subject, std::string *body, PTLIBSZHASH *values, const char *language) {
+  if (AddOwnValues(values) < 0) return -1;
+  TEBOMailConvertToL10NString(values, language);  // a value that can't be translated stays
+  *subject = OneLine(FillPlaces(*subject, *values));
+  *body = FillPlaces(*body, *values);
+  return 0;
+}
