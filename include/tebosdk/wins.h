@@ -2,10 +2,42 @@
 #ifndef TEBOSDK_WINS_H
 #define TEBOSDK_WINS_H
 
+#include <stdint.h>
 #include <tebocore.h>
 #include <tebosdk/api.h>
 
 struct sqlite3;
+
+/* Advanced options of the Windows file service: 1 is on and 0 off. */
+typedef struct SMB_ADV_CONF {
+  int32_t blFollowSymlinks;
+  int32_t blWideLinks;
+  int32_t blMsdfsRoot;
+  int32_t logLevel;
+  int32_t blEnableVetoFiles;
+  char szVetoFiles[1024];
+  int32_t blServerSigning;
+  int32_t blVfsDirsort;
+  int32_t blEnableNt4Enum;
+  int32_t blResetOnZeroVc;
+  int32_t blAdvancedDomainOption;
+  int32_t winbindExpandGroups; /* how deep groups within groups are looked into: 1 to 99 */
+  char szRegisterNic[1024];    /* interfaces, separated by "," */
+  int32_t blDefaultMasks;      /* new folders are made 0755 and new files 0744 */
+  int32_t blDisableDomainAdmins;
+  int32_t blDisableShadowCopy;
+} SMB_ADV_CONF;
+
+/* Which options to write, joined. */
+enum { SMB_ADV_FILE = 1, SMB_ADV_DOMAIN = 2 };
+
+/* What a cluster of file servers needs. */
+typedef struct SMB_CTDB_CONF {
+  int32_t blClustering;
+  char szIdmapBackend[32];
+  char szNetbiosName[128];
+  char szClusterAddresses[16384];
+} SMB_CTDB_CONF;
 
 TEBO_API_BEGIN
 
@@ -33,6 +65,20 @@ int TEBOWinsDNUGPagingEnum(PTLIBSZLIST *names, int type, int start, int limit, c
 
 /* Looks DOMAIN\name up in one of the lists, and copies it as it is spelled there: 1; 0 when it is unknown; or -1. */
 int WinsDBCheckDomainUserExist(struct sqlite3 *database, const char *name, char *realName, int size);
+
+/* ---- Advanced options ---- */
+
+int TEBOSMBAdvConfGet(SMB_ADV_CONF *conf); /* 0 and all zero where none are kept; -1 */
+/* Writes the options of the kinds SMB_ADV_..., of the interfaces only those that exist. 0; or -1, 0x0700 where none are
+ * kept. */
+int TEBOSMBAdvConfSet(SMB_ADV_CONF conf, int what);
+/* Keeps the names of interfaces that are up, bonds instead of their members. How many are left, or -1. */
+int TEBOWinCheckValidNIC(PTLIBSZLIST names);
+
+/* The cluster's keys of the Samba configuration: 0 or -1. */
+int TEBOSMBCtdbConfGet(SMB_CTDB_CONF *conf);
+int TEBOSMBCtdbConfSet(const SMB_CTDB_CONF *conf);
+int TEBOSMBCtdbConfDel(void);
 
 TEBO_API_END
 #endif
