@@ -38,11 +38,12 @@ RUNTIME = $(if $(SANITIZE),,platform/base/no_exceptions.cpp)
 STATIC_RUNTIME = $(if $(SANITIZE),,-static-libstdc++ -static-libgcc)
 
 # The libraries: their name, their sources, what they link with.
-LIBRARIES = tebocore teboacl teboglusterfs teboflashcache tebosdk teboshare
+LIBRARIES = tebocore teboacl teboglusterfs teboflashcache tebosmtp tebosdk teboshare
 tebocore_SOURCES = $(wildcard platform/core/*.cpp) $(RUNTIME)
 teboacl_SOURCES = $(wildcard platform/acl/*.cpp)
 teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
 teboflashcache_SOURCES = $(wildcard platform/flashcache/*.cpp) $(RUNTIME)
+tebosmtp_SOURCES = $(wildcard platform/smtp/*.cpp) $(RUNTIME)
 teboshare_SOURCES = $(wildcard platform/share/*.cpp) $(RUNTIME)
 tebosdk_SOURCES = $(wildcard lib/*/*.cpp) $(RUNTIME)
 tebocore_LINKS = -lsqlite3
@@ -50,6 +51,8 @@ teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
 teboflashcache_NEEDS = tebocore
 teboflashcache_LINKS = -ltebocore
+tebosmtp_NEEDS = tebocore
+tebosmtp_LINKS = -ltebocore
 teboshare_NEEDS = tebosdk
 teboshare_LINKS = -ltebosdk -ltebocore
 tebosdk_NEEDS = tebocore teboacl teboglusterfs

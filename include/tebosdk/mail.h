@@ -4,6 +4,7 @@
 
 #include <tebocore.h>
 #include <tebosdk/api.h>
+#include <tebosmtp.h>
 
 TEBO_API_BEGIN
 
@@ -60,6 +61,16 @@ int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language);
 void TEBOMailTrimTail(char *text); /* cuts off blanks and line ends */
 
 /* ---- Sending ---- */
+
+/* Sends an event's mail, if mails are switched on: to the recipient, or to those of the settings when it is NULL. Without a
+ * record the stored settings hold, and the administrators' own text of the event if there is one. The values are those of
+ * its text. Failures are in the logs. */
+void TEBOMailSendMessage(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEBOMAIL *mail);
+/* The same in a process of its own, which nobody waits for. */
+void TEBOMailSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEBOMAIL *mail);
+
+/* Fills a zeroed record with what the settings say of a mail; TEBOSMTPFreeTEBOSMTP frees it, also after a failure. 0 or -1. */
+int TEBOMailFillSMTPStruct(TEBOSMTP *smtp, const TEBOMAIL *mail, const char *senderName, const char *recipient);
 
 /* Tells the system's log why a mail has not gone out, and the file /tmp/tebosmtp_errmsg.<pid>, its key smtp_err_msg, if the
  * caller has made one. Records 0xF300. */

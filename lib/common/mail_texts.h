@@ -15,6 +15,7 @@
 
 // What administrators have written themselves, in a file "mails" without a folder for each language.
 inline constexpr char kOwnMailTexts[] = "/usr/tebo/etc/notification/";
+inline constexpr char kOwnMails[] = "/usr/tebo/etc/notification/mails";
 inline constexpr char kSystemTexts[] = "/usr/tebo/teboman/webman/texts/";
 
 // The language whose texts are to be read: English where none is chosen.

@@ -9,6 +9,8 @@ inline constexpr char kMailSettings[] = "/usr/tebo/etc/tebosmtp.conf";
 // Makes the settings from the model's defaults when there are none, and closes them to others.
 void PrepareMailSettings();
 
+inline bool IsSet(const char *text) { return text && *text; }
+
 // The host's name without its domain.
 std::string MailHostName();
 

@@ -1,0 +1,158 @@
+#include <tebosdk/mail.h>
+
+#include "base/deadline.h"
+#include "tests/test.h"
+
+namespace {
+
+// mail.test:465 speaks TLS from the start, mail.test:25 after STARTTLS. Both want the login nas / se:cret and refuse
+// recipients that begin with "bad". A mail is /tmp/mails/N: the recipients and the message.
+constexpr char kServer[] = R"(#!/usr/bin/python3
+import base64, os, socket, ssl, threading
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain('/tmp/certificate.pem', '/tmp/key.pem')
+os.mkdir('/tmp/mails')
+
+def serve(connection, secure):
+    if secure: connection = context.wrap_socket(connection, server_side=True)
+    say = lambda text: connection.sendall(text.encode() + b'\r\n')
+    lines, known, to = connection.makefile('rb'), False, []
+    say('220 mail.test')
+    while line := lines.readline().decode().strip():
+        word = line.split()[0].upper()
+        if word == 'EHLO': say('250-mail.test\r\n250 ' + ('AUTH PLAIN' if secure else 'STARTTLS'))
+        elif word == 'STARTTLS':
+            say('220 go')
+            connection, secure = context.wrap_socket(connection, server_side=True), True
+            lines = connection.makefile('rb')
+        elif word == 'AUTH':
+            say('334 ')
+            known = secure and base64.b64decode(lines.readline()) == b'\0nas\0se:cret'
+            say('235 welcome' if known else '535 wrong')
+        elif word == 'QUIT': return say('221 bye')
+        elif not known: say('530 login first')
+        elif word == 'RCPT' and '<bad' in line: say('550 no such user')
+        elif word == 'DATA':
+            say('354 go')
+            text = b''
+            while (part := lines.readline()) != b'.\r\n': text += part[1:] if part.startswith(b'.') else part
+            name = '/tmp/mails/%d' % (len(os.listdir('/tmp/mails')) + 1)
+            with open('/tmp/mail', 'wb') as file: file.write((' '.join(to) + '\n').encode() + text)
+            os.rename('/tmp/mail', name)
+            say('250 kept')
+        else:
+            if word == 'RCPT': to.append(line[8:])
+            say('250 OK')
+
+def listen(port):
+    server = socket.create_server(('127.0.0.1', port))
+    os.close(os.open('/tmp/ready.%d' % port, os.O_CREAT))
+    while True: threading.Thread(target=serve, args=(server.accept()[0], port == 465), daemon=True).start()
+
+threading.Thread(target=listen, args=(25,)).start()
+listen(465)
+)";
+
+bool Appears(const std::string &path) {
+  for (Deadline end(20); access(path.c_str(), F_OK) != 0;)
+    if (!end.Sleep()) return false;
+  return true;
+}
+
+void StartServer() {
+  Shell(
+      "ip link set lo up; cd /tmp && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out certificate.pem "
+      "-subj "
+      "/CN=mail.test -addext subjectAltName=DNS:mail.test 2> /dev/null && echo 127.0.0.1 mail.test >> /etc/hosts");
+  Put("/tmp/server", kServer);
+  Shell("/tmp/server > /tmp/server.log 2>&1 &");
+  CHECK(Appears("/tmp/ready.25") && Appears("/tmp/ready.465"));
+}
+
+struct Settings : TEBOMAIL {
+  Settings() : TEBOMAIL{} {
+    static char texts[][24] = {"mail.test", "nas", "se:cret", "joe@home.test", "bad@home.test", "[Box] "};
+    server = texts[0], user = texts[1], password = texts[2], mail1 = texts[3], mail2 = texts[4],
+    subjectPrefix = texts[5];
+    port = 465, auth = 1, ssl = 1;
+  }
+};
+
+bool Has(const std::string &text, const char *part) { return text.find(part) != std::string::npos; }
+
+}  // namespace
+
+TEST("a mail reaches its recipients over TLS and with a login, though the server refuses one of them") {
+  StartServer();
+  Shell("cat /tmp/certificate.pem >> /etc/ssl/certs/ca-certificates.crt; hostname store1.home.test");
+  Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"yes\"\nmaillang=\"def\"\n");
+  Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: Disk %N% failed\n\nDear user,\n.\n..ü\r\n");
+  Settings settings;
+  Shell("mkdir -p /usr/tebo/etc");
+  EQUAL(TEBOMailSet(&settings), 0);
+  PTLIBSZHASH values = TLIBCSzHashAlloc(8);
+  TLIBCSzHashSetValue(&values, "%N%", "1\nBcc: all@home.test");
+  TEBOMailSendMessageWithoutBlock("Disk", &values, nullptr, nullptr);
+  TLIBCSzHashFree(values);
+  CHECK(Appears("/tmp/mails/1"));
+  const std::string mail = Text("/tmp/mails/1");
+  CHECK(mail.starts_with("<joe@home.test>\nDate: "));
+  const std::string subject = Shell("printf '[Box] Disk 1 Bcc: all@home.test failed' | base64 -w0");
+  CHECK(Has(mail, ("\r\nSubject: =?UTF-8?B?" + subject + "?=\r\n").c_str()));
+  const std::string sender = Shell("printf 'store1 - StorBrick' | base64 -w0");
+  CHECK(Has(mail, ("\r\nFrom: =?UTF-8?B?" + sender + "?= <joe@home.test>\r\n").c_str()));
+  CHECK(mail.ends_with("charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\nDear user,\r\n.\r\n..ü\r\n"));
+
+  Put("/usr/tebo/etc/notification/mails", "[Disk]\nSubject: own\n\nwords\n");
+  settings.port = 25;
+  EQUAL(TEBOMailSet(&settings), 0);
+  TEBOMailSendMessage("Disk", nullptr, "ann@home.test", nullptr);
+  CHECK(Text("/tmp/mails/2").starts_with("<ann@home.test>\n"));
+  CHECK(Text("/tmp/mails/2").ends_with("\r\n\r\nwords\r\n"));
+  Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"no\"\n");
+  TEBOMailSendMessage("Disk", nullptr, nullptr, nullptr);
+  EQUAL(access("/tmp/mails/3", F_OK), -1);
+}
+
+TEST("who waits for a mail learns why it has not gone out") {
+  StartServer();
+  Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"yes\"\n");
+  Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: x\n");
+  const std::string file = "/tmp/tebosmtp_errmsg." + std::to_string(getpid());
+  const auto reason = [&file](const TEBOMAIL &settings, const char *recipient) {
+    Put(file, "");
+    TEBOMailSendMessage("Disk", nullptr, recipient, &settings);
+    return Text(file);
+  };
+  Settings settings;
+  CHECK(Has(reason(settings, nullptr), "certificate"));  // nobody has signed it
+  Shell("cat /tmp/certificate.pem >> /etc/ssl/certs/ca-certificates.crt");
+  EQUAL(reason(settings, "joe@home.test"), "");
+  CHECK(Has(reason(settings, "bad@home.test"), "550"));
+  CHECK(Has(reason(settings, "a@b>\r\nRCPT TO:<c@d"), "Bad recipient"));
+  char wrong[] = "wrong";
+  settings.password = wrong;
+  CHECK(Has(reason(settings, nullptr), "denied"));
+  settings.port = 1;
+  CHECK(Has(reason(settings, nullptr), "connect"));
+  EQUAL(access("/tmp/mails/2", F_OK), -1);
+}
+
+TEST("a mail's record holds a login only where one is wanted, and the second recipient first") {
+  Settings settings;
+  settings.auth = 0;
+  TEBOSMTP smtp{};
+  EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), 0);
+  EQUAL(smtp.user, nullptr);
+  EQUAL(smtp.password, nullptr);
+  EQUAL(smtp.recipients->address, "bad@home.test");
+  EQUAL(smtp.recipients->next->address, "joe@home.test");
+  smtp = {};
+  settings.mail1 = settings.senderAddress = nullptr;
+  EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", "ann@home.test"), 0);
+  EQUAL(smtp.sender->name, "Box");
+  EQUAL(smtp.sender->address, "ann@home.test");
+  EQUAL(smtp.recipients->next, nullptr);
+  settings.server = nullptr;
+  EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), -1);
+}
