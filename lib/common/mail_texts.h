@@ -53,7 +53,7 @@ inline std::string FillPlaces(std::string_view text, PTLIBSZHASH values) {
     const size_t start = text.find('%'), end = start == std::string_view::npos ? start : text.find('%', start + 1);
     if (end == std::string_view::npos) break;
     const std::string place(text.substr(start, end + 1 - start));
-    const char *value = TLIBCSzHashGetValue(values, place.c_str());
+    const char *value = values ? TLIBCSzHashGetValue(values, place.c_str()) : nullptr;
     filled.append(text.substr(0, value ? start : end)).append(value ? value : "");
     text.remove_prefix(value ? end + 1 : end);
   }
