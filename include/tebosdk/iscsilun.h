@@ -1,0 +1,45 @@
+/* LUNs: the files that they lie in, and how far a long operation on one has come. */
+#ifndef TEBOSDK_ISCSILUN_H
+#define TEBOSDK_ISCSILUN_H
+
+#include <tebosdk/iscsi.h>
+
+/* How a file grows: without taking space, by writing zeros, by reserving space. */
+enum { ISCSI_GROW_SPARSE = 1, ISCSI_GROW_ZEROS = 2, ISCSI_GROW_RESERVED = 3 };
+
+/* The steps of an operation, as ISCSI_PROGRESS has them. */
+enum { ISCSI_STEP_UPDATE = 0, ISCSI_STEP_COPY = 1, ISCSI_STEP_CREATE = 2, ISCSI_STEP_GROW = 3, ISCSI_STEP_FAILED = 9 };
+
+TEBO_API_BEGIN
+
+/* ---- The files of a LUN, which no target may show meanwhile. 0 or -1 unless told otherwise. LUNs with storage offload
+ *      are refused ---- */
+
+int TEBOiSCSIMkdir(const char *volume); /* the folder for them; 0 also when it is there */
+/* Which pieces there are, in order, 1000 at most. Their number; 0 with a recorded error when nobody can tell. */
+int TEBOiSCSIEnumIndexNumber(const ISCSI_LUN_STRUCT *lun, int indexes[]);
+int TEBOiSCSIFileTruncModeGet(int preAlloc, int fsType, int *mode); /* ISCSI_GROW_..., for an FS_TYPE */
+/* Makes a file, or a longer one of it. It tells the size that was reached, also on failure. */
+int TEBOiSCSIFileTrunc(const char *path, uint64_t size, uint64_t *reached, int mode);
+/* Makes the files, or longer ones of them. When the volume gets full the LUN is as large as they are: the record and the
+ * settings say so. */
+int TEBOiSCSIFileCreate(ISCSI_LUN_STRUCT *lun);
+
+/* Give a LUN its files on another volume, or under another name on the same one. The old ones stay: write the settings,
+ * then remove those. On failure nothing new is left. */
+int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old);
+int TEBOiSCSIFileRename(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old);
+int TEBOiSCSIFileRemove(const ISCSI_LUN_STRUCT *lun); /* -1 while one is left */
+
+/* 1: the volume has room for the changes (ISCSI_LUN_MOVED, ISCSI_LUN_GROWN); else 0. */
+int TEBOiSCSIPathCheck(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, uint32_t changes);
+
+/* ---- Progress, which TEBOiSCSIProgressRead() tells to other processes. 0 or -1 ---- */
+
+int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress);
+int TEBOiSCSIProgressFileBuildUpdate(int lid, int step);
+int TEBOiSCSI_FileProgressWrite(uint64_t bytes, uint64_t done); /* so many more were written by this process */
+int TEBOiSCSIFileProgressUpdate(uint64_t bytes, int lid);       /* so many more of a LUN were removed */
+
+TEBO_API_END
+#endif

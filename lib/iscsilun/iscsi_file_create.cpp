@@ -1,0 +1,40 @@
+#include <sys/stat.h>
+
+#include "iscsilun/iscsilun_internal.h"
+
+int TEBOiSCSIFileCreate(ISCSI_LUN_STRUCT *lun) {
+  int mode;
+  if (IscsiLunCheckFiles(lun) < 0) return -1;
+  const int type = IscsiLunVolumeType(*lun);
+  if (type < 0) return -1;
+  if (TEBOiSCSIFileTruncModeGet(lun->pre_alloc, type, &mode) < 0)
+    return FAILED_BY("Failed to get iSCSI file truncate mode");
+  if (TEBOiSCSIMkdir(lun->rootpath) < 0) return FAILED("Failed to mkdir %s", lun->rootpath);
+
+  const AsRoot root;
+  const uint64_t piece = 1ULL << IscsiPieceShift(*lun);
+  struct stat first;
+  // A first piece that is too long has taken all the data: it goes on alone.
+  const bool isAlone = lstat(IscsiLunFile(*lun).c_str(), &first) == 0 && static_cast<uint64_t>(first.st_size) > piece;
+  uint64_t sum = 0;
+  for (int i = 0; sum < lun->bytes; i++) {
+    const std::string path = IscsiLunFile(*lun, i);
+    const uint64_t rest = lun->bytes - sum, planned = isAlone ? rest : std::min(rest, piece);
+    uint64_t reached = 0;
+    const int result = TEBOiSCSIFileTrunc(path.c_str(), planned, &reached, mode);
+    sum += reached;
+    if (result == 0) continue;
+    LOG(LOG_ERR, "Failed to TRUNC %s, request size %llu, final size: %llu", path.c_str(),
+        static_cast<unsigned long long>(lun->bytes), static_cast<unsigned long long>(reached));
+    if (reached == 0) {
+      const KeepRecord record;
+      unlink(path.c_str());
+    }
+    if (sum == 0 || reached >= planned) return -1;
+    LOG(LOG_WARNING, "Warning: not enough space, update size from 0x%llx to 0x%llx.",
+        static_cast<unsigned long long>(lun->bytes), static_cast<unsigned long long>(sum));
+    lun->bytes = sum;
+    return TEBOiSCSIConfLunUpdate(lun);
+  }
+  return 0;
+}

@@ -1,0 +1,55 @@
+#include "common/tmp_files.h"
+#include "iscsilun/iscsilun_internal.h"
+
+namespace {
+
+constexpr char kLine[] = "%s=%s\n", kDone[] = "done_bytes";
+
+std::string ProgressOf(int lid) { return Format("/tmp/iscsitrg.progress_%d", lid); }
+std::string CounterOf(int pid) { return Format("/tmp/iscsitrg.file.progress_%d", pid); }
+
+int Count(const std::string &path, uint64_t bytes, Place caller = Here()) {
+  const uint64_t before = ParseNumber<uint64_t>(OwnKeyValue(path.c_str(), kDone).value_or("")).value_or(0);
+  if (MakeOwnFile(path.c_str()) &&
+      TLIBCFileSetKeyValue(path.c_str(), kDone, std::to_string(before + bytes).c_str(), kLine) > 0)
+    return 0;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Error TLIBCFileSetKeyValue key=%s", kDone);
+  return -1;
+}
+
+}  // namespace
+
+void IscsiLunCountAnew(uint64_t total) {
+  const std::string path = CounterOf(getpid());
+  unlink(path.c_str());
+  if (!MakeOwnFile(path.c_str()) ||
+      TLIBCFileSetKeyValue(path.c_str(), "total_bytes", std::to_string(total).c_str(), kLine) <= 0)
+    LOG(LOG_ERR, "Error TLIBCFileSetKeyValue key=total_bytes");
+}
+
+int TEBOiSCSI_FileProgressWrite(uint64_t bytes, uint64_t /*done*/) { return Count(CounterOf(getpid()), bytes); }
+
+int TEBOiSCSIFileProgressUpdate(uint64_t bytes, int lid) {
+  return Count(Format("%s_%d", CounterOf(getpid()).c_str(), lid), bytes);
+}
+
+// Replaced as a whole: whoever reads it needs no lock.
+int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress) {
+  if (!progress || progress->lid < 1 || progress->lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters");
+  for (const char *text : {progress->org_path, progress->new_path, progress->name})
+    if (strpbrk(text, "\r\n")) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string text =
+      Format("lid=%d\npid=%d\nstep=%d\ntotal_bytes=%llu\norg_path=%s\nnew_path=%s\nname=%s\n", progress->lid,
+             progress->pid, progress->step, static_cast<unsigned long long>(progress->total), progress->org_path,
+             progress->new_path, progress->name);
+  const int code = ReplaceFile(ProgressOf(progress->lid), text, 0644, Links::kReplace);
+  return code ? FAIL(code, "failed to fopen /tmp/iscsitrg.progress, errno=%m") : 0;
+}
+
+int TEBOiSCSIProgressFileBuildUpdate(int lid, int step) {
+  const std::string path = ProgressOf(lid);
+  if (!IsOwnFile(path.c_str())) return RECORD(kErrNotFound);
+  return TLIBCFileSetKeyValue(path.c_str(), "step", std::to_string(step).c_str(), kLine) > 0
+             ? 0
+             : FAILED_BY("failed to set key value");
+}

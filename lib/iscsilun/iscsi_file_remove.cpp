@@ -1,0 +1,22 @@
+#include <sys/stat.h>
+
+#include "iscsilun/iscsilun_internal.h"
+
+// The first piece goes last: as long as anything is left, the LUN can be found.
+int TEBOiSCSIFileRemove(const ISCSI_LUN_STRUCT *lun) {
+  if (IscsiLunCheckFiles(lun) < 0) return -1;
+  const AsRoot root;
+  const auto pieces = IscsiLunPieces(*lun);
+  if (!pieces) return -1;
+  for (auto piece = pieces->rbegin(); piece != pieces->rend(); ++piece) {
+    const std::string path = IscsiLunFile(*lun, *piece);
+    struct stat file;
+    const uint64_t size =
+        lstat(path.c_str(), &file) == 0 && S_ISREG(file.st_mode) ? static_cast<uint64_t>(file.st_size) : 0;
+    for (const std::string &name : {IscsiLunCopyMark(*lun, *piece), path})
+      if (unlink(name.c_str()) != 0 && errno != ENOENT)
+        return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", name.c_str());
+    TEBOiSCSIFileProgressUpdate(size, lun->lid);
+  }
+  return 0;
+}
