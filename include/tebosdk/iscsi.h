@@ -238,11 +238,12 @@ int TEBOiSCSITargetRemove(ISCSI_TARGET_STRUCT *target); /* with its mappings and
 /* From now on, and after each start of the machine. */
 int TEBOiSCSITargetEnable(ISCSI_TARGET_STRUCT *target);
 int TEBOiSCSITargetDisable(ISCSI_TARGET_STRUCT *target);
-int TEBOiSCSITargetLoad(ISCSI_TARGET_STRUCT *target);   /* the same, for a new one */
+int TEBOiSCSITargetLoad(ISCSI_TARGET_STRUCT *target);   /* enables it, and connects to the name server */
 int TEBOiSCSITargetUnload(ISCSI_TARGET_STRUCT *target); /* for now: the settings stay */
 
 /* 1: the kernel has it; 2: it is open to initiators. The record may be NULL. */
 int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSITargetConnectionStatusGet(int tid, ISCSI_CONNECTION_STATUS *status);
 int TEBOiSCSIEnabledTargetCount(void);                                     /* or -1 */
 int TEBOiSCSIAliveTargetCount(void);                                       /* that the kernel has; or -1 */
 int TEBOiSCSITotalSizeGet(const ISCSI_CONF_QUERY *query, uint64_t *bytes); /* of the selected LUNs */

@@ -42,7 +42,40 @@ typedef struct ISCSI_MD5_CTX {
 
 TEBO_API_BEGIN
 
-int TEBOiSCSIIETLIOSupport(void); /* which target this model has */
+int TEBOiSCSIIETLIOSupport(void);    /* which target this model has */
+int TEBOiSCSIIsTargetAlive(int tid); /* 1 when the kernel has the target, else 0 */
+
+/* All that are to serve; one that fails keeps no other off the network. 0 or -1. */
+int TEBOiSCSIStartAll(void);
+/* Takes all out of the kernel, up to the first that stays. The settings stay. 0 or -1. */
+int TEBOiSCSIStopAll(void);
+
+/* Who is connected: how many, or -1 with an empty list. The list is a new one. */
+int TEBOiSCSISessionStateListGet(int tid, ISCSI_SESSION_LIST *list);
+int TEBOiSCSISessionStateListFree(ISCSI_SESSION_LIST *list); /* the records; 0 or -1 */
+void TEBOiSCSIStateListFree(ISCSI_SESSION_LIST *list);
+
+/* ---- The iSNS server, where initiators find the targets. 0 or -1 unless told otherwise ---- */
+
+int TEBOiSCSIiSNSConfGet(ISCSI_ISNS_CONF *conf);       /* 1; 0 when nothing was ever set; -1 */
+int TEBOiSCSIiSNSConfSet(const ISCSI_ISNS_CONF *conf); /* and connects, which takes 5 seconds, or disconnects */
+int TEBOiSCSIiSNSConnect(void);
+int TEBOiSCSIiSNSDisconnect(void);  /* 0 also when it isn't connected */
+int TEBOiSCSIiSNSIsConnected(void); /* 1 or 0 */
+int TEBOiSCSIiSNSTargetRegister(const ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIiSNSTargetDeregister(const ISCSI_TARGET_STRUCT *target);
+
+/* ---- The kernel's older target (ISCSI_IET). 0 or -1 unless told otherwise ---- */
+
+int TEBOiSCSIIETIsTargetAlive(int tid);                 /* 1 or 0 */
+int TEBOiSCSIIETIsLunAlive(int tid, int number);        /* 1 or 0 */
+int TEBOiSCSIIETTargetAdd(ISCSI_TARGET_STRUCT *target); /* without LUNs */
+int TEBOiSCSIIETTargetUpdate(const ISCSI_TARGET_STRUCT *target, const ISCSI_TARGET_STRUCT *old);
+int TEBOiSCSIIETTargetEnable(ISCSI_TARGET_STRUCT *target);
+/* Logs initiators out, which takes up to 20 seconds. For good, when the record says that it is enabled. */
+int TEBOiSCSIIETTargetDisable(ISCSI_TARGET_STRUCT *target);
+int TEBOiSCSIIETLunMappingAdd(ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number);
+int TEBOiSCSIIETLunMappingRemove(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number);
 
 /* ---- The kernel's newer target (ISCSI_LIO). 0 or -1 unless told otherwise. A target has one group of addresses: 0 ---- */
 

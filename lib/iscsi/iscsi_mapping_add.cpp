@@ -7,6 +7,7 @@ namespace {
 // Shows a LUN to who is connected, if the kernel has the target.
 int AddInKernel(ISCSI_TARGET_STRUCT *target, ISCSI_LUN_STRUCT *lun, int number) {
   if (TEBOiSCSITargetStatusGet(target->tid, target) == 0) return 0;
+  if (TEBOiSCSIIETLIOSupport() == ISCSI_IET) return TEBOiSCSIIETLunMappingAdd(target, lun, number);
   IscsiMasking masking(target->tid);
   if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
   if (TEBOiSCSILIOLunLoad(lun) < 0) return FAILED("Failed to Load Lun lid:%d", lun->lid);

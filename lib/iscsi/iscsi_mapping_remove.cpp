@@ -29,7 +29,10 @@ int TEBOiSCSIMappingUnload(int tid, int lid, ISCSI_MAPPING_OBJECT *mapping) {
     return TEBOiSCSIMappingUnload(tid, lid, &*conf.Mappings().begin());
   }
   if (TEBOiSCSIMappingStatusGet(tid, lid, mapping) == 0) return 0;
-  return TEBOiSCSILIOMappingRemove(mapping->target_record, mapping->lun_record, mapping->lun) == 0
+  const int result = TEBOiSCSIIETLIOSupport() == ISCSI_IET
+                         ? TEBOiSCSIIETLunMappingRemove(mapping->target_record, mapping->lun_record, mapping->lun)
+                         : TEBOiSCSILIOMappingRemove(mapping->target_record, mapping->lun_record, mapping->lun);
+  return result == 0
              ? 0
              : FAILED("Unable to deleted iSCSI Target Logical Unit, tid:%d lid:%d lun:%d", tid, lid, mapping->lun);
 }

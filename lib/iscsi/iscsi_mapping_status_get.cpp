@@ -11,7 +11,9 @@ int TEBOiSCSIMappingStatusGet(int tid, int lid, const ISCSI_MAPPING_OBJECT *mapp
     if (conf.mapping_count == 0) return FAIL(kErrNotFound, "Failed to get mapping of tid:%d lid:%d", tid, lid), 0;
     return TEBOiSCSIMappingStatusGet(tid, lid, &*conf.Mappings().begin());
   }
-  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return 0;
+  const int type = TEBOiSCSIIETLIOSupport();
+  if (type == ISCSI_IET) return TEBOiSCSIIETIsLunAlive(tid, mapping->lun) == 1 ? kShown : 0;
+  if (type != ISCSI_LIO) return 0;
   struct stat status;
   const std::string path = Format("%s/lun/lun_%d", IscsiGroup(mapping->target_record->iqn).c_str(), mapping->lun);
   return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) ? kShown : 0;

@@ -1,3 +1,5 @@
+#include <tebosdk/iscsikernel.h>
+
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -32,7 +34,10 @@ int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
   if (!IsNameFree(*target, Here())) return -1;
   if (TEBOiSCSIConfTargetUpdate(target) < 0)
     return FAILED("Failed to update target config, tid:%d name:%s", target->tid, target->name);
-  if (TEBOiSCSITargetUnload(old) == 0 && (!target->enabled || TEBOiSCSITargetEnable(target) == 0)) return 0;
+  if (TEBOiSCSITargetUnload(old) == 0) {
+    TEBOiSCSIiSNSTargetDeregister(old);
+    if (!target->enabled || TEBOiSCSITargetEnable(target) == 0) return 0;
+  }
   // It serves as before rather than not at all.
   const KeepRecord keep;
   LOG(LOG_ERR, "Failed to Enable target, tid:%d name:%s", target->tid, target->name);

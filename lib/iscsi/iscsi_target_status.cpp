@@ -9,16 +9,40 @@ std::string IscsiLower(std::string name) {
 }
 
 int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target) {
-  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return LOG(LOG_ERR, "Failed, None supported iscsitrg type"), 0;
-  if (!target) {
-    IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
-    if (!conf) return FAILED("Failed to get config"), 0;
-    if (!conf.Target()) return FAIL(kErrNotFound, "Failed, get zero target"), 0;
-    return TEBOiSCSITargetStatusGet(tid, conf.Target());
+  switch (TEBOiSCSIIETLIOSupport()) {
+    case ISCSI_IET:
+      return TEBOiSCSIIETIsTargetAlive(tid) == 1 ? kIscsiLoaded | kIscsiOpen : 0;
+    case ISCSI_LIO: {
+      if (!target) {
+        IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+        if (!conf) return FAILED("Failed to get config"), 0;
+        return conf.Target() ? TEBOiSCSITargetStatusGet(tid, conf.Target())
+                             : (FAIL(kErrNotFound, "Failed, get zero target"), 0);
+      }
+      const std::string group = IscsiGroup(target->iqn);
+      if (access(group.c_str(), F_OK) != 0) return 0;
+      return ParseNumber(ReadFirstLine(group + "/enable").value_or("")) == 1 ? kIscsiLoaded | kIscsiOpen : kIscsiLoaded;
+    }
+    default:
+      return LOG(LOG_ERR, "Failed, None supported iscsitrg type"), 0;
   }
-  const std::string group = IscsiGroup(target->iqn);
-  if (access(group.c_str(), F_OK) != 0) return 0;
-  return ParseNumber(ReadFirstLine(group + "/enable").value_or("")) == 1 ? kIscsiLoaded | kIscsiOpen : kIscsiLoaded;
+}
+
+int TEBOiSCSITargetConnectionStatusGet(int tid, ISCSI_CONNECTION_STATUS *status) {
+  if (!IsIscsiTid(tid) || !status) return FAIL(kErrBadParameter, "Bad parameters");
+  *status = {};
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+  if (!conf) return FAILED("Failed to get config");
+  if (!conf.Target() || !(TEBOiSCSITargetStatusGet(tid, conf.Target()) & kIscsiOpen)) {
+    status->status = ISCSI_CONNECTION_OFFLINE;
+    return 0;
+  }
+  ISCSI_SESSION_LIST sessions{};
+  const int count = TEBOiSCSISessionStateListGet(tid, &sessions);
+  if (count < 0) return FAILED("Failed to get session of tid: %d", tid);
+  TEBOiSCSISessionStateListFree(&sessions);
+  status->status = count > 0 ? ISCSI_CONNECTION_OPEN : ISCSI_CONNECTION_NONE;
+  return 0;
 }
 
 int TEBOiSCSIEnabledTargetCount() {

@@ -35,6 +35,9 @@ std::optional<std::vector<int>> LioLuns(const std::string &folder, Place caller 
 // What the link of a LUN's folder leads to; empty when it has none.
 std::string LioLinked(const std::string &folder);
 
+// Runs the older target's tool: 0, or -1 recorded for the caller. The log never has the options.
+int IetDo(const char *operation, int tid, const Arguments &options = {}, Place caller = Here());
+
 // The initiator whose rights are those of everybody without rights of his own.
 inline bool IsLioEverybody(std::string_view initiator) { return initiator.ends_with(":default.acl"); }
 std::string LioEverybody();

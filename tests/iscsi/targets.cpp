@@ -166,6 +166,25 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   EQUAL(Login(kPc, "secret-of-anna"), "0\n");
   EQUAL(Disks(), "0=one 7=two\n");
 
+  ISCSI_CONNECTION_STATUS connection{};
+  EQUAL(TEBOiSCSITargetConnectionStatusGet(target.tid, &connection), 0);
+  EQUAL(connection.status, ISCSI_CONNECTION_OPEN);
+  ISCSI_SESSION_LIST sessions;
+  EQUAL(TEBOiSCSISessionStateListGet(target.tid, &sessions), 1);
+  const ISCSI_SESSION &session = *ISCSI_RECORD(sessions.sessions.next, ISCSI_SESSION);
+  EQUAL(session.initiator, kPc);
+  EQUAL(session.ip, "10.9.9.1");
+  TEBOiSCSIStateListFree(&sessions);
+
+  // All stop and start, and the initiator has its disks again.
+  EQUAL(TEBOiSCSIStopAll(), 0);
+  EQUAL(Shell("ls /sys/kernel/config/target/core /sys/kernel/config/target | grep -E 'fileio|iblock|iscsi' || true"),
+        "");
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
+  EQUAL(TEBOiSCSIStartAll(), 0);
+  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
+  EQUAL(Disks(), "0=one 7=two\n");
+
   EQUAL(TEBOiSCSITargetUnload(&target), 0);
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
   EQUAL(TEBOiSCSIEnabledTargetCount(), 1);  // for now only

@@ -1,0 +1,77 @@
+// All targets at once, as the machine starts and stops.
+#include "iscsikernel/iscsikernel_internal.h"
+
+namespace {
+
+int StopIet(IscsiConf &conf) {
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) {
+    const int tid = target.tid;
+    if (!TEBOiSCSIIETIsTargetAlive(tid)) continue;
+    ISCSI_SESSION_LIST sessions;
+    const int count = TEBOiSCSISessionStateListGet(tid, &sessions);
+    if (count < 0) return FAILED("Failed to get session of %d", tid);
+    TEBOiSCSIStateListFree(&sessions);
+    if (count > 0 && (IetDo("logout", tid) < 0 || IetDo("access", tid) < 0)) return -1;
+    if (TEBOiSCSIIETIsTargetAlive(tid) && IetDo("delete", tid) < 0) return -1;
+  }
+  return 0;
+}
+
+int StopLio(IscsiConf &conf) {
+  const auto isLoaded = [](const ISCSI_TARGET_STRUCT &target) {
+    return TEBOiSCSIIsDirectory(LioTarget(target.iqn).c_str(), nullptr);
+  };
+  // All are closed first: no initiator comes back to a target that has lost some of its disks.
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets())
+    if (isLoaded(target)) TEBOiSCSILIOTargetDisallow(&target);
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets())
+    if (isLoaded(target) && TEBOiSCSILIOTargetIQNRemove(target.iqn) < 0)
+      return FAILED("Fail to remove IQN:%s", target.iqn);
+  if (LioRemove(kLioTargets) < 0) return -1;
+  for (const char *kind : {"fileio_0", "fileio_1", "iblock_0"}) {
+    const std::string folder = std::string(kLioObjects) + "/" + kind;
+    const auto objects = LioFolders(folder);
+    if (!objects) return -1;
+    for (const std::string &object : *objects) LioRemove(Format("%s/%s", folder.c_str(), object.c_str()));
+    if (LioRemove(folder) < 0) return -1;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int TEBOiSCSIIsTargetAlive(int tid) {
+  switch (TEBOiSCSIIETLIOSupport()) {
+    case ISCSI_IET:
+      return TEBOiSCSIIETIsTargetAlive(tid);
+    case ISCSI_LIO: {
+      IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+      if (!conf) return FAILED("Failed to get config"), 0;
+      if (!conf.Target()) return FAIL(kErrNotFound, "Failed, get zero target"), 0;
+      return TEBOiSCSILIOIsTargetAlive(conf.Target()->iqn, 0, nullptr);
+    }
+    default:
+      return LOG(LOG_ERR, "Failed, None supported iscsitrg type"), 0;
+  }
+}
+
+int TEBOiSCSIStartAll() {
+  if (!TEBOiSCSIiSNSIsConnected()) TEBOiSCSIiSNSConnect();
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
+  if (!conf) return FAILED("Failed to get config");
+  int result = 0;
+  for (ISCSI_TARGET_STRUCT &target : conf.Targets())
+    if (target.enabled && TEBOiSCSITargetEnable(&target) < 0)
+      result = FAILED("Failed to Enable target tid:%d name:%s", target.tid, target.name);
+  return result;
+}
+
+int TEBOiSCSIStopAll() {
+  const int type = TEBOiSCSIIETLIOSupport();
+  if (type == ISCSI_NONE) return FAIL(kErrNotSupported, "None-Supported type %d", type);
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
+  if (!conf) return FAILED("Failed to get config");
+  if ((type == ISCSI_IET ? StopIet(conf) : StopLio(conf)) < 0) return -1;
+  TEBOiSCSIiSNSDisconnect();
+  return 0;
+}
