@@ -80,6 +80,7 @@ int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
   if (send(fd, SMART_CMD_READ_VALUES, values) != 0) return FAILED("read value %s fail", disk);
   constexpr uint8_t kHasSelfTests = 0x10;
   if (!(values[367] & kHasSelfTests)) return RECORD(kErrNotSupported);
+  SmartSelfTestsParse(values, nullptr, log);
 
   constexpr int kSelfTestLog = 6;
   const bool keepsLog = send(fd, SMART_CMD_READ_LOG_DIRECTORY, directory) == 0 && directory[kSelfTestLog * 2];
