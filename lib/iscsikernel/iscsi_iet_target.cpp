@@ -196,7 +196,9 @@ int TEBOiSCSIIETLunMappingAdd(ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUC
   if (!backing || StartIet() < 0) return -1;
   // Never without its users: it would be open to everybody.
   const bool wasThere = TEBOiSCSIIETIsTargetAlive(target->tid);
-  if (!wasThere && TEBOiSCSIIETTargetAdd(target) < 0) return -1;
+  ISCSI_TARGET_STRUCT copy = *target;
+  copy.enabled = 1;  // as the kernel will have it: the settings stay
+  if (!wasThere && TEBOiSCSIIETTargetAdd(&copy) < 0) return -1;
   if (IetDo("new", target->tid, {Format("--lun=%d", number), "--params", *backing}) == 0) return 0;
   const KeepRecord record;
   if (!wasThere) IetDo("delete", target->tid);

@@ -105,6 +105,8 @@ TEST("the older target gets targets with their users and LUNs, and tells who is 
   EQUAL(TEBOiSCSIAliveTargetCount(), 1);
   EQUAL(TEBOiSCSIStopAll(), 0);
   EQUAL(TEBOiSCSIAliveTargetCount(), 0);
+  EQUAL(TEBOiSCSIIETLunMappingAdd(&two, &disk, 0), 0);  // for now only, as it is off
+  EQUAL(TEBOiSCSIIETIsLunAlive(2, 0), 1);
   EQUAL(TEBOiSCSIEnabledTargetCount(), 1);
 }
 
