@@ -7,29 +7,30 @@
 namespace {
 
 // A connection from this machine to itself, over a socket for both families; the caller's port.
-std::pair<Fd, Fd> Connect(uint16_t *port) {
+Fd Connect(uint16_t *port, Fd *client) {
   const Fd server(socket(AF_INET6, SOCK_STREAM, 0));
   sockaddr_in6 any = {};
   any.sin6_family = AF_INET6;
   any.sin6_port = htons(7000);
   CHECK(bind(server.Get(), reinterpret_cast<sockaddr *>(&any), sizeof any) == 0 && listen(server.Get(), 1) == 0);
-  Fd client(socket(AF_INET, SOCK_STREAM, 0));
+  *client = Fd(socket(AF_INET, SOCK_STREAM, 0));
   sockaddr_in address = {};
   address.sin_family = AF_INET;
   address.sin_port = htons(7000);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  CHECK(connect(client.Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0);
+  CHECK(connect(client->Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0);
   socklen_t length = sizeof address;
-  getsockname(client.Get(), reinterpret_cast<sockaddr *>(&address), &length);
+  getsockname(client->Get(), reinterpret_cast<sockaddr *>(&address), &length);
   *port = ntohs(address.sin_port);
-  return {Fd(accept(server.Get(), nullptr, nullptr)), std::move(client)};
+  return Fd(accept(server.Get(), nullptr, nullptr));
 }
 
 }  // namespace
 
 TEST("a service learns who stands behind a relayed connection") {
   uint16_t port;
-  const auto [accepted, client] = Connect(&port);
+  Fd client;
+  const Fd accepted = Connect(&port, &client);
   TLIB_RELAY_CONN_INFO info;
   EQUAL(TLIBRelayServiceGetConnectionInfoByPeerFd(accepted.Get(), &info), 0);
   EQUAL(info.type, RELAY_CONN_TYPE_DIRECT);
