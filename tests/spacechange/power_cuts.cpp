@@ -4,6 +4,7 @@
 // "make test-power-cuts" plays all of them, with CHANGE="a RAID 5 gets" those of one change, and a plain run one cut.
 #include <sys/wait.h>
 
+#include "tests/emulated.h"
 #include "tests/spacechange/volumes.h"
 
 namespace {
@@ -177,6 +178,7 @@ TEST(kTitle) {
     const LongChange &change = kChanges[atoi(words[1].data())];
     return words[0] == "begin" ? Begin(change, words[2]) : GoOn(change);
   }
+  if (IsEmulated() || getenv("NO_KERNEL")) TestSkipped("it starts machines of its own");
   const char *const all = getenv("POWER_CUTS");
   if (!all) return Cut(kChanges[0], "middle");
   for (const LongChange &change : kChanges) {

@@ -1,3 +1,4 @@
+#include "base/deadline.h"
 #include "tests/user/file_server.h"
 
 namespace {
@@ -28,6 +29,8 @@ TEST("a user logs in with his password, and not when he has another, none, an en
   TEBOUserFree(user);
   const int today = static_cast<int>(time(nullptr) / 86400);
   EQUAL(Set({{name, name, hash.c_str(), today - 2}}), "0 0000");
+  for (Deadline end(10); !logins(name, "secret").empty() && end.Sleep();) {  // the file server reads its settings again
+  }
   EQUAL(logins(name, "secret"), "");
   // His last day passes after the last change.
   EQUAL(Set({{name, name, hash.c_str(), today + 2}}), "0 0000");

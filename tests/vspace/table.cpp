@@ -46,7 +46,8 @@ TEST("stages part the layers of a space, which lie over each other in their orde
 }
 
 TEST("what can be done with a layer depends on the model, the space and its other layers") {
-  const std::string package = CaseCommand().substr(0, CaseCommand().rfind('/')) + "/libteboha.so";
+  const std::string command = CaseCommand(), program = command.substr(command.rfind(' ') + 1);
+  const std::string package = program.substr(0, program.rfind('/')) + "/libteboha.so";
   Shell("install -D " + package + " /usr/tebo/teboha/lib/libteboha.so");
   SPACE_INFO space = {};
   CopyText(space.path, sizeof space.path, "/dev/md2");
