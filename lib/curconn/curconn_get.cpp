@@ -87,8 +87,11 @@ bool AddLogin(StringList &lines, const utmp &login) {
                    : starter == "telnetd" || starter == "login" ? CURCONN_TELNET
                                                                 : CURCONN_LOGIN;
   const pid_t pid = std::string_view(process->name) == "sshd" ? process->pid : parent->pid;
+  // The records have times of 32 bits on all machines, whatever the header says.
+  int32_t start;
+  memcpy(&start, reinterpret_cast<const char *>(&login.ut_session) + sizeof start, sizeof start);
   char time[20];
-  if (TEBOCurConnCovertTimeFmt(login.ut_tv.tv_sec, time, sizeof time) < 0) return true;
+  if (TEBOCurConnCovertTimeFmt(start, time, sizeof time) < 0) return true;
   const std::string user(login.ut_user, strnlen(login.ut_user, sizeof login.ut_user));
   return lines.Push(Format("%d\t%s\t%s\t%s\t-\t%d", pid, time, AddressOf(login).c_str(),
                            user == "root" ? "admin" : user.c_str(), type));

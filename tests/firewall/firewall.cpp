@@ -15,8 +15,8 @@ void PutTool(const std::string &line) {
 // Ours, and a machine that connects networks.
 void PutTools() {
   const std::string build(Trim(Shell("realpath $(dirname $(readlink /proc/$PPID/exe))/..")));
-  PutTool(
-      Format("LD_LIBRARY_PATH=%s/lib exec %s/platform/tools/tebofirewalltool \"$@\"", build.c_str(), build.c_str()));
+  PutTool(Format("LD_LIBRARY_PATH=%s/lib exec ${EMULATOR-} %s/platform/tools/tebofirewalltool \"$@\"", build.c_str(),
+                 build.c_str()));
   Shell("mount -t sysfs sysfs /sys; mkdir -p /usr/tebo/etc/rc.d /etc/firewall");
   Put("/usr/tebo/etc/rc.d/S01tc.sh", "#!/bin/sh\nexec /usr/tebo/sbin/tebofirewalltool --traffic \"$@\"\n");
   Shell("chmod 755 /usr/tebo/etc/rc.d/S01tc.sh");
