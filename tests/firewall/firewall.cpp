@@ -14,7 +14,8 @@ void PutTool(const std::string &line) {
 
 // Ours, and a machine that connects networks.
 void PutTools() {
-  const std::string build(Trim(Shell("realpath $(dirname $(readlink /proc/$PPID/exe))/..")));
+  const std::string command = CaseCommand(), program = command.substr(command.rfind(' ') + 1);
+  const std::string build(Trim(Shell("realpath $(dirname " + program + ")/..")));
   PutTool(Format("LD_LIBRARY_PATH=%s/lib exec ${EMULATOR-} %s/platform/tools/tebofirewalltool \"$@\"", build.c_str(),
                  build.c_str()));
   Shell("mount -t sysfs sysfs /sys; mkdir -p /usr/tebo/etc/rc.d /etc/firewall");
