@@ -17,7 +17,7 @@ std::optional<Names> Noted() {
   const auto text = ReadFile(kNoted);
   if (!text && errno != ENOENT) return std::nullopt;
   Names names;
-  for (const std::string_view line : Split(std::string_view(text ? *text : ""), "\n"))
+  for (const std::string_view line : Split(text ? std::string_view(*text) : std::string_view(), "\n"))
     if (const size_t colon = line.find(':'); colon != std::string_view::npos)
       names.emplace(line.substr(0, colon), line.substr(colon + 1));
   return names;
