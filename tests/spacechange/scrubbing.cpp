@@ -31,8 +31,10 @@ KERNEL_TEST("scrubbing mends the parity that doesn't fit, and TRIM is for disks 
   RAIDListPush(&space.raids, Read("/dev/md3"));
   EQUAL(RAIDSetDataScrubbing("/dev/md2"), 0);
   EQUAL(TEBOSpaceIsNeedDataScrubbing(&space), 1);
+  Shell("echo 1000 > /sys/block/md2/md/sync_speed_max");  // it is not to end before the next call
   EQUAL(TEBODoDataScrubbing(space.raids), 1);
   EQUAL(TEBODoDataScrubbing(space.raids), 0);  // it runs
+  Shell("echo system > /sys/block/md2/md/sync_speed_max");
   EQUAL(TEBOSpaceIsNeedDataScrubbing(&space), 0);
   EQUAL(RAIDAllowRMWCheck("/dev/md2"), 1);
   EQUAL(RAIDAllowRMWCheck("/dev/md3"), 0);
