@@ -1,4 +1,5 @@
 #include <tebosdk/mail.h>
+#include <tebosdk/vspace.h>
 
 #include "base/deadline.h"
 #include "tests/test.h"
@@ -141,13 +142,17 @@ TEST("who waits for a mail learns why it has not gone out") {
 TEST("a mail's record holds a login only where one is wanted, and the second recipient first") {
   Settings settings;
   settings.auth = 0;
+  void *library = nullptr;
+  const auto release =
+      reinterpret_cast<decltype(&TEBOSMTPFreeTEBOSMTP)>(MyDlOpen(&library, "libtebosmtp.so", "TEBOSMTPFreeTEBOSMTP"));
+  CHECK(release);
   TEBOSMTP smtp{};
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), 0);
   EQUAL(smtp.user, nullptr);
   EQUAL(smtp.password, nullptr);
   EQUAL(smtp.recipients->address, "bad@home.test");
   EQUAL(smtp.recipients->next->address, "joe@home.test");
-  smtp = {};
+  release(&smtp);
   settings.mail1 = settings.senderAddress = nullptr;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", "ann@home.test"), 0);
   EQUAL(smtp.sender->name, "Box");
@@ -155,4 +160,5 @@ TEST("a mail's record holds a login only where one is wanted, and the second rec
   EQUAL(smtp.recipients->next, nullptr);
   settings.server = nullptr;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), -1);
+  release(&smtp);
 }
