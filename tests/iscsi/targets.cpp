@@ -123,7 +123,8 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   Put(kAclFile, "");
   Shell(
       "modprobe -a target_core_mod iscsi_tcp dummy; mountpoint -q /sys/kernel/config || mount -t configfs none "
-      "/sys/kernel/config; mkdir -p /var/target/pr; ip link add eth0 type dummy; ip addr add 10.9.9.1/24 dev eth0; "
+      "/sys/kernel/config; mkdir -p /var/target/pr; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; ip "
+      "addr add 10.9.9.1/24 dev eth0; "
       "ip link set eth0 up; mkdir -p /run/lock/iscsi; echo InitiatorName=iqn.2000-01.net.example:nobody > "
       "/etc/iscsi/initiatorname.iscsi; iscsid");
   const ISCSI_LUN_STRUCT first = PutLun("first"), second = PutLun("second");

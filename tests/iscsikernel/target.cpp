@@ -56,7 +56,8 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Put(kAclFile, "");
   CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);  // no initiator works in another
   Shell(
-      "modprobe -a iscsi_tcp dummy loop; ip link add eth0 type dummy; ip addr add 10.9.9.1/24 dev eth0; ip link set "
+      "modprobe -a iscsi_tcp dummy loop; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; ip addr add "
+      "10.9.9.1/24 dev eth0; ip link set "
       "eth0 "
       "up");
   ISCSI_LUN_STRUCT plain = ALun("plain"), missing = ALun("missing"), pieces = ALun("pieces", 3),

@@ -33,6 +33,7 @@ KERNEL_TEST("scrubbing mends the parity that doesn't fit, and TRIM is for disks 
   EQUAL(TEBOSpaceIsNeedDataScrubbing(&space), 1);
   Shell("echo 1000 > /sys/block/md2/md/sync_speed_max");  // it is not to end before the next call
   EQUAL(TEBODoDataScrubbing(space.raids), 1);
+  Shell("while grep -q none /sys/block/md2/md/sync_completed; do sleep 0.1; done");
   EQUAL(TEBODoDataScrubbing(space.raids), 0);  // it runs
   Shell("echo system > /sys/block/md2/md/sync_speed_max");
   EQUAL(TEBOSpaceIsNeedDataScrubbing(&space), 0);
