@@ -213,6 +213,7 @@ TEST("a target's initiators go with it, and no others") {
   EQUAL(first->authority, ISCSI_TARGET_AUTH_RW);
   EQUAL(second->authority, ISCSI_TARGET_AUTH_NONE);
   EQUAL(TEBOiSCSIACLIsIncluded(&masking, first), 1);
+  TEBOiSCSITargetMaskingFree(&masking);
 
   EQUAL(TEBOiSCSIConfTargetRemove(&target), 0);
   EQUAL(TEBOiSCSIConfACLIsExist(1, "iqn.2000-01.net.example:b"), 0);
