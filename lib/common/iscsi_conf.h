@@ -72,3 +72,18 @@ class IscsiConf : public ISCSI_TARGET {
  private:
   bool loaded_;
 };
+
+// The initiators of a target, as its settings have them.
+class IscsiMasking {
+ public:
+  explicit IscsiMasking(int tid) : loaded_(TEBOiSCSITargetMaskingGet(tid, &get) == 0) {}
+  ~IscsiMasking() { TEBOiSCSITargetMaskingFree(&get); }
+  IscsiMasking(const IscsiMasking &) = delete;
+  IscsiMasking &operator=(const IscsiMasking &) = delete;
+  explicit operator bool() const { return loaded_; }  // false: nobody knows; recorded
+
+  ISCSI_TARGET_MASKING get{};
+
+ private:
+  bool loaded_;
+};

@@ -125,19 +125,4 @@ inline std::string IscsiGroup(const char *iqn) {  // a target's folder
   return "/sys/kernel/config/target/iscsi/" + IscsiLower(iqn) + "/tpgt_0";
 }
 
-// The initiators of a target, as its settings have them.
-class IscsiMasking {
- public:
-  explicit IscsiMasking(int tid) : loaded_(TEBOiSCSITargetMaskingGet(tid, &get) == 0) {}
-  ~IscsiMasking() { TEBOiSCSITargetMaskingFree(&get); }
-  IscsiMasking(const IscsiMasking &) = delete;
-  IscsiMasking &operator=(const IscsiMasking &) = delete;
-  explicit operator bool() const { return loaded_; }  // false: nobody knows; recorded
-
-  ISCSI_TARGET_MASKING get{};
-
- private:
-  bool loaded_;
-};
-
 inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in the kernel

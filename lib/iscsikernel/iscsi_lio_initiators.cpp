@@ -39,9 +39,9 @@ int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *init
 int TEBOiSCSILIOTargetACLAdd(const ISCSI_TARGET_STRUCT *target) {
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
   if (TEBOiSCSILIOTargetNodeACLAdd(target->iqn, 0, LioEverybody().c_str()) < 0) return -1;
-  const LioMasking masking(target->tid);
+  IscsiMasking masking(target->tid);
   if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
-  for (const ISCSI_ACL_STRUCT &acl : masking.Acls())
+  for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking.get.acls))
     if (TEBOiSCSILIOTargetNodeACLAdd(target->iqn, 0, acl.initiator) < 0) return -1;
   return 0;
 }
@@ -62,9 +62,9 @@ int TEBOiSCSILIOTargetChapAuthAdd(int type, const char *iqn, int group, const ch
 int TEBOiSCSILIOTargetMaskingsChapAuthAdd(const ISCSI_TARGET_STRUCT *target, int group) {
   if (!target || !IsLioGroup(target->iqn, group)) return FAIL(kErrBadParameter, "Bad parameters");
   if (target->authen == ISCSI_AUTHEN_NONE) return 0;
-  const LioMasking masking(target->tid);
+  IscsiMasking masking(target->tid);
   if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
-  for (const ISCSI_ACL_STRUCT &acl : masking.Acls()) {
+  for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking.get.acls)) {
     const std::string node = LioNode(target->iqn, group, acl.initiator);
     if (LioMake(node) < 0 || SetTargetsChap(node + "/auth", *target, Here()) < 0) return -1;
   }

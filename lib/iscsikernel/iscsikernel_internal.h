@@ -41,18 +41,3 @@ int IetDo(const char *operation, int tid, const Arguments &options = {}, Place c
 // The initiator whose rights are those of everybody without rights of his own.
 inline bool IsLioEverybody(std::string_view initiator) { return initiator.ends_with(":default.acl"); }
 std::string LioEverybody();
-
-// The initiators of a target, as its settings have them.
-class LioMasking {
- public:
-  explicit LioMasking(int tid) : loaded_(TEBOiSCSITargetMaskingGet(tid, &masking_) == 0) {}
-  ~LioMasking() { TEBOiSCSITargetMaskingFree(&masking_); }
-  LioMasking(const LioMasking &) = delete;
-  LioMasking &operator=(const LioMasking &) = delete;
-  explicit operator bool() const { return loaded_; }  // false: nobody knows; recorded
-  IscsiRing<ISCSI_ACL_STRUCT> Acls() const { return IscsiRing<ISCSI_ACL_STRUCT>(masking_.acls); }
-
- private:
-  mutable ISCSI_TARGET_MASKING masking_{};
-  bool loaded_;
-};
