@@ -1,21 +1,24 @@
 #include "common/iscsi_lun_files.h"
 
+#include <tebosdk/iscsipool.h>
+
 #include "common/common.h"
 
 namespace {
 
 constexpr std::string_view kLunPrefix = "iSCSI_", kExtents = "Extent_";
 
-bool IsExtentMap(const std::string &path) {
-  constexpr unsigned char kSignature[] = {0x33, 0x06, 0x14, 0x18, 0x52, 0x25, 0x86, 0x08, 4, 0, 0, 0};
+}  // namespace
+
+bool IsPoolFile(const std::string &path, int kind) {
+  const unsigned char signature[] = {0x33, 0x06, 0x14, 0x18, 0x52, 0x25, 0x86, 0x08, static_cast<uint8_t>(kind),
+                                     0,    0,    0};
   constexpr off_t kPlace = 8;
-  unsigned char head[sizeof kSignature];
+  unsigned char head[sizeof signature];
   const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
   return file && pread(file.Get(), head, sizeof head, kPlace) == sizeof head &&
-         memcmp(head, kSignature, sizeof head) == 0;
+         memcmp(head, signature, sizeof head) == 0;
 }
-
-}  // namespace
 
 std::string IscsiLunFolder(const std::string &volume) { return volume + "/@iSCSITrg"; }
 
@@ -34,7 +37,7 @@ std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, st
   if (!lid || !piece || (digits.size() != 3 && digits.size() != 5)) return std::nullopt;
   IscsiLunFileName result{*lid, std::string(file.substr(name, end - name)), *piece, false, digits.size() == 5};
   if (result.name.size() > kExtents.size() && result.name.starts_with(kExtents) &&
-      IsExtentMap(folder + "/" + std::string(file))) {
+      IsPoolFile(folder + "/" + std::string(file), ISCSI_POOL_MAP)) {
     result.isMap = true;
     result.name.erase(0, kExtents.size());
   }

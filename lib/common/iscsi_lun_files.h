@@ -22,3 +22,6 @@ struct IscsiLunFileName {
   bool isMap, isOfBackup;
 };
 std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file);
+
+// Whether a file begins as that kind of an extent pool's files does: ISCSI_POOL_...
+bool IsPoolFile(const std::string &path, int kind);
