@@ -38,8 +38,19 @@ class HeldChildSignal {
   struct sigaction action_;
 };
 
+// The caller's environment with one more variable, "NAME=value", or none.
+std::vector<char *> EnvironmentWith(const std::string &variable) {
+  std::vector<char *> variables;
+  const std::string_view name = std::string_view(variable).substr(0, variable.find('=') + 1);
+  for (char **own = environ; own && *own; own++)
+    if (name.empty() || !std::string_view(*own).starts_with(name)) variables.push_back(*own);
+  if (!variable.empty()) variables.push_back(const_cast<char *>(variable.c_str()));
+  variables.push_back(nullptr);
+  return variables;
+}
+
 // Starts a tool with these descriptors. 0, or why it can't be started.
-int Start(const Arguments &command, int input, int output, int errors, pid_t *pid) {
+int Start(const Arguments &command, const std::string &variable, int input, int output, int errors, pid_t *pid) {
   std::vector<char *> arguments;
   arguments.reserve(command.size() + 1);
   for (const std::string &argument : command) arguments.push_back(const_cast<char *>(argument.c_str()));
@@ -64,7 +75,8 @@ int Start(const Arguments &command, int input, int output, int errors, pid_t *pi
   posix_spawnattr_setsigmask(&attributes, &none);
   posix_spawnattr_setsigdefault(&attributes, &standard);
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-  const int error = posix_spawn(pid, arguments[0], &files, &attributes, arguments.data(), environ);
+  const int error =
+      posix_spawn(pid, arguments[0], &files, &attributes, arguments.data(), EnvironmentWith(variable).data());
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&files);
   return error;
@@ -101,7 +113,8 @@ class Errors {
 
 enum class Wanted { kNothing, kOutput, kOutputAndErrors };
 
-ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1) {
+ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
+                   const std::string &variable = {}) {
   const char *tool = command[0].c_str();
   int ends[2] = {-1, -1};
   if (wanted != Wanted::kNothing && pipe2(ends, O_CLOEXEC) != 0)
@@ -111,7 +124,8 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
   const Errors errors;
   const HeldChildSignal held;
   pid_t pid = 0;
-  errno = Start(command, input, writer.Get(), wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
+  errno = Start(command, variable, input, writer.Get(),
+                wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
   if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   writer.Reset();
   const auto text = reader ? ReadAll(reader.Get()) : std::string();
@@ -144,4 +158,7 @@ ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place 
   if (!file || !WriteAll(file.Get(), input) || lseek(file.Get(), 0, SEEK_SET) != 0)
     return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", command[0].c_str()), {}};
   return RunTool(command, Wanted::kOutput, caller, file.Get());
+}
+ToolOutput RunWithVariable(const Arguments &command, const std::string &variable, Place caller) {
+  return RunTool(command, Wanted::kOutputAndErrors, caller, -1, variable);
 }

@@ -5,3 +5,6 @@
 
 // As RunForOutput, with a text as standard input. It lives in memory alone.
 ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller = Here());
+
+// As RunForOutputAndErrors, with one more variable in the tool's environment, "NAME=value", which root alone can read.
+ToolOutput RunWithVariable(const Arguments &command, const std::string &variable, Place caller = Here());

@@ -1,5 +1,4 @@
 // What a cluster of file servers needs in the Samba configuration.
-#include "common/samba_global.h"
 #include "wins/wins_internal.h"
 
 namespace {

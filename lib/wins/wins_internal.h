@@ -3,8 +3,6 @@
 #include <tebosdk/wins.h>
 
 #include "common/common.h"
+#include "common/samba_global.h"
 
-inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf";
-
-// A key of the [global] section; nothing when it is absent or empty. The error record stays as it was.
-std::optional<std::string> SambaGlobal(const char *key);
+inline constexpr char kWorkgroupFile[] = "/usr/tebo/etc/private/workgroup";  // the domain's short name

@@ -1,13 +1,8 @@
+#include <tebosdk/ldap.h>
 #include <tebosdk/service.h>
+#include <tebosdk/user.h>
 
 #include "wins/wins_internal.h"
-
-std::optional<std::string> SambaGlobal(const char *key) {
-  const KeepRecord keep;
-  char value[1024];
-  if (TLIBCFileGetSectionValue(kSambaConf, "global", key, value, sizeof value) < 0 || !*value) return std::nullopt;
-  return value;
-}
 
 int TEBOWinsIsJoined() {
   const auto security = SambaGlobal("security");
@@ -30,4 +25,16 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
 int TEBOWinIsEnableTrustDomain() {
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported), 1;
   return KeyValue(kSettings, "enabletrustdomain") == "yes";
+}
+
+int TEBOWinADSJoined() { return SambaGlobal("security") == "ads"; }
+
+int IsDomainUG(const char *name) {
+  if (INVALID(!name)) return -1;
+  if (strchr(name, '@') && TEBOLDAPIsBinded(nullptr) == 1) return AUTH_LDAP;
+  if (!strchr(name, '\\')) return AUTH_LOCAL;
+  char domain[1024];
+  int joined;
+  if (WINIQuery1(domain, sizeof domain, &joined, nullptr) < 0) return FAILED("WINIQuery1 fail");
+  return joined ? AUTH_DOMAIN : AUTH_LOCAL;
 }

@@ -1,0 +1,36 @@
+// The tools of Samba and Kerberos that ask domains and join them.
+#pragma once
+
+#include "common/common.h"
+#include "common/run_with_input.h"
+
+inline constexpr char kNet[] = "/usr/bin/net";
+
+// The appliance's own build of a tool where it has one, else the system's.
+inline const char *ToolAt(const char *own, const char *systems) { return eaccess(own, X_OK) == 0 ? own : systems; }
+
+// Whether tools take the text for an account's name: not for an option, whose success would be taken for a login's, and
+// not for a name and its password, NAME%PASSWORD.
+inline bool IsAccountForTools(std::string_view name) {
+  return !name.empty() && name[0] != '-' && name.find_first_of("%\r\n") == std::string_view::npos;
+}
+
+// Runs net as an account of the domain: the arguments go on with "-U" and the name. Output and errors are one text.
+inline ToolOutput RunNetAs(const char *user, const char *password, Arguments arguments, Place caller = Here()) {
+  arguments.insert(arguments.begin(), kNet);
+  arguments.insert(arguments.end(), {"-U", user});
+  return RunWithVariable(arguments, std::string("PASSWD=") + password, caller);
+}
+
+// The controllers in a list with commas, without their ports, which the tools don't understand. "*" stands for others that
+// they find themselves.
+inline std::vector<std::string> ControllersIn(std::string_view list) {
+  std::vector<std::string> controllers;
+  for (const std::string_view item : Split(list, ",")) {
+    std::string address(Trim(item.substr(0, item.find(':'))));
+    const auto isPart = [](unsigned char letter) { return isalnum(letter) || letter == '-' || letter == '.'; };
+    if (!address.empty() && address[0] != '-' && std::all_of(address.begin(), address.end(), isPart))
+      controllers.push_back(std::move(address));
+  }
+  return controllers;
+}

@@ -1,0 +1,69 @@
+// The WINS server: given by hand, handed out by DHCP, or none.
+#include "wins/wins_internal.h"
+
+namespace {
+
+constexpr char kServer[] = "wins server";
+constexpr unsigned int kLocks = LOCK_TEBOINFO | 0x80 | LOCK_SHARE;
+
+// Sets the server, or removes it for "", and says where it comes from.
+int WriteWins(const std::string &server, const char *source) {
+  const int changed = ChangeSambaGlobal(
+      [&](StringHash &global) {
+        TrimMarkElements(global.get);
+        if (server.empty()) return TLIBCSzHashRemoveKey(global.get, kServer), 0;
+        return global.Set(kServer, server.c_str()) ? 0 : RECORD(kErrNoMemory);
+      },
+      kLocks);
+  return changed < 0 ? -1 : SetSetting("wins", source);
+}
+
+int WinsWinsServerApply(const std::string &present, const std::string &server) {
+  const FileLock lock(kLocks | TLIBC_LOCK_EXCLUSIVE, 10);
+  if (!lock) return FAIL(kErrLock, "Failed to lock file.");
+  const auto source = KeyValue(kSettings, "wins");
+  if (!source) return FAIL(kErrKeyAbsent, "%s has no wins", kSettings);
+  const bool followsDhcp = strcasecmp(source->c_str(), "dhcp") == 0;
+  if (!server.empty() && server != present) return WriteWins(server, "manual");
+  if (!server.empty() && !followsDhcp) return 0;
+
+  char offered[256];
+  const int found = TEBONetGetDhcpWins(offered, sizeof offered);
+  if (found == 1) {
+    const auto addresses = Split(std::string_view(offered));
+    if (addresses.empty()) return FAIL(kErrMalformed, "DHCP gives no address: %s", offered);
+    return followsDhcp && addresses[0] == present ? 0 : WriteWins(std::string(addresses[0]), "dhcp");
+  }
+  // Without a network nobody knows what DHCP will say.
+  if (found < 0 && !server.empty()) return 0;
+  return followsDhcp || strcasecmp(source->c_str(), "manual") == 0 ? WriteWins("", "none") : 0;
+}
+
+}  // namespace
+
+int TEBOWinsGet(char *server, int size) {
+  if (INVALID(!server || size <= 0)) return -1;
+  *server = '\0';
+  const FileLock lock(LOCK_SHARE | TLIBC_LOCK_SHARED, 10);
+  if (!lock) return FAILED("Failed to lock file.");
+  StringHash global;
+  if (!global) return RECORD(kErrNoMemory);
+  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0) return FAILED("Failed to get wins server.");
+  const char *servers = global[kServer];
+  if (!servers) return 0;
+  return CopyText(server, static_cast<size_t>(size), Trim({servers, strcspn(servers, ",")})) ? 0 : RECORD(kErrNoSpace);
+}
+
+int TEBOWinsSet(const char *server) {
+  if (INVALID(!server)) return -1;
+  char present[256];
+  if (TEBOWinsGet(present, sizeof present) < 0) return FAILED("Failed to get old wins setting.");
+  return WinsWinsServerApply(present, server);
+}
+
+int TEBOWinCheckWINS() {
+  const FileLock lock(kLocks | TLIBC_LOCK_EXCLUSIVE, 10);
+  if (!lock) return RECORD(kErrLock);
+  char present[256];
+  return TEBOWinsGet(present, sizeof present) < 0 ? -1 : TEBOWinsSet(present);
+}

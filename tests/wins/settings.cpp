@@ -1,0 +1,59 @@
+#include <tebosdk/wins.h>
+
+#include "tests/wins/domain.h"
+
+TEST("the WINS server is set by hand or follows DHCP") {
+  Shell(
+      "mount -t sysfs sysfs /sys && ip link add lan1 type veth peer name lan2 && ip link set lan1 up && "
+      "ip link set lan2 up");
+  const std::string scripts = "/etc/sysconfig/network-scripts/ifcfg-";
+  Put(scripts + "lan1", "BOOTPROTO=static\n");
+  Put(scripts + "lan2", "BOOTPROTO=dhcp\n");
+  Put("/etc/dhcpc/dhcpcd-lan1.info", "WINSSERVERS=\"10.0.0.9\"\n");
+  const auto offer = [](const char *servers) {
+    Put("/etc/dhcpc/dhcpcd-lan2.info", std::string("WINSSERVERS=\"") + servers + "\"\n");
+  };
+  const auto state = [] {
+    char server[64], source[16];
+    EQUAL(TEBOWinsGet(server, sizeof server), 0);
+    CHECK(TLIBCFileGetKeyValue(kSettings, "wins", source, sizeof source, 0) > 0);
+    return std::string(source) + ' ' + server;
+  };
+  Put(kSamba, "[global]\n\t# old=1\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
+  Put(kSettings, "wins=\"none\"\n");
+  offer("10.0.0.1 10.0.0.2");
+  EQUAL(TEBOWinsSet(""), 0);
+  EQUAL(state(), "dhcp 10.0.0.1");
+  EQUAL(TEBOWinsSet("10.0.0.1"), 0);
+  EQUAL(state(), "dhcp 10.0.0.1");
+  offer("10.0.0.2");
+  EQUAL(TEBOWinCheckWINS(), 0);
+  EQUAL(state(), "dhcp 10.0.0.2");
+  Shell("ip link set lan1 down; ip link set lan2 down");
+  EQUAL(TEBOWinCheckWINS(), 0);  // no network: it may come back
+  EQUAL(state(), "dhcp 10.0.0.2");
+  Shell("ip link set lan1 up; ip link set lan2 up");
+  EQUAL(TEBOWinsSet("10.0.0.7"), 0);
+  EQUAL(state(), "manual 10.0.0.7");
+  EQUAL(TEBOWinCheckWINS(), 0);
+  EQUAL(state(), "manual 10.0.0.7");
+  offer("");
+  EQUAL(TEBOWinsSet(""), 0);
+  EQUAL(state(), "none ");
+  EQUAL(Text(kSamba), "[global]\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
+}
+
+TEST("the workgroup is set, and bad names are known") {
+  Put(kSamba, "[global]\n\tsecurity=user\n");
+  char name[32];
+  EQUAL(TEBOWorkgroupGet(name, sizeof name), 0);
+  EQUAL(name, "");
+  EQUAL(TEBOWorkgroupSet("MY LAB"), 0);
+  EQUAL(TEBOWorkgroupGet(name, sizeof name), 0);
+  EQUAL(name, "MY LAB");
+  EQUAL(TEBOWorkgroupSet("A\n\troot preexec=x"), -1);
+  EQUAL(Text(kSamba), "[global]\n\tsecurity=user\n\tworkgroup=MY LAB\n");
+  for (const char *good : {"LAB", "MY LAB", "b\xc3\xbcro", "a.b-c_d!"}) EQUAL(BlTLIBIsWorkGroupName(good), 1);
+  for (const char *bad : {"", " LAB", "LAB ", "L*B", "L\tB", "L\\B", "L\x7f", "[L]"})
+    EQUAL(BlTLIBIsWorkGroupName(bad), 0);
+}
