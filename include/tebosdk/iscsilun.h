@@ -12,6 +12,31 @@ enum { ISCSI_STEP_UPDATE = 0, ISCSI_STEP_COPY = 1, ISCSI_STEP_CREATE = 2, ISCSI_
 
 TEBO_API_BEGIN
 
+/* ---- LUNs, in the settings, on their volume or space, and in the kernel. 0 or -1 unless told otherwise ---- */
+
+/* Makes an empty one and gives the record its id. On a full volume it is smaller, as the record then tells. */
+int TEBOiSCSILunCreate(ISCSI_LUN_STRUCT *lun);
+/* With all its data, its mappings and its backup tasks. On failure it is as it was. */
+int TEBOiSCSILunDelete(ISCSI_LUN_STRUCT *lun);
+/* Gives the LUN of this id a new name, more bytes or another volume. On failure it is as it was. Targets are closed while
+ * it moves; initiators wait for them half a minute, then they go on without this LUN until it has arrived. */
+int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun);
+
+/* Brings it into the kernel and to its targets there; or takes it away for now: the settings stay. */
+int TEBOiSCSILunLoad(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSILunUnLoad(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSILunStatusGet(int tid, int lid,
+                          const ISCSI_LUN_STRUCT *lun); /* 12: loaded; else 0. The record may be NULL */
+
+/* Closes the open targets of a LUN, and marks them 1 by their ids; then opens those again, with the LUN. */
+int TEBOiSCSILunAssociateTargetDisable(int states[ISCSI_MAX_TID + 1], int lid);
+int TEBOiSCSILunAssociateTargetEnable(int states[ISCSI_MAX_TID + 1], int lid);
+
+/* The steps of it: what holds the LUN's data is made or removed; grows, or has the name of the LUN. */
+int TEBOiSCSILunObjectCreate(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSILunObjectDelete(ISCSI_LUN_STRUCT *lun);
+int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, uint32_t changes);
+
 /* ---- The files of a LUN, which no target may show meanwhile. 0 or -1 unless told otherwise. LUNs with storage offload
  *      are refused ---- */
 

@@ -6,6 +6,7 @@
 #include <tebosdk/iscsi.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 // The link of a ring's record and its type: for (ISCSI_LUN_STRUCT &lun : IscsiRing<ISCSI_LUN_STRUCT>(conf.luns)) ...
@@ -53,6 +54,9 @@ inline bool IsIscsiLunName(std::string_view name) {
          std::none_of(name.begin(), name.end(),
                       [](unsigned char letter) { return letter < ' ' || letter == 0x7F || strchr("/,", letter); });
 }
+
+// What a ChangeLock takes of a LUN: whoever changes it, or brings it into the kernel, does so alone.
+inline std::string IscsiLunLock(int lid) { return "/usr/tebo/etc/iscsi_lun." + std::to_string(lid); }
 
 // The settings that a query selects: IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = 3});
 class IscsiConf : public ISCSI_TARGET {

@@ -1,5 +1,18 @@
 #include "iscsi/iscsi_internal.h"
 
+namespace {
+
+// A new LUN isn't shown to those who saw an older one of its id.
+int ForgetMappings(int lid, Place caller = Here()) {
+  const IscsiLock lock(kIscsiMappings, caller);
+  return lock ? IscsiSectionsRemove(
+                    kIscsiMappings.path, [lid](const Section &section) { return IscsiNumber(section, "lid") == lid; },
+                    caller)
+              : -1;
+}
+
+}  // namespace
+
 int TEBOiSCSIConfLunAdd(ISCSI_LUN_STRUCT *lun) {
   if (!lun || !memchr(lun->name, '\0', sizeof lun->name) || !memchr(lun->rootpath, '\0', sizeof lun->rootpath) ||
       !IsIscsiLunName(lun->name))
@@ -13,6 +26,7 @@ int TEBOiSCSIConfLunAdd(ISCSI_LUN_STRUCT *lun) {
     lid = IscsiFreeId(sections, "lid");
     if (lid < 0) return -1;
     if (lid > ISCSI_MAX_LID) return FAIL(kErrListFull, "Failed to get unused lid");
+    if (ForgetMappings(lid) < 0) return -1;
   }
   IscsiKeys keys = {{"lid", std::to_string(lid)},
                     {"name", lun->name},

@@ -118,7 +118,7 @@ int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
   if (!IsIscsiLunName(lun.name)) return FAIL_AT(caller, kErrBadParameter, "No name for a LUN: %s", lun.name);
   if (LioStart(caller) < 0) return -1;
   const AsRoot root;
-  const ChangeLock lock(std::string(kLioObjects) + "/" + lun.name, 60);
+  const ChangeLock lock(IscsiLunLock(lun.lid), 60);
   if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock LUN %s, errno=%m", lun.name);
   if (TEBOiSCSILIOLunIsLoad(&lun)) return 0;
   for (const char *kind : {kFiles, kBlocks})

@@ -53,17 +53,22 @@ int CopyPiece(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int piec
   return 0;
 }
 
-int SyncLunFolder(const ISCSI_LUN_STRUCT &lun, Place caller) {
+}  // namespace
+
+int IscsiLunSyncFolder(const ISCSI_LUN_STRUCT &lun, Place caller) {
   const std::string path = IscsiLunFolder(lun.rootpath);
   const Fd folder = Open(path.c_str(), O_RDONLY | O_DIRECTORY);
   return folder && fsync(folder.Get()) == 0 ? 0
                                             : FAIL_AT(caller, kErrWrite, "Failed to sync %s, errno=%m", path.c_str());
 }
 
-}  // namespace
-
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece) {
   return Format("%s/.%s", IscsiLunFolder(lun.rootpath).c_str(), BaseName(IscsiLunFile(lun, piece).c_str()));
+}
+
+void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun) {
+  const AsRoot root;
+  for (const int piece : IscsiLunPieces(lun).value_or(std::vector<int>())) unlink(IscsiLunCopyMark(lun, piece).c_str());
 }
 
 int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) {
@@ -75,7 +80,7 @@ int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) 
   IscsiLunCountAnew(old->bytes);
   int piece = 0;
   while (piece < static_cast<int>(pieces.size()) && CopyPiece(*lun, *old, piece, Here()) == 0) piece++;
-  if (piece == static_cast<int>(pieces.size()) && SyncLunFolder(*lun, Here()) == 0) return 0;
+  if (piece == static_cast<int>(pieces.size()) && IscsiLunSyncFolder(*lun) == 0) return 0;
   const KeepRecord record;
   for (; piece >= 0; piece--) DropCopy(*lun, piece);
   return -1;
@@ -95,7 +100,7 @@ int TEBOiSCSIFileRename(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old
   };
   int piece = 0;
   while (piece < static_cast<int>(pieces.size()) && rename(piece) == 0) piece++;
-  if (piece == static_cast<int>(pieces.size()) && SyncLunFolder(*lun, Here()) == 0) return 0;
+  if (piece == static_cast<int>(pieces.size()) && IscsiLunSyncFolder(*lun) == 0) return 0;
   const KeepRecord record;
   while (piece-- > 0) unlink(IscsiLunFile(*lun, piece).c_str());
   return -1;

@@ -27,6 +27,25 @@ void IscsiLunCountAnew(uint64_t total) {
     LOG(LOG_ERR, "Error TLIBCFileSetKeyValue key=total_bytes");
 }
 
+void IscsiLunBeginProgress(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int step) {
+  ISCSI_PROGRESS progress{};
+  progress.lid = lun.lid;
+  progress.pid = getpid();
+  progress.step = step;
+  progress.total = lun.bytes;
+  CopyText(progress.org_path, sizeof progress.org_path, old.rootpath);
+  CopyText(progress.new_path, sizeof progress.new_path, lun.rootpath);
+  CopyText(progress.name, sizeof progress.name, lun.name);
+  TEBOiSCSIProgressFileBuildSet(&progress);  // the work goes on without
+}
+
+void IscsiLunEndProgress(int lid) {
+  const std::string counter = CounterOf(getpid());
+  for (const std::string &path :
+       {std::string("/tmp/iscsitrg.progress"), ProgressOf(lid), counter, Format("%s_%d", counter.c_str(), lid)})
+    unlink(path.c_str());
+}
+
 int TEBOiSCSI_FileProgressWrite(uint64_t bytes, uint64_t /*done*/) { return Count(CounterOf(getpid()), bytes); }
 
 int TEBOiSCSIFileProgressUpdate(uint64_t bytes, int lid) {

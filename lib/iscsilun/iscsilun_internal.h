@@ -3,6 +3,7 @@
 
 #include <tebosdk/iscsilun.h>
 
+#include "base/change.h"
 #include "common/common.h"
 #include "common/iscsi_conf.h"
 #include "common/iscsi_lun_files.h"
@@ -20,4 +21,49 @@ std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Plac
 // one left behind.
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece);
 
+void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun);
+
 void IscsiLunCountAnew(uint64_t total);  // the bytes that this process writes
+void IscsiLunBeginProgress(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int step);
+void IscsiLunEndProgress(int lid);  // with all that was counted
+
+int IscsiLunSyncFolder(const ISCSI_LUN_STRUCT &lun, Place caller = Here());  // new names outlast a power cut
+
+// A LUN as the settings have it, with its mappings to the targets that there are.
+class IscsiStoredLun : public IscsiConf {
+ public:
+  explicit IscsiStoredLun(int lid);
+  explicit operator bool() const { return lun_count != 0; }  // false: recorded
+};
+
+inline constexpr int kTargetOpen = 2;  // in a target's state
+
+bool IscsiLunIsUp(IscsiStoredLun &stored);     // the kernel has anything of it
+int IscsiLunTakeDown(IscsiStoredLun &stored);  // out of the kernel; its targets stay open
+
+// Holds a LUN: nobody else changes it or brings it into the kernel.
+class IscsiLunHold {
+ public:
+  explicit IscsiLunHold(int lid, Place caller = Here());
+  ~IscsiLunHold() {
+    const KeepRecord record;
+    BringBack();
+  }
+  IscsiLunHold(const IscsiLunHold &) = delete;
+  IscsiLunHold &operator=(const IscsiLunHold &) = delete;
+  explicit operator bool() const { return lock_->Code() == 0; }
+
+  // Takes the LUN off the network, until it is brought back or the object ends. Its targets are closed meanwhile: while
+  // initiators wait for a target, they don't miss its disks.
+  int TakeAway(IscsiStoredLun &stored);
+  int BringBack();
+
+ private:
+  [[noreturn]] void Watch(int parent, IscsiStoredLun &stored);
+
+  int lid_;
+  std::optional<ChangeLock> lock_;
+  int states_[ISCSI_MAX_TID + 1] = {};
+  Fd guard_;
+  bool isAway_ = false;
+};

@@ -1,0 +1,96 @@
+#include <tebosdk/iscsikernel.h>
+
+#include "iscsilun/iscsilun_internal.h"
+
+namespace {
+
+// Refuses what can't be done before anything is touched.
+int Judge(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes, Place caller) {
+  if (changes & ISCSI_LUN_RENAMED) {
+    if (!IsIscsiLunName(lun.name)) return FAIL_AT(caller, kErrBadParameter, "No name for a LUN: %s", lun.name);
+    const int count = TEBOiSCSIIsLunNameExist(lun.name);
+    if (count != 0) return count < 0 ? -1 : FAIL_AT(caller, kErrExists, "Lun name:%s  exists already", lun.name);
+  }
+  if (old.vaai && (changes & ISCSI_LUN_MOVED))
+    return FAIL_AT(caller, kErrNotSupported, "The data of LUN %s is in the pool of %s", old.name, old.rootpath);
+  const bool needsRoom = changes & (ISCSI_LUN_MOVED | ISCSI_LUN_GROWN);
+  return needsRoom && TEBOiSCSIPathCheck(&lun, &old, changes) != 1
+             ? FAILED("No place for lid:%d on %s", lun.lid, lun.rootpath)
+             : 0;
+}
+
+// The kernel serves a file that grows as it is; a device over files is made anew.
+std::string GrowingObject(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
+  char object[PATH_MAX];
+  const bool oneFile = ((lun.bytes - 1) >> IscsiPieceShift(lun)) == 0;
+  return changes == ISCSI_LUN_GROWN && oneFile && TEBOiSCSIIETLIOSupport() == ISCSI_LIO &&
+                 TEBOiSCSILIOLunHbaPath(&old, object, sizeof object) == 0 && strstr(object, "/fileio_")
+             ? object
+             : "";
+}
+
+// Writes what the LUN is now. When that fails, all is as it was.
+int Commit(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
+  ISCSI_LUN_STRUCT before = old;
+  const bool isMade = TEBOiSCSILunSpaceCheck(&lun, &old, changes) == 0,
+             isStored = isMade && TEBOiSCSIConfLunUpdate(&lun) == 0;
+  if (isStored && lunbkp_taskconfig_update(&lun, &old) == 0) return 0;
+  const KeepRecord record;
+  LOG(LOG_ERR, "Failed to update lun configuration, lid:%d", lun.lid);
+  if (isStored) lunbkp_taskconfig_update(&before, &lun);
+  if (TEBOiSCSIConfLunUpdate(&before) < 0)
+    LOG(LOG_ERR, "Failed to rollback lun config: lid:%d name:%s", lun.lid, old.name);
+  if (isMade && old.type == ISCSI_LUN_BLOCK) TEBOiSCSILunSpaceCheck(&before, &lun, changes);
+  return -1;
+}
+
+// New files first, then the settings, then the old files go. Whatever the settings have in the end stays; when nobody can
+// tell, all does.
+int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
+  TEBOiSCSIProgressFileBuildUpdate(lun.lid, ISCSI_STEP_COPY);
+  if ((changes & ISCSI_LUN_MOVED ? TEBOiSCSIFileCopy(&lun, &old) : TEBOiSCSIFileRename(&lun, &old)) < 0) return -1;
+  const int result = Commit(lun, old, changes);
+  const KeepRecord record;
+  IscsiStoredLun stored(lun.lid);
+  if (!stored) return result;
+  const ISCSI_LUN_STRUCT &now = *stored.Lun(), &other = IscsiLunFile(now) == IscsiLunFile(lun) ? old : lun;
+  if (TEBOiSCSIFileRemove(&other) == 0)
+    IscsiLunDropMarks(now);
+  else
+    LOG(LOG_ERR, "Files of LUN %s are left on %s", other.name, other.rootpath);
+  return result;
+}
+
+}  // namespace
+
+int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
+  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  IscsiLunHold hold(lun->lid);
+  if (!hold) return -1;
+  IscsiStoredLun stored(lun->lid);
+  if (!stored) return FAILED("Failed, there is no lun record, lid:%d", lun->lid);
+  const ISCSI_LUN_STRUCT &old = *stored.Lun();
+  // What a LUN is made of stays.
+  lun->type = old.type, lun->vaai = old.vaai, lun->bkp_obj = old.bkp_obj, lun->blocksize = old.blocksize;
+  uint32_t changes = 0;
+  if (TEBOiSCSIConfLunStatusCheck(lun, &old, &changes) < 0)
+    return FAILED("Failed to get lun status difference, lid:%d", lun->lid);
+  if (Judge(*lun, old, changes, Here()) < 0) return -1;
+
+  const std::string growing = GrowingObject(*lun, old, changes);
+  const bool isOtherDevice = strcmp(lun->rootpath, old.rootpath) != 0;
+  IscsiLunBeginProgress(*lun, old, ISCSI_STEP_UPDATE);
+  int result = growing.empty() && (changes || isOtherDevice) ? hold.TakeAway(stored) : 0;
+  if (result == 0)
+    result = old.type == ISCSI_LUN_FILE && (changes & (ISCSI_LUN_MOVED | ISCSI_LUN_RENAMED))
+                 ? MoveFiles(*lun, old, changes)
+                 : Commit(*lun, old, changes);
+  IscsiLunEndProgress(lun->lid);
+  if (result == 0 && !growing.empty() && TEBOiSCSIIsDirectory(growing.c_str(), nullptr)) {
+    const AsRoot root;
+    const std::string size = Format("fd_dev_size=%llu\n", static_cast<unsigned long long>(lun->bytes));
+    if (!WriteInto(growing + "/control", size))
+      result = FAIL(kErrWrite, "Failed to grow %s, errno=%m", growing.c_str());
+  }
+  return result < 0 ? -1 : hold.BringBack();
+}
