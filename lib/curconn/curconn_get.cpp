@@ -1,8 +1,10 @@
 #include "common/common.h"
 
+#include <arpa/inet.h>
 #include <inttypes.h>
 #include <json-c/json.h>
 #include <tebosdk/net.h>
+#include <tebosdk/user.h>
 #include <utmp.h>
 
 #include "common/sockets.h"
@@ -22,7 +24,7 @@ bool Add(StringList &lines, const std::string &line, Builder build) {
 
 bool AddLog(StringList &lines, const char *path, Builder build) {
   const KeepRecord keep;
-  const std::string text = ReadFile(path).value_or("");
+  const std::string text = ReadLog(path).value_or("");
   for (const std::string_view line : Split(std::string_view(text), "\n"))
     if (!Add(lines, std::string(Trim(line)), build)) return false;
   return true;
@@ -67,13 +69,24 @@ bool AddSmb(StringList &lines) {
   return true;
 }
 
+// An IPv4 client at a socket for both kinds of addresses.
+std::string ClientAddress(std::string_view address) {
+  constexpr std::string_view kMapped = "::ffff:";
+  const bool isMapped = address.starts_with(kMapped) && address.find('.') != std::string_view::npos;
+  return std::string(address.substr(isMapped ? kMapped.size() : 0));
+}
+
 std::string AddressOf(const utmp &login) {
   std::string host(login.ut_host, strnlen(login.ut_host, sizeof login.ut_host));
   host.resize(std::min(host.size(), host.find('%')));
   unsigned part[4];
-  return sscanf(host.c_str(), "%u.%u.%u.%u", part, part + 1, part + 2, part + 3) == 4
-             ? Format("%u.%u.%u.%u", part[0], part[1], part[2], part[3])
-             : host;
+  if (sscanf(host.c_str(), "%u.%u.%u.%u", part, part + 1, part + 2, part + 3) == 4)
+    return Format("%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
+  // telnetd writes the client's name, and its address beside it.
+  const auto &address = login.ut_addr_v6;
+  char text[INET6_ADDRSTRLEN];
+  const bool isV6 = address[1] || address[2] || address[3];
+  return address[0] || isV6 ? ClientAddress(inet_ntop(isV6 ? AF_INET6 : AF_INET, address, text, sizeof text)) : host;
 }
 
 // False when memory ran out.
@@ -112,13 +125,6 @@ bool AddSftp(StringList &lines) {
   return lock && AddLog(lines, kSftpLog, TEBOCurConnProcSFTP);
 }
 
-// An IPv4 client at a socket for both kinds of addresses.
-std::string ClientAddress(std::string_view address) {
-  constexpr std::string_view kMapped = "::ffff:";
-  const bool isMapped = address.starts_with(kMapped) && address.find('.') != std::string_view::npos;
-  return std::string(address.substr(isMapped ? kMapped.size() : 0));
-}
-
 // Who is at the other end of a process's connection.
 std::string PeerOf(pid_t pid) {
   std::string peer;
@@ -128,7 +134,7 @@ std::string PeerOf(pid_t pid) {
     if (readlink(fd.c_str(), link, sizeof link - 1) < 0 || sscanf(link, "socket:[%" SCNu64 "]", &inode) != 1) continue;
     for (const char *table : {"/proc/net/tcp", "/proc/net/tcp6"})
       ForEachSocket(table, [&](const SocketEntry &socket) {
-        if (socket.inode == inode) peer = ClientAddress(SocketAddress(socket.peer));
+        if (socket.inode == inode && socket.state == kEstablished) peer = ClientAddress(SocketAddress(socket.peer));
       });
   }
   return peer;
@@ -156,6 +162,42 @@ bool ServesFiles(pid_t session) {
   return false;
 }
 
+// Adds a process that serves a client; false when memory ran out.
+bool AddServer(StringList &lines, pid_t pid, const std::string &user, const char *service, int type) {
+  const std::string peer = PeerOf(pid);
+  char time[20];
+  return peer.empty() || TEBOCurConnCovertTimeFmt(StartOf(pid), time, sizeof time) < 0 ||
+         lines.Push(Format("%d\t%s\t%s\t%s\t%s\t%d", pid, time, peer.c_str(), user.c_str(), service, type));
+}
+
+// As whom a process works: a server that is root becomes its client's user when he has logged in.
+std::optional<uid_t> EffectiveUser(pid_t pid) {
+  const std::string status = ReadFile(Format("/proc/%d/status", pid)).value_or("");
+  const size_t at = status.find("\nUid:");
+  uid_t uid;
+  return at != std::string::npos && sscanf(status.c_str() + at, " Uid: %*u %u", &uid) == 1 ? std::optional(uid)
+                                                                                           : std::nullopt;
+}
+
+// Not every FTP server keeps the log.
+bool AddFtp(StringList &lines) {
+  const KeepRecord keep;
+  const bool isLogged = TEBOCurConnCheckLog(kFtpLog, nullptr) == 1;
+  if (isLogged && !AddLog(lines, kFtpLog, TEBOCurConnProcFTP)) return false;
+  const std::string log = '\n' + (isLogged ? ReadLog(kFtpLog).value_or("") : "");
+  pid_t servers[256];
+  const int count = TLIBCPs("ftpd", servers, std::size(servers));
+  for (int i = 0; i < count; i++) {
+    const auto uid = EffectiveUser(servers[i]);
+    Owned<TEBOUSER, TEBOUserFree> user;
+    if (uid.value_or(0) == 0 || log.find(Format("\n%d\t", servers[i])) != std::string::npos ||
+        TEBOUserGetByUID(*uid, Out(user)) < 0)
+      continue;
+    if (!AddServer(lines, servers[i], user->szName, "FTP Service", CURCONN_FTP)) return false;
+  }
+  return true;
+}
+
 // SSH without a terminal leaves no login record, but the process is called "sshd: ann@notty".
 bool AddSessions(StringList &lines) {
   const KeepRecord keep;
@@ -166,13 +208,9 @@ bool AddSessions(StringList &lines) {
     const size_t end = std::min(title.find("@notty"), title.find("@internal-sftp"));
     if (end == std::string::npos || !title.starts_with("sshd: ")) continue;
     const bool isSftp = title.compare(end, 6, "@notty") != 0 || ServesFiles(servers[i]);
-    const std::string peer = PeerOf(servers[i]);
-    char time[20];
-    if (peer.empty() || (isSftp && access(kSftpLog, F_OK) == 0) ||  // its server tells more
-        TEBOCurConnCovertTimeFmt(StartOf(servers[i]), time, sizeof time) < 0)
-      continue;
-    if (!lines.Push(Format("%d\t%s\t%s\t%s\t%s\t%d", servers[i], time, peer.c_str(), title.substr(6, end - 6).c_str(),
-                           isSftp ? "SFTP Service" : "-", isSftp ? CURCONN_SFTP : CURCONN_SSH)))
+    if (isSftp && access(kSftpLog, F_OK) == 0) continue;  // its server tells more
+    if (!AddServer(lines, servers[i], title.substr(6, end - 6), isSftp ? "SFTP Service" : "-",
+                   isSftp ? CURCONN_SFTP : CURCONN_SSH))
       return false;
   }
   return true;
@@ -203,7 +241,7 @@ int TEBOCurConnNFS4CurConGet(PTLIBSZLIST *lines) {
   if (INVALID(!lines || !*lines)) return -1;
   StringList peers;
   if (!peers || TEBONetGetTCPConByPort(&peers.get, 2049, 1, 1) < 0) return FAILED("TEBONetGetTCPConByPort Failed");
-  const auto log = ReadFile(kNfsLog);
+  const auto log = ReadLog(kNfsLog);
   if (!log && errno != ENOENT) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kNfsLog);
   char now[20];
   if (TEBOCurConnCovertTimeFmt(time(nullptr), now, sizeof now) < 0) return FAILED("TEBOCurConnCovertTimeFmt Failed");
@@ -224,9 +262,8 @@ int TEBOCurConnGet(TEBO_CURCONN **connections) {
   StringList lines;
   if (!lines || !AddSmb(lines) || !AddLog(lines, kNfsLog, TEBOCurConnProcNfs) ||
       TEBOCurConnNFS4CurConGet(&lines.get) < 0 ||
-      (TEBOCurConnCheckLog(kAfpLog, nullptr) == 1 && !AddLog(lines, kAfpLog, TEBOCurConnProcApp)) ||
-      (TEBOCurConnCheckLog(kFtpLog, nullptr) == 1 && !AddLog(lines, kFtpLog, TEBOCurConnProcFTP)) || !AddSftp(lines) ||
-      !AddSessions(lines) || !AddLogins(lines))
+      (TEBOCurConnCheckLog(kAfpLog, nullptr) == 1 && !AddLog(lines, kAfpLog, TEBOCurConnProcApp)) || !AddFtp(lines) ||
+      !AddSftp(lines) || !AddSessions(lines) || !AddLogins(lines))
     return -1;
   TEBO_CURCONN *const records = Pack(lines);
   if (!records) return FAIL(kErrNoMemory, "malloc error");

@@ -3,16 +3,22 @@
 
 #include <signal.h>
 
+#include "common/tmp_files.h"
 #include "curconn/curconn_internal.h"
 
 namespace {
 
 int Keep(const char *log, const std::optional<std::string> &old, const std::string &kept) {
-  const int code = old == kept ? 0 : ReplaceFile(log, kept);
+  const int code = old == kept ? 0 : ReplaceFile(log, kept, 0644, Links::kReplace);
   return code ? int{FAIL(code, "Failed to write %s, errno=%m", log)} : 0;
 }
 
 }  // namespace
+
+std::optional<std::string> ReadLog(const char *path) {
+  if (!IsOwnFile(path)) return errno = ENOENT, std::nullopt;
+  return ReadFile(path);
+}
 
 int TEBOCurConnCheckLog(const char *log, const char *) {
   const std::string_view name = log ? log : "";
@@ -20,7 +26,7 @@ int TEBOCurConnCheckLog(const char *log, const char *) {
   pid_t servers[256];
   const int count = TLIBCPs(name == kAfpLog ? "afpd" : "ftpd", servers, std::size(servers));
   if (count < 0) return -1;
-  const auto text = ReadFile(log);
+  const auto text = ReadLog(log);
   if (!text && errno != ENOENT) return RECORD(kErrOpen);
   std::string kept;
   for (int i = 0; i < count; i++) {
@@ -38,7 +44,7 @@ int TEBOCurConnRefresh(const char *log) {
   if (INVALID(!log)) return -1;
   const FileLock lock(kSftpLock | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAILED_BY("failed to lock sftp currlog.");
-  const auto text = ReadFile(log);
+  const auto text = ReadLog(log);
   if (!text) return errno == ENOENT ? 0 : int{FAIL(kErrOpen, "failed to fopen [%s], errno=%m", log)};
   std::string kept;
   for (const std::string_view line : Split(std::string_view(*text), "\n")) {

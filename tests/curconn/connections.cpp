@@ -8,7 +8,7 @@ namespace {
 // Waits for connections of a kind: "user address service", each in a line, without their times.
 std::string Connections(int type, int expected = 1) {
   std::string text;
-  for (Deadline end(10);;) {
+  for (Deadline end(60);;) {
     TEBO_CURCONN *all;
     const int count = TEBOCurConnGet(&all);
     CHECK(count >= 0);
@@ -47,6 +47,22 @@ TEST("clients of the file server and who has logged in are found") {
   EQUAL(Connections(CURCONN_SFTP), "ann 127.0.0.1 SFTP Service\n");
 }
 
+TEST("clients of inetd's servers are found when they have logged in") {
+  Shell(
+      ": > /run/utmp; useradd -m -s /bin/sh ann; echo ann:secret | chpasswd; mkfifo /tmp/slow; printf "
+      "'ftp stream tcp nowait root /usr/sbin/ftpd ftpd\\ntelnet stream tcp nowait root /usr/sbin/telnetd telnetd\\n' > "
+      "/etc/inetd.conf; inetd; until [ $(ss -Hltn | grep -cE ':2[13] ') = 2 ]; do sleep 0.1; done");
+  Put("/tmp/telnet",
+      "#!/usr/bin/python3 -Wignore\nimport telnetlib\nclient = telnetlib.Telnet('127.0.0.1')\n"
+      "for asked, answer in (b'login: ', b'ann\\n'), (b'Password: ', b'secret\\n'):\n"
+      "  client.read_until(asked)\n  client.write(answer)\nclient.read_all()\n");
+  Shell(
+      "exec > /dev/null 2>&1; sleep 100 > /tmp/slow & curl -sT /tmp/slow ftp://ann:secret@127.0.0.1/letter & "
+      "sleep 100 | curl -s telnet://127.0.0.1:21 & /tmp/telnet &");
+  EQUAL(Connections(CURCONN_FTP), "ann 127.0.0.1 FTP Service\n");
+  EQUAL(Connections(CURCONN_TELNET), "ann 127.0.0.1 -\n");
+}
+
 TEST("servers' logs lose the connections that have ended") {
   Shell("cp /bin/sleep /tmp/ftpd; (exec /tmp/ftpd 60) > /dev/null 2>&1 & echo $! > /tmp/pid; mkdir -p /tmp/apple");
   const std::string pid(Trim(Text("/tmp/pid")));
@@ -58,6 +74,12 @@ TEST("servers' logs lose the connections that have ended") {
   EQUAL(Connections(CURCONN_SFTP, 2), "ann 10.0.0.7 SFTP Service\nbob 10.0.0.8 SFTP Service\n");
   EQUAL(Text("/tmp/apple/AT_LOG"), "");
   EQUAL(TEBOCurConnCheckLog("/etc/passwd", "/tmp/x"), -1);
+
+  // Somebody has made the folder before the server, and a link in it.
+  Put("/etc/precious", "kept\n");
+  Shell("rm /tmp/apple/AT_LOG; chown nobody /tmp/apple; ln -s /etc/precious /tmp/apple/AT_LOG");
+  Connections(CURCONN_AFP, 0);
+  EQUAL(Text("/etc/precious"), "kept\n");
 }
 
 TEST("a server's line becomes a connection, or nothing when it says too little") {

@@ -1,5 +1,25 @@
+#include <tebosdk/curconn.h>
+
+#include "base/deadline.h"
 #include "tests/machine/disks.h"
 #include "tests/service/services.h"
+
+namespace {
+
+// Waits for so many clients to be connected: "address type", each in a line.
+std::string Clients(int expected) {
+  std::string clients;
+  for (Deadline end(60);;) {
+    TEBO_CURCONN *all;
+    const int count = TEBOCurConnGet(&all);
+    clients.clear();
+    for (int i = 0; i < count; i++) clients += Format("%s%s %d\n", all[i].user, all[i].address, all[i].type);
+    free(all);
+    if (count == expected || !end.Sleep()) return clients;
+  }
+}
+
+}  // namespace
 
 // Its daemons are threads of the kernel's: the init daemon knows no more than the job that loads them.
 KERNEL_TEST("the NFS server lives by the hooks of its service") {
@@ -30,6 +50,12 @@ KERNEL_TEST("the NFS server lives by the hooks of its service") {
   Put("/etc/exports", "/srv/photos 127.0.0.1(rw,fsid=0,insecure,no_subtree_check)\n");
   for (const char *service : {"nfsd", "index"}) EQUAL(TLIBServiceStart(service, 0), 0);
   EQUAL(listed(), "first\nlost+found\n");
+  for (const char *mounted : {"nfs4 127.0.0.1:/", "nfs -o nolock,vers=3 127.0.0.1:/srv/photos"}) {
+    EQUAL(Clients(0), "");
+    Shell(Format("mount -t %s /mnt/photos", mounted));
+    EQUAL(Clients(1), "127.0.0.1 12\n");
+    Shell("umount /mnt/photos");
+  }
   for (const auto call : {TLIBServiceReload, TLIBServiceRestart}) EQUAL(call("nfsd"), 0);
   EQUAL(listed(), "first\nlost+found\n");
   EQUAL(TLIBServicePause("nfsd"), 0);
