@@ -51,7 +51,7 @@ TEST("clients of inetd's servers are found when they have logged in") {
   Shell(
       ": > /run/utmp; useradd -m -s /bin/sh ann; echo ann:secret | chpasswd; mkfifo /tmp/slow; printf "
       "'ftp stream tcp nowait root /usr/sbin/ftpd ftpd\\ntelnet stream tcp nowait root /usr/sbin/telnetd telnetd\\n' > "
-      "/etc/inetd.conf; inetd; until [ $(ss -Hltn | grep -cE ':2[13] ') = 2 ]; do sleep 0.1; done");
+      "/etc/inetd.conf; inetd; until [ $(ss -4Hltn | grep -cE ':2[13] ') = 2 ]; do sleep 0.1; done");
   Put("/tmp/telnet",
       "#!/usr/bin/python3 -Wignore\nimport telnetlib\nclient = telnetlib.Telnet('127.0.0.1')\n"
       "for asked, answer in (b'login: ', b'ann\\n'), (b'Password: ', b'secret\\n'):\n"
