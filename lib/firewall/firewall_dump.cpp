@@ -18,7 +18,9 @@ constexpr struct {
 
 // One rule, as far as all of its lines have it.
 struct Options {
-  std::string interface, source, destination;
+  std::string interface;
+  std::vector<std::string> sources;  // a line for each
+  std::string destination;
   const char *target;
   bool isForAll, isForRouter;  // reached here or through here; only here
 };
@@ -31,9 +33,10 @@ class RestoreText {
 
   void AddLine(const Options &rule, const std::string &protocol, const std::string &sport, const std::string &dport) {
     const auto line = [&](const char *chain, const std::string &destination) {
-      text += Format("-A %s %s %s %s%s%s %s %s %s \n", chain, rule.interface.c_str(), rule.source.c_str(),
-                     destination.c_str(), destination.empty() ? "" : " ", protocol.c_str(), sport.c_str(),
-                     dport.c_str(), rule.target);
+      for (const std::string &source : rule.sources)
+        text +=
+            Format("-A %s %s %s %s%s%s %s %s %s \n", chain, rule.interface.c_str(), source.c_str(), destination.c_str(),
+                   destination.empty() ? "" : " ", protocol.c_str(), sport.c_str(), dport.c_str(), rule.target);
     };
     if (!rule.isForRouter) line("FORWARD_FIREWALL", rule.destination);
     if (rule.isForAll || rule.isForRouter) line("INPUT_FIREWALL", "");
@@ -115,7 +118,7 @@ std::string InterfaceOption(const char *adapter) {
 // What no rule says anything of.
 void AddPolicy(RestoreText *text, const char *adapter, int policy, bool isV6, bool hasIcmp) {
   constexpr int kDeny = 1, kNone = 2;
-  const Options all = {InterfaceOption(adapter), "", "", kAccept, true, false};
+  const Options all = {InterfaceOption(adapter), {""}, "", kAccept, true, false};
   if (isV6 && text->count > 0 && policy == kDeny && !hasIcmp) text->AddLine(all, "-p icmpv6", "", "");
   if (policy == kNone || (text->count == 0 && policy != kDeny)) return;
   text->Add(Format("-A INPUT_FIREWALL %s %s", all.interface.c_str(), policy == kDeny ? kDrop : kAccept).c_str());
@@ -142,9 +145,9 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
     }
     if ((source->family && source->family != family) || (destination->family && destination->family != family))
       continue;
-    const std::string to = isV6 ? destination->v6 : destination->v4;
-    const Options options = {InterfaceOption(adapter),      isV6 ? source->v6 : source->v4, to,
-                             rule->allow ? kDrop : kAccept, to.empty() && !isForRouter,     isForRouter};
+    const std::string &to = destination->texts[isV6].front();
+    const Options options = {InterfaceOption(adapter),      source->texts[isV6],        to,
+                             rule->allow ? kDrop : kAccept, to.empty() && !isForRouter, isForRouter};
     text.AddRule(options, *rule, ports, services);
     hasIcmp = hasIcmp || rule->protocol & 4;
   }

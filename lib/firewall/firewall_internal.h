@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/system.h"
+#include "common/failure.h"
 #include "common/owned.h"
 
 inline constexpr char kFirewall[] = "/etc/firewall", kTrafficControl[] = "/etc/tc";
@@ -45,6 +47,54 @@ FwPorts ParseRulePorts(const char *ports);
 
 // Replaces the text of an owned string, as the records have them. False when memory ran out.
 bool SetOwnText(char **text, std::string_view now);
+
+// What rules of both kinds say. False, recorded, when a key is missing or no service that they name is left.
+template <class Rule>
+bool ReadCommonKeys(const FwSection &section, TEBO_FW_SERVICE *services, std::initializer_list<const char *> required,
+                    Rule *rule) {
+  for (const char *key : required)
+    if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field"), false;
+  const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
+  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s'", section.name.c_str()), false;
+  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
+  if (!ports || !SetOwnText(&rule->ports, ports.get())) return false;
+  const std::string *source = section.Find("source");
+  CopyText(rule->source, sizeof rule->source, source ? *source : "all");
+  rule->id = *id;
+  rule->enabled = section.Number("enabled") != 0;
+  rule->protocol = std::max(section.Number("protocol"), 1);
+  return true;
+}
+
+// Reads the rules of an adapter into a new record; how many, or -1. parse(section, services) makes a rule, or none that
+// counts; setHead(rules, section) is given the adapter's own section, or NULL when there is no file.
+template <class Rules, class Parse, class SetHead>
+int ReadRules(const char *folder, const char *adapter, Rules **out, void (*release)(Rules *), const Parse &parse,
+              const SetHead &setHead, Place caller = Here()) {
+  if (!folder || !IsAdapterName(adapter) || !out) return FAIL_AT(caller, kErrBadParameter, "Bad parameters");
+  std::unique_ptr<Rules, void (*)(Rules *)> rules(static_cast<Rules *>(calloc(1, sizeof(Rules))), release);
+  if (!rules) return FAIL_AT(caller, kErrNoMemory, "Failed to enum firewall info of %s", adapter);
+  const auto text = ReadFile(RuleFile(folder, adapter));
+  if (!text && errno == ENOENT) return setHead(rules.get(), nullptr), *out = rules.release(), 0;
+  CopyText(rules->adapter, sizeof rules->adapter, adapter);
+  const FwServices services = text ? EnumFwServices(caller) : nullptr;
+  if (!services) return FAIL_AT(caller, kErrStep, "Failed to enum firewall info of %s", adapter);
+  int count = 0;
+  auto **end = &rules->rules;
+  for (const FwSection &section : ParseRuleFile(*text)) {
+    if (section.name.starts_with("ADAPTER")) {
+      setHead(rules.get(), &section);
+    } else if (!section.name.starts_with("RULE")) {
+      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
+    } else if (auto rule = parse(section, services.get())) {
+      *end = rule.release();
+      end = &(*end)->next;
+      count++;
+    }
+  }
+  *out = rules.release();
+  return count;
+}
 
 // Changes the rules of one adapter, or of all (NULL), in a copy of the folder that then takes its place, whole; with reload
 // they are in force afterwards, or nothing has changed. edit(rules) says 0, or -1 to leave all as it was.

@@ -10,7 +10,7 @@ std::vector<std::string> PortOptions(const std::vector<std::string> &ports, bool
 
 // An address, a network, a range, or the countries of a source.
 struct AddressOption {
-  int family;          // AF_INET, AF_INET6; 0 for both
-  std::string v4, v6;  // empty: any address
+  int family;                         // AF_INET, AF_INET6; 0 for both
+  std::vector<std::string> texts[2];  // for IPv4 and IPv6: each needs a line of its own. An empty one is any address
 };
 std::optional<AddressOption> ParseAddress(const char *address, bool isSource);

@@ -11,15 +11,31 @@
 
 namespace {
 
-constexpr size_t kSlots = 15;  // of one line; a range takes two
+constexpr size_t kSlots = 15;      // of one line; a range takes two
+constexpr size_t kCountries = 15;  // of one line
 
+// Whether a country has its file, whole.
 bool HasCountry(const std::string &code, bool isV6) {
-  constexpr off_t kRangeV4 = 8, kRangeV6 = 32;
+  const off_t range = isV6 ? 32 : 8;
   struct stat file;
   const bool isCode =
       code.size() == 2 && isalnum(static_cast<unsigned char>(code[0])) && isalnum(static_cast<unsigned char>(code[1]));
   return isCode && stat(Format("/usr/share/xt_geoip/%s.iv%c", code.c_str(), isV6 ? '6' : '4').c_str(), &file) == 0 &&
-         file.st_size >= (isV6 ? kRangeV6 : kRangeV4);
+         file.st_size > 0 && file.st_size % range == 0;
+}
+
+std::vector<std::string> CountryOptions(std::string_view codes, bool isV6) {
+  std::vector<std::string> options;
+  size_t count = 0;
+  for (const std::string_view each : Split(codes, ",")) {
+    const std::string code(each);
+    if (!HasCountry(code, isV6)) continue;
+    if (count++ % kCountries == 0)
+      options.push_back("-m geoip --src-cc " + code);
+    else
+      options.back() += "," + code;
+  }
+  return options;
 }
 
 // The family of one address with or without a prefix length or a netmask; 0 when it is none.
@@ -66,33 +82,34 @@ std::vector<std::string> PortOptions(const std::vector<std::string> &ports, bool
 
 std::optional<AddressOption> ParseAddress(const char *address, bool isSource) {
   constexpr std::string_view kCountries = "GEOIP:";
-  AddressOption option = {0, "", ""};
+  AddressOption option = {0, {{""}, {""}}};
   const std::string text = address;
   const char *name = isSource ? "src" : "dst";
   if (text.empty() || strcasecmp(address, "all") == 0) return option;
   if (isSource && text.starts_with(kCountries)) {
-    for (const bool isV6 : {false, true}) {
-      std::string codes;
-      for (const std::string_view code : Split(std::string_view(text).substr(kCountries.size()), ","))
-        if (HasCountry(std::string(code), isV6)) codes.append(codes.empty() ? "" : ",").append(code);
-      std::string &own = isV6 ? option.v6 : option.v4;
-      own = codes.empty() ? "" : "-m geoip --src-cc " + codes;
-    }
-    option.family = option.v4.empty() ? (option.v6.empty() ? -1 : AF_INET6) : option.v6.empty() ? AF_INET : 0;
-    if (option.family >= 0) return option;
+    const std::string_view codes = std::string_view(text).substr(kCountries.size());
+    for (const bool isV6 : {false, true}) option.texts[isV6] = CountryOptions(codes, isV6);
+    const bool hasV4 = !option.texts[0].empty(), hasV6 = !option.texts[1].empty();
+    option.family = hasV4 == hasV6 ? 0 : hasV4 ? AF_INET : AF_INET6;
+    if (hasV4 || hasV6) return option;
     return LOG(LOG_ERR, "Failed to set geoip rules of %s", address), std::nullopt;
   }
   const size_t dash = text.find('-');
+  std::string own = Format("-%c %s", isSource ? 's' : 'd', address);
   if (dash == std::string::npos) {
     option.family = FamilyOf(text);
-    option.v4 = Format("-%c %s", isSource ? 's' : 'd', address);
   } else {
     const std::string first = text.substr(0, dash), last = text.substr(dash + 1);
+    in6_addr ends[2] = {};
     option.family = TEBONetGetAddrType(first.c_str());
-    if (option.family != TEBONetGetAddrType(last.c_str())) option.family = 0;
-    option.v4 = Format("-m iprange --%s-range %s", name, address);
+    if (inet_pton(option.family, first.c_str(), &ends[0]) != 1 || inet_pton(option.family, last.c_str(), &ends[1]) != 1)
+      option.family = 0;
+    // In the other order it would fit no packet.
+    const bool isTurned = memcmp(&ends[0], &ends[1], sizeof ends[0]) > 0;
+    own = Format("-m iprange --%s-range %s-%s", name, (isTurned ? last : first).c_str(),
+                 (isTurned ? first : last).c_str());
   }
-  option.v6 = option.v4;
+  option.texts[0] = option.texts[1] = {own};
   if (option.family) return option;
   return LOG(LOG_ERR, "%s is no address", address), std::nullopt;
 }

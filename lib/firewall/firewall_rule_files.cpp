@@ -12,19 +12,12 @@ bool BeginsWith(std::string_view text, std::string_view prefix) {
 }
 
 FwRule ParseRule(const FwSection &section, TEBO_FW_SERVICE *services) {
-  for (const char *key : {"enabled", "ports", "allow", "protocol", "source"})
-    if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field");
-  const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
-  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s', ret = %d", section.name.c_str(), 0);
-  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
   FwRule rule;
-  if (!ports || TEBOFwBufRuleInit(Out(rule)) < 0 || !SetOwnText(&rule->ports, ports.get())) return nullptr;
-  rule->id = *id;
-  rule->enabled = section.Number("enabled") != 0;
+  if (TEBOFwBufRuleInit(Out(rule)) < 0 ||
+      !ReadCommonKeys(section, services, {"enabled", "ports", "allow", "protocol", "source"}, rule.get()))
+    return nullptr;
   rule->allow = section.Number("allow");
-  rule->protocol = std::max(section.Number("protocol"), 1);
   const std::string *name = section.Find("name"), *destination = section.Find("destination");
-  CopyText(rule->source, sizeof rule->source, *section.Find("source"));
   CopyText(rule->destination, sizeof rule->destination, destination ? *destination : "all");
   if (CopyText(rule->name, sizeof rule->name, name ? *name : "New Rule")) return rule;
   return FAIL(kErrMalformed, "The length of name %s > max len %zu", name->c_str(), sizeof rule->name);
@@ -131,34 +124,10 @@ void TEBOFwRulesFreeByAdapter(TEBO_FW_ADAPTER_RULES *rules) {
 
 int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out) {
   constexpr int kDeny = 1;
-  if (!folder || !IsAdapterName(adapter) || !out) return FAIL(kErrBadParameter, "Bad parameters");
-  FwAdapterRules rules(static_cast<TEBO_FW_ADAPTER_RULES *>(calloc(1, sizeof(TEBO_FW_ADAPTER_RULES))));
-  if (!rules) return FAIL(kErrNoMemory, "Failed to enum firewall info of %s", adapter);
-  const std::string path = RuleFile(folder, adapter);
-  if (access(path.c_str(), F_OK) != 0 && errno == ENOENT) {
-    rules->policy = kDeny;
-    *out = rules.release();
-    return 0;
-  }
-  CopyText(rules->adapter, sizeof rules->adapter, adapter);
-  const auto text = ReadFile(path);
-  const FwServices services = text ? EnumFwServices() : nullptr;
-  if (!services) return FAIL(kErrStep, "Failed to enum firewall info of %s", adapter);
-  int count = 0;
-  TEBO_FW_RULES **end = &rules->rules;
-  for (const FwSection &section : ParseRuleFile(*text)) {
-    if (section.name.starts_with("ADAPTER")) {
-      rules->policy = section.Number("policy");
-    } else if (!section.name.starts_with("RULE")) {
-      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
-    } else if (FwRule rule = ParseRule(section, services.get())) {
-      *end = rule.release();
-      end = &(*end)->next;
-      count++;
-    }
-  }
-  *out = rules.release();
-  return count;
+  return ReadRules(folder, adapter, out, TEBOFwRulesFreeByAdapter, ParseRule,
+                   [](TEBO_FW_ADAPTER_RULES *rules, const FwSection *head) {
+                     rules->policy = head ? head->Number("policy") : kDeny;
+                   });
 }
 
 FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller) {

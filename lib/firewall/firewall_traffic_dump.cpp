@@ -99,11 +99,12 @@ std::string MarkLines(const std::string &device, const TEBO_FW_TC_RULE &rule, TE
   const auto address = ParseAddress(rule.source, rule.ipDirection != 0);
   const int family = isV6 ? AF_INET6 : AF_INET;
   if (!ports || !address || (address->family && address->family != family)) return {};
-  const std::string &peer = isV6 ? address->v6 : address->v4;
   std::string lines;
   for (const std::string &match : Matches(rule, *ports, services))
-    for (const std::string &target : {Format("MARK --set-xmark %s", mark), std::string("RETURN")})
-      lines += Format("-A %s -o %s %s %s -j %s\n", kChain, device.c_str(), match.c_str(), peer.c_str(), target.c_str());
+    for (const std::string &peer : address->texts[isV6])
+      for (const std::string &target : {Format("MARK --set-xmark %s", mark), std::string("RETURN")})
+        lines +=
+            Format("-A %s -o %s %s %s -j %s\n", kChain, device.c_str(), match.c_str(), peer.c_str(), target.c_str());
   return lines;
 }
 

@@ -9,18 +9,10 @@ namespace {
 constexpr char kScript[] = "/usr/tebo/etc/rc.d/S01tc.sh";
 
 Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> ParseTrafficRule(const FwSection &section, TEBO_FW_SERVICE *services) {
-  for (const char *key : {"ports", "enabled", "protocol", "minrate", "maxrate"})
-    if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field");
-  const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
-  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s', ret = %d", section.name.c_str(), 0);
-  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
   Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> rule;
-  if (!ports || TEBOFwTcBufRuleInit(Out(rule)) < 0 || !SetOwnText(&rule->ports, ports.get())) return nullptr;
-  const std::string *source = section.Find("source");
-  CopyText(rule->source, sizeof rule->source, source ? *source : "all");
-  rule->id = *id;
-  rule->enabled = section.Number("enabled") != 0;
-  rule->protocol = std::max(section.Number("protocol"), 1);
+  if (TEBOFwTcBufRuleInit(Out(rule)) < 0 ||
+      !ReadCommonKeys(section, services, {"ports", "enabled", "protocol", "minrate", "maxrate"}, rule.get()))
+    return nullptr;
   rule->minrate = section.Number("minrate");
   rule->maxrate = section.Number("maxrate");
   rule->ipDirection = section.Number("ip_direction");
@@ -36,30 +28,8 @@ void TEBOFwTcRulesFreeByAdapter(TEBO_FW_TC_ADAPTER_RULES *rules) {
 }
 
 int TEBOFwTcRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_TC_ADAPTER_RULES **out) {
-  if (!folder || !IsAdapterName(adapter) || !out) return FAIL(kErrBadParameter, "Bad parameters");
-  Owned<TEBO_FW_TC_ADAPTER_RULES, TEBOFwTcRulesFreeByAdapter> rules(
-      static_cast<TEBO_FW_TC_ADAPTER_RULES *>(calloc(1, sizeof(TEBO_FW_TC_ADAPTER_RULES))));
-  if (!rules) return FAIL(kErrNoMemory, "Failed to enum firewall info of %s", adapter);
-  const std::string path = RuleFile(folder, adapter);
-  if (access(path.c_str(), F_OK) != 0 && errno == ENOENT) return *out = rules.release(), 0;
-  CopyText(rules->adapter, sizeof rules->adapter, adapter);
-  const auto text = ReadFile(path);
-  const FwServices services = text ? EnumFwServices() : nullptr;
-  if (!services) return FAIL(kErrStep, "Failed to enum firewall info of %s", adapter);
-  int count = 0;
-  TEBO_FW_TC_RULE **end = &rules->rules;
-  for (const FwSection &section : ParseRuleFile(*text)) {
-    if (section.name.starts_with("ADAPTER")) continue;
-    if (!section.name.starts_with("RULE")) {
-      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
-    } else if (auto rule = ParseTrafficRule(section, services.get())) {
-      *end = rule.release();
-      end = &(*end)->next;
-      count++;
-    }
-  }
-  *out = rules.release();
-  return count;
+  return ReadRules(folder, adapter, out, TEBOFwTcRulesFreeByAdapter, ParseTrafficRule,
+                   [](TEBO_FW_TC_ADAPTER_RULES *, const FwSection *) {});
 }
 
 FILE *TEBOFwTcRuleOpen(const char *folder, const char *adapter) { return OpenRuleDraft(folder, adapter); }

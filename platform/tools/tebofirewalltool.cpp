@@ -7,56 +7,86 @@
 
 namespace {
 
-constexpr char kPrograms[2][10] = {"iptables", "ip6tables"};
+// Texts for iptables-restore and ip6tables-restore. Those in force lie in their files; new ones are made beside them.
+struct Texts {
+  const char *table, *files[2], *empty;
+  const char *chains;  // which the texts themselves don't make
+  std::vector<std::pair<const char *, const char *>> jumps;
+};
+const Texts kFilter = {"filter",
+                       {"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"},
+                       "*filter\nCOMMIT\n",
+                       ":INPUT_FIREWALL -\n:FORWARD_FIREWALL -\n:TEBO_FORWARD_ACCEPT -\n"
+                       "-A TEBO_FORWARD_ACCEPT -j ACCEPT\n",
+                       {{"INPUT", "INPUT_FIREWALL"}, {"FORWARD", "FORWARD_FIREWALL"}}};
+const Texts kMarks = {"mangle",
+                      {"/etc/tc_rules.dump", "/etc/tc_6_rules.dump"},
+                      "*mangle\n:TC_POSTROUTING -\nCOMMIT\n",
+                      "",
+                      {{"POSTROUTING", "TC_POSTROUTING"}}};
+
+std::string New(const std::string &path) { return path + ".new"; }
+void TakeNew(const std::string &path) {
+  if (rename(New(path).c_str(), path.c_str()) != 0) unlink(path.c_str());
+}
 
 int Call(const std::string &program, const std::string &arguments) {
   return system((program + " " + arguments).c_str());  // both are this file's own
 }
 
-// The jumps into our chains from the kernel's own one; other programs' rules stay as they are.
-bool Jump(const char *program, const std::string &table, const std::string &from, const std::string &to) {
-  const std::string rule = Format("-t %s %%s %s -j %s", table.c_str(), from.c_str(), to.c_str());
+// The jump into our chain from one of the kernel's own; other programs' rules stay as they are.
+bool Jump(const std::string &program, const char *table, const char *from, const char *to) {
+  const std::string rule = Format("-t %s %%s %s -j %s", table, from, to);
   return Call(program, Format(rule.c_str(), "-C") + " 2> /dev/null") == 0 ||
          Call(program, Format(rule.c_str(), "-A")) == 0;
 }
 
-bool Load(const char *program, std::string text, const std::string &chains) {
-  constexpr std::string_view kHead = "*filter\n";
-  if (text.starts_with(kHead)) text.insert(kHead.size(), chains);
-  const std::unique_ptr<FILE, int (*)(FILE *)> restore(popen(Format("%s-restore -n", program).c_str(), "w"), pclose);
-  return restore && fwrite(text.data(), 1, text.size(), restore.get()) == text.size() && fflush(restore.get()) == 0;
+// A text is taken as a whole, or refused.
+bool Restore(const std::string &program, const std::string &text) {
+  FILE *restore = popen((program + "-restore -n").c_str(), "w");
+  if (!restore) return false;
+  const bool isWritten = fwrite(text.data(), 1, text.size(), restore) == text.size();
+  return pclose(restore) == 0 && isWritten;
+}
+
+bool Load(const Texts &texts, bool isNew) {
+  for (const bool isV6 : {false, true}) {
+    const std::string program = isV6 ? "ip6tables" : "iptables", path = texts.files[isV6];
+    std::string text = ReadFile(isNew ? New(path) : path).value_or(texts.empty);
+    text.insert(text.find('\n') + 1, texts.chains);
+    if (!Restore(program, text)) return false;
+    for (const auto &[from, to] : texts.jumps)
+      if (!Jump(program, texts.table, from, to)) return false;
+  }
+  return true;
+}
+
+// What was in force stays so when the new texts are refused.
+bool PutInForce(const Texts &texts) {
+  if (!Load(texts, true)) return Load(texts, false), false;
+  for (const char *path : texts.files) TakeNew(path);
+  return true;
 }
 
 int ReloadRules() {
-  constexpr const char *kFiles[] = {"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"};
-  constexpr char kChains[] =
-      ":INPUT_FIREWALL -\n:FORWARD_FIREWALL -\n:TEBO_FORWARD_ACCEPT -\n-A TEBO_FORWARD_ACCEPT -j ACCEPT\n";
-  const TEBO_FW_DUMP_FILES files = {kFiles[0], kFiles[1], 0};
-  const int count = TEBOFwRulesDump("/etc/firewall", &files);
-  if (count < 0) return 1;
-  for (int i = 0; i < 2; i++) {
-    if (count == 0) unlink(kFiles[i]);
-    const std::string text = count ? ReadFile(kFiles[i]).value_or("") : "*filter\nCOMMIT\n";
-    if (!Load(kPrograms[i], text, kChains)) return 1;
-    for (const char *chain : {"INPUT", "FORWARD"})
-      if (!Jump(kPrograms[i], "filter", chain, std::string(chain) + "_FIREWALL")) return 1;
-  }
-  return 0;
+  const std::string paths[2] = {New(kFilter.files[0]), New(kFilter.files[1])};
+  for (const std::string &path : paths) unlink(path.c_str());
+  const TEBO_FW_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), 0};
+  return TEBOFwRulesDump("/etc/firewall", &files) >= 0 && PutInForce(kFilter) ? 0 : 1;
 }
 
 int ChangeTraffic(bool isOn, const char *folder) {
-  constexpr char kScript[] = "/etc/tc_cmd.sh";
-  constexpr const char *kFiles[] = {"/etc/tc_rules.dump", "/etc/tc_6_rules.dump"};
-  Call("sh", "/etc/tc_cmd.sh.reset 2> /dev/null");
-  for (const char *file : {kFiles[0], kFiles[1], kScript, "/etc/tc_cmd.sh.reset"}) unlink(file);
-  const TEBO_FW_TC_DUMP_FILES files = {kFiles[0], kFiles[1], kScript};
+  const std::string script = "/etc/tc_cmd.sh", reset = script + ".reset", newScript = New(script);
+  const std::string paths[2] = {New(kMarks.files[0]), New(kMarks.files[1])};
+  for (const std::string &path : {paths[0], paths[1], newScript, newScript + ".reset"}) unlink(path.c_str());
+  const TEBO_FW_TC_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), newScript.c_str()};
   const int count = isOn ? TEBOFwTcRulesDump(folder, &files) : 0;
   if (count < 0) return 256 + count;  // 254 and 253 tell which limits can't be
-  for (int i = 0; i < 2; i++) {
-    const std::string text = ReadFile(kFiles[i]).value_or("*mangle\n:TC_POSTROUTING -\nCOMMIT\n");
-    if (!Load(kPrograms[i], text, "") || !Jump(kPrograms[i], "mangle", "POSTROUTING", "TC_POSTROUTING")) return 1;
-  }
-  return count == 0 || Call("sh", std::string(kScript) + " 2> /dev/null") == 0 ? 0 : 1;
+  if (!PutInForce(kMarks)) return 1;
+  Call("sh", reset + " 2> /dev/null");
+  TakeNew(script);
+  if (rename((newScript + ".reset").c_str(), reset.c_str()) != 0) unlink(reset.c_str());
+  return count == 0 || Call("sh", script + " 2> /dev/null") == 0 ? 0 : 1;
 }
 
 }  // namespace

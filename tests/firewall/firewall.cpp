@@ -45,6 +45,11 @@ void PutRules(const std::vector<Rule> &rules, int policy) {
   EQUAL(TEBOFwRuleClose("/etc/firewall", file, "global"), 0);
 }
 
+// Files of one network each.
+void PutCountries(const std::vector<std::string> &codes) {
+  for (const std::string &code : codes) Put("/usr/share/xt_geoip/" + code + ".iv4", {"\12\0\0\1\12\0\0\2", 8});
+}
+
 // Which ports of an address the host "out" can connect to.
 std::string Open(const char *address) {
   return Shell(
@@ -81,11 +86,79 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 0);
   EQUAL(TEBOFwPortsCheckDenyByAdapter("global", "ssh"), 1);
 
+  // Here iptables knows no countries, and refuses the whole text: what was in force stays so.
+  PutCountries({"DE"});
+  PutRules({{"ALL", "GEOIP:DE", "all", 1, 0}}, 0);
+  EQUAL(TEBOFwRuleHup(), -1);
+  EQUAL(Open("10.0.1.1"), "80 8005 ");
+
   PutRules({}, 0);
   EQUAL(TEBOFwRuleHup(), 0);
   EQUAL(Open("10.0.1.1"), "22 80 8005 8011 ");
   Put("/etc/teboinfo.conf", "");
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
+}
+
+TEST("a country is known by its file, and a line has no more of them than iptables takes") {
+  PutTools();
+  Shell("ip link add lbr0 type bridge");
+  std::string source = "GEOIP:XX,ZZ";
+  for (char letter = 'A'; letter <= 'P'; letter++) {
+    PutCountries({std::string("A") + letter});
+    source += std::string(",A") + letter;
+  }
+  Put("/usr/share/xt_geoip/ZZ.iv4", "cut off when it was written");
+  PutRules({{"ALL", source.c_str(), "ROUTER:", 1, 1}, {"ALL", "10.0.0.9-10.0.0.1", "ROUTER:", 1, 1}}, 2);
+  const TEBO_FW_DUMP_FILES files = {"/tmp/v4", "/tmp/v6", 1};
+  EQUAL(TEBOFwRulesDump("/etc/firewall", &files), 2);
+  EQUAL(Shell("grep DROP /tmp/v4 | grep -v state | tr -s ' '"),
+        "-A INPUT_FIREWALL -m geoip --src-cc AA,AB,AC,AD,AE,AF,AG,AH,AI,AJ,AK,AL,AM,AN,AO -j DROP \n"
+        "-A INPUT_FIREWALL -m geoip --src-cc AP -j DROP \n"
+        "-A INPUT_FIREWALL -m iprange --src-range 10.0.0.1-10.0.0.9 -j DROP \n");
+  CHECK(access("/tmp/v6", F_OK) != 0);
+}
+
+TEST("whatever interrupts a change, the rules are the old or the new ones, and the next change succeeds") {
+  PutTools();
+  PutTool("cat /etc/firewall/*.conf > /tmp/in-force");
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  Shell("sed s/global/eth0/ /etc/firewall/global.conf > /etc/firewall/eth0.conf; mkdir /etc/tc");
+  EQUAL(TEBOFwRuleHup(), 0);
+  const std::string old = Shell("cat /etc/firewall/*.conf");
+  const auto edit = [] { return TEBOFwRuleServInsertByAdapter(nullptr, "afp", 1, 1, FW_PORTS_SERVICE) == 0; };
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(fault, edit, [&](bool ended, bool result) {
+      const std::string now = Shell("cat /etc/firewall/*.conf"), inForce = Text("/tmp/in-force");
+      const bool isOld = now == old;
+      CHECK(isOld || PortsOf("global") + PortsOf("eth0") == "1:SYS:afp 2:SYS:ssh 1:SYS:afp 2:SYS:ssh ");
+      if (ended) CHECK(result == !isOld && inForce == now);
+      EQUAL(TEBOFwServRemoveByAdapter(nullptr, "afp", 1), 0);
+      EQUAL(Text("/tmp/in-force"), old);
+      EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
+    });
+
+  TEBO_FW_TC_RULE rule = {};
+  char ports[] = "ALL::src";
+  rule.ports = ports;
+  const auto write = [&] {
+    FILE *file = TEBOFwTcRuleOpen("/etc/tc", "eth1");
+    bool isWritten = file;
+    for (rule.id = 1; isWritten && rule.id < 100; rule.id++) isWritten = TEBOFwTcRuleWrite(file, &rule) == 0;
+    return isWritten && TEBOFwTcRuleClose("/etc/tc", file, "eth1") == 0;
+  };
+  for (const Fault fault : {kKilled, kRefused}) {
+    Shell("rm -f /etc/tc/*");
+    SpoilEachWrite(
+        fault, write,
+        [](bool ended, bool result) {
+          TEBO_FW_TC_ADAPTER_RULES *rules;
+          const int count = TEBOFwTcRuleGetByAdapter("/etc/tc", "eth1", &rules);
+          TEBOFwTcRulesFreeByAdapter(rules);
+          CHECK(count == 99 || (count == 0 && !(ended && result)));
+          Shell("rm -f /etc/tc/eth1.conf");
+        },
+        1);
+  }
 }
 
 TEST("rules for services join, part and go") {
