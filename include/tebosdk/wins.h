@@ -6,8 +6,6 @@
 #include <tebocore.h>
 #include <tebosdk/api.h>
 
-struct sqlite3;
-
 /* Advanced options of the Windows file service: 1 is on and 0 off. */
 typedef struct SMB_ADV_CONF {
   int32_t blFollowSymlinks;
@@ -52,32 +50,12 @@ int TEBOWinsIsJoined(void); /* 1 while the machine is a member of a domain, else
 /* The workgroup, or the realm of an Active Directory; whether the machine is a member; and, unless winbind is NULL,
  * whether the service that maps its accounts is enabled. 0 or -1. */
 int WINIQuery1(char *domain, int size, int *joined, int *winbind);
-/* Whether accounts of other domains that the domain trusts are used: 1 or 0; 1 and 0xD900 where the model can't. */
-int TEBOWinIsEnableTrustDomain(void);
 
 int TEBOWinADSJoined(void); /* 1 while that domain is an Active Directory, else 0 */
 /* Whose an account of that name is: AUTH_LOCAL, AUTH_DOMAIN or AUTH_LDAP; or -1. */
 int IsDomainUG(const char *name);
 /* 1 when both are the same account of a domain, which has a short name and one in the directory; else 0. */
 int WinsDomUserNameComp(const char *first, const char *second);
-
-/* The identifier of the domain: 1; 0 when the machine is no member, or without the service that maps its accounts; -1. */
-int TEBOWinsDomSIDGet(char *sid, int size);
-/* The name of the account that has an identifier, as DOMAIN\name. 0 or -1. */
-int TEBODomainNameGetBySid(const char *sid, char *name, int size);
-
-/* Appends a page of the users (type 0) or groups (type 1) that the lists of the domain hold, those whose names begin with
- * a pattern (prefix 1) or have it in them; NULL: all. A limit of -1 has no end, an order of 1 ascends and 2 descends. The
- * first one takes the accounts of one domain, or of all for NULL; the second one those whose distinguished name ends
- * with a text, or all for NULL and for the machine's own domain. The number of all matches, or -1: 0xE500 while the lists
- * are being built, 0x0700 when there are none. */
-int TEBOWinsDomainUGPagingEnum(PTLIBSZLIST *names, int type, int start, int limit, const char *pattern,
-                               const char *domain, int prefix, int order);
-int TEBOWinsDNUGPagingEnum(PTLIBSZLIST *names, int type, int start, int limit, const char *pattern, const char *dn,
-                           int prefix, int order);
-
-/* Looks DOMAIN\name up in one of the lists, and copies it as it is spelled there: 1; 0 when it is unknown; or -1. */
-int WinsDBCheckDomainUserExist(struct sqlite3 *database, const char *name, char *realName, int size);
 
 /* ---- Workgroup and WINS server: 0 or -1 unless a comment says otherwise ---- */
 

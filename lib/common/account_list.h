@@ -1,8 +1,8 @@
 // What lists of users and lists of groups have in common: filters, pages, and where the names come from.
 #pragma once
 
+#include <tebosdk/domainlist.h>
 #include <tebosdk/user.h>
-#include <tebosdk/wins.h>
 
 #include "common/account_cache.h"
 
@@ -69,25 +69,33 @@ class AccountWalk {
     return TLIBCErrGet() == kErrNoMoreRecords || (TLIBCErrSetEx(kErrCursor, caller_.file, caller_.line), false);
   }
 
+  // The page goes on in the domain's lists, which count by themselves.
   bool ListDomain() {
     Owner record;
     StringList names;
     if (Kind::AllocNobody(Out(record)) < 0 || !names) return false;
     const bool trusted = TEBOWinIsEnableTrustDomain();
     const auto list = trusted ? TEBOWinsDomainUGPagingEnum : TEBOWinsDNUGPagingEnum;
-    if (list(&names.get, Kind::kDomainType, 0, -1, option_.szPattern, option_.szDomain, option_.fPrefix, 1) < 0) {
+    const int start = std::max(option_.offset - count_, 0), stored = std::max(count_ - option_.offset, 0);
+    const int limit = option_.limit == -1 ? -1 : std::max(option_.limit - stored, 0);
+    const int total =
+        list(&names.get, Kind::kDomainType, start, limit, option_.szPattern, option_.szDomain, option_.fPrefix, 1);
+    if (total < 0) {
       // Who asks for others, too, gets those while the domain's lists are missing.
       const bool missing = TLIBCErrGet() == kErrDomainBusy || TLIBCErrGet() == kErrVanished;
-      if (option_.authType == AUTH_DOMAIN || !missing) {
-        LogLineWithRecord(LOG_ERR, caller_.file, caller_.line, "%s failed",
-                          trusted ? "TEBOWinsDomainUGPagingEnum" : "TEBOWinsDNUGPagingEnum");
-        return false;
-      }
+      if (option_.authType != AUTH_DOMAIN && missing) return true;
+      LogLineWithRecord(LOG_ERR, caller_.file, caller_.line, "%s failed",
+                        trusted ? "TEBOWinsDomainUGPagingEnum" : "TEBOWinsDNUGPagingEnum");
+      return false;
     }
-    return std::all_of(names.begin(), names.end(), [&](char *name) {
+    const int end = count_ + total;
+    count_ += start;
+    for (char *name : names) {
       record->szName = name;
-      return HandOn(record.get());
-    });
+      if (!HandOn(record.get())) return false;
+    }
+    count_ = end;
+    return true;
   }
 
   bool IsOnPage() const {

@@ -1,7 +1,7 @@
 // Names of domain accounts as the lists of the domain spell them.
 #pragma once
 
-#include <tebosdk/wins.h>
+#include <tebosdk/domainlist.h>
 
 #include "common/common.h"
 #include "common/sqlite.h"

@@ -29,9 +29,10 @@ inline const char *TextOf(const SqliteStatement &statement, int column) {
   const auto *text = reinterpret_cast<const char *>(sqlite3_column_text(statement.get(), column));
   return text ? text : "";
 }
-// A name of a table, as it stands in a statement.
-inline std::string TableName(std::string_view name) {
-  std::string quoted = "\"";
-  for (const char letter : name) quoted.append(letter == '"' ? 2 : 1, letter);
-  return quoted + '"';
+// A text within a statement: a table's name in double quotes, or a value in single ones.
+inline std::string Quoted(std::string_view text, char quote) {
+  std::string quoted(1, quote);
+  for (const char letter : text) quoted.append(letter == quote ? 2 : 1, letter);
+  return quoted + quote;
 }
+inline std::string TableName(std::string_view name) { return Quoted(name, '"'); }

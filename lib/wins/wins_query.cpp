@@ -22,11 +22,6 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
   return 0;
 }
 
-int TEBOWinIsEnableTrustDomain() {
-  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported), 1;
-  return KeyValue(kSettings, "enabletrustdomain") == "yes";
-}
-
 int TEBOWinADSJoined() { return SambaGlobal("security") == "ads"; }
 
 int IsDomainUG(const char *name) {

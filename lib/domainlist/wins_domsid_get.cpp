@@ -1,5 +1,5 @@
 #include "common/sids.h"
-#include "wins/wins_internal.h"
+#include "domainlist/domainlist_internal.h"
 
 int TEBOWinsDomSIDGet(char *sid, int size) {
   if (INVALID(!sid || size <= 0)) return -1;

@@ -1,5 +1,5 @@
 #include "common/sqlite.h"
-#include "wins/wins_internal.h"
+#include "domainlist/domainlist_internal.h"
 
 int WinsDBCheckDomainUserExist(sqlite3 *database, const char *name, char *realName, int size) {
   if (INVALID(!database || !name || !realName || size <= 0)) return -1;

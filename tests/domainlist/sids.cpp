@@ -1,4 +1,4 @@
-#include <tebosdk/wins.h>
+#include <tebosdk/domainlist.h>
 
 #include "tests/test.h"
 

@@ -1,0 +1,102 @@
+#include "common/domain_download.h"
+#include "common/domain_tools.h"
+#include "domainlist/domainlist_internal.h"
+
+namespace {
+
+constexpr char kListable[] = "/usr/tebo/etc/private/domain_list";
+
+bool IsHostName(std::string_view name) {
+  return name.find('.') != std::string_view::npos && name[0] != '-' &&
+         std::all_of(name.begin(), name.end(), [](unsigned char c) { return isalnum(c) || strchr("-_.", c); });
+}
+
+struct Domain {
+  std::string name, fqdn;  // of others than Active Directories the second one is empty
+};
+
+// What winbind knows, as a table:
+//   Domain Name     DNS Domain       ...
+//   LAB             LAB.TEST         ...
+std::optional<std::vector<Domain>> DomainsOfWinbind() {
+  constexpr size_t kNameWidth = 16, kFqdnWidth = 65;
+  const ToolOutput answer = RunForOutput({"/usr/bin/wbinfo", "-m", "--verbose"});
+  if (answer.status != 0) return std::nullopt;
+  std::vector<Domain> domains;
+  for (const std::string_view line : answer.Lines()) {
+    const auto name = DomainKey(std::string(Trim(line.substr(0, kNameWidth))));
+    const auto fqdn = DomainKey(std::string(Trim(line.substr(std::min(kNameWidth, line.size()), kFqdnWidth))));
+    if (name && !line.starts_with("Domain Name")) domains.push_back({*name, fqdn && IsHostName(*fqdn) ? *fqdn : ""});
+  }
+  return domains;
+}
+
+int WriteTrustInfo(const std::vector<Domain> &domains) {
+  std::string keys, sections;
+  for (const auto &[name, fqdn] : domains) {
+    if (fqdn.empty()) continue;
+    keys += Format("%s=\"%s\"\n", fqdn.c_str(), name.c_str());
+    sections += Format("[%s]\n\tFQDN=%s\n", name.c_str(), fqdn.c_str());
+  }
+  const int code = ReplaceFile(kTrustInfo, keys + sections, 0644, Links::kReplace);
+  return code ? FAIL(code, "Failed to replace %s, errno=%m", kTrustInfo) : 0;
+}
+
+// A domain whose controllers can't be reached stays as it was: its accounts aren't gone.
+bool IsListable(const Domain &domain, bool was) {
+  const bool own = TEBOWinsIsOwnDomain(domain.name.c_str());
+  if (domain.fqdn.empty() || !TEBOWinADSJoined()) return own;
+  const char *server = own ? nullptr : domain.fqdn.c_str(), *at = own ? nullptr : "-S";
+  if (NetSucceeds({"ads", "search", "(objectClass=domain)", "name", "-P", "-s", kSambaConf, at, server}, 30))
+    return true;
+  const bool refused = NetSucceeds({"ads", "info", "-s", kSambaConf, at, server}, 5);
+  LOG(LOG_ERR, "domain [%s] %s fail", domain.name.c_str(),
+      refused                                                                   ? "auth/bind"
+      : NetSucceeds({"lookup", "DC", domain.fqdn.c_str(), "-s", kSambaConf}, 5) ? "LDAP service"
+                                                                                : "DNS check LDAP srv");
+  return own || (was && !refused);
+}
+
+}  // namespace
+
+bool NetSucceeds(const std::vector<const char *> &arguments, int seconds) {
+  const KeepRecord keep;
+  std::vector<const char *> ended = arguments;
+  ended.push_back(nullptr);
+  return TLIBCTimedExecWithEnv(kNet, ended.data(), nullptr, seconds) == 0;
+}
+
+int TEBOWinUpdateAllDomains() {
+  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
+  if (!TEBOWinIsEnableTrustDomain() || DownloadOf(0) || DownloadOf(1)) return 0;
+  const AsRoot root;
+  auto domains = DomainsOfWinbind();
+  for (int seconds = 120; !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
+    if (seconds-- == 0) return FAILED("Can't get domain trust info");
+    sleep(1);
+  }
+  if (WriteTrustInfo(*domains) < 0) return -1;
+  const std::string old = '\n' + ReadFile(kListable).value_or("");
+  std::string list;
+  for (const Domain &domain : *domains)
+    if (IsListable(domain, old.find('\n' + domain.name + '\n') != std::string::npos)) list += domain.name + '\n';
+  const int code = ReplaceFile(kListable, list, 0644, Links::kReplace);
+  return code ? FAIL(code, "Failed to replace %s, errno=%m", kListable) : 0;
+}
+
+int TEBOWinsEnumAllDomains(PTLIBSZLIST *domains) {
+  if (INVALID(!domains || !*domains)) return -1;
+  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
+  if (!TEBOWinIsEnableTrustDomain()) {
+    char own[128];
+    if (TEBOWorkgroupGet(own, sizeof own) < 0) return -1;
+    return TLIBCSzListPush(domains, own) < 0 ? -1 : 0;
+  }
+  const AsRoot root;
+  if (access(kListable, F_OK) != 0 && TEBOWinUpdateAllDomains() < 0) return -1;
+  const auto text = ReadFile(kListable);
+  if (!text) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kListable);
+  for (const std::string_view name : Split(std::string_view(*text), "\r\n"))
+    if (TLIBCSzListPush(domains, std::string(name).c_str()) < 0) return FAILED_BY("TLIBCSzListPush failed!!");
+  return 0;
+}

@@ -1,0 +1,220 @@
+#include "common/list_refresh.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+
+#include "base/change.h"
+#include "common/colon_files.h"
+#include "common/domain_download.h"
+#include "common/domain_tools.h"
+#include "domainlist/domainlist_internal.h"
+
+namespace {
+
+// Asks for a domain's users or groups: an Active Directory for those with their distinguished names, or any domain, the
+// older way, for bare names.
+class Listing {
+ public:
+  Listing(int type, std::string domain, bool older) : type_(type), older_(older), domain_(std::move(domain)) {}
+
+  // By an account of the domain, or for "" the machine's own. "" is the answer of a server that doesn't give any.
+  std::string Ask(const std::string &server, const std::string &user) const {
+    Arguments command = {kNet};
+    const auto add = [&](const Arguments &more) { command.insert(command.end(), more.begin(), more.end()); };
+    if (!older_)
+      add({"ads", "search", type_ == 0 ? "(&(objectCategory=person)(objectClass=user))" : "(objectCategory=group)",
+           "sAMAccountName", "distinguishedName"});
+    else
+      add(type_ == 0 ? Arguments{"rpc", "user"} : Arguments{"rpc", "group", "list", "global", "local"});
+    add({"-s", kSambaConf});
+    if (!server.empty()) add({"-S", server});
+    user.empty() ? add({"-P"}) : add({"-U", user});
+    const ToolOutput answer = RunForOutput(command);
+    std::string list;
+    const auto addAccount = [&](std::string_view name, std::string_view dn) {
+      // No domain allows these, and in a list they would make an account of their own.
+      if (!name.empty() && IsFieldText(name, "\"/\\[]:;|=,+*?<>") && IsFieldText(dn, ""))
+        list.append(domain_).append("\\").append(name).append("\t").append(dn).append("\n");
+    };
+    if (answer.status != 0) return list;
+    if (older_)
+      for (const std::string_view name : answer.Lines()) addAccount(name, "");
+    else
+      EachEntry(answer.text, {"sAMAccountName", "distinguishedName"},
+                [&](const std::string_view *values) { addAccount(values[0], values[1]); });
+    return list;
+  }
+
+ private:
+  int type_;
+  bool older_;
+  std::string domain_;
+};
+
+bool WantsOlderWay() { return !TEBOWinADSJoined() || IsOlderWaySet(); }
+
+// Those that the administrator or the join has named, and at last whichever the tool finds.
+std::vector<std::string> OwnServers() {
+  const KeepRecord keep;
+  const std::string named = SambaGlobal("password server").value_or("");
+  std::vector<std::string> servers = ControllersIn(named);
+  char found[1024];
+  if (!TEBOWinADSJoined()) {
+    if ((named.empty() || named.find('*') != std::string::npos) && TLIBWinIGetPDCIP(found) == 1) servers = {found};
+    servers.emplace_back();
+    return servers;
+  }
+  if (named.empty() && TEBOWinIGetKDCIP(found, sizeof found) == 1) servers = ControllersIn(found);
+  servers.push_back(WantsOlderWay() ? SambaGlobal("realm").value_or("") : "");
+  return servers;
+}
+
+size_t CountLines(std::string_view text) { return static_cast<size_t>(std::count(text.begin(), text.end(), '\n')); }
+
+// Replaces the list by what a server says. One that breaks off half-way may report success: who has fewer accounts than
+// there were must say so twice.
+bool TakeList(const Listing &listing, const std::string &path, const std::string &server, const std::string &user) {
+  const std::string list = listing.Ask(server, user);
+  if (list.empty()) return false;
+  if (CountLines(list) < CountLines(ReadFile(path).value_or("")) && listing.Ask(server, user) != list) return false;
+  const int code = ReplaceFile(path, list, 0644, Links::kReplace);
+  return code ? FAIL(code, "Failed to replace %s, errno=%m", path.c_str()), false : true;
+}
+
+bool FetchOwnList(const Listing &listing, const std::string &path) {
+  char domain[129], user[1025], password[1025] = "";
+  const bool known =
+      TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, sizeof user, password, sizeof password) == 0 &&
+      IsAccountForTools(user) && setenv("PASSWD", password, 1) == 0;  // this process ends with the list
+  for (const std::string &server : OwnServers()) {
+    if (known && TakeList(listing, path, server, user)) return true;
+    if (TakeList(listing, path, server, "")) return true;
+    LOG(LOG_ERR, "%s gives no %s", server.empty() ? "The domain" : server.c_str(), BaseName(path));
+  }
+  return false;
+}
+
+bool FetchTrustedList(const Listing &listing, const std::string &path, const std::string &domain) {
+  char server[256];
+  if (TEBOWinsGetDomainFQDN(domain.c_str(), server, sizeof server) < 0 || !*server) return false;
+  constexpr int kTries = 5;
+  for (int tries = 0; tries < kTries; tries++) {
+    if (tries > 0) sleep(3);
+    if (TakeList(listing, path, server, "")) return true;
+    LOG(LOG_ERR, "get domain user or group fail, get empty list");
+  }
+  return false;
+}
+
+// All domains at the same time. 0 when at least one has given its list.
+int FetchLists(int type, const std::vector<std::string> &domains) {
+  const bool older = WantsOlderWay();
+  std::vector<pid_t> fetching;
+  int fetched = 0;
+  for (const std::string &domain : domains) {
+    const auto path = DomainListPath(type, domain);
+    const pid_t pid = path ? TLIBCProcFork() : -1;
+    if (pid == 0) {
+      const Listing listing(type, domain, older);
+      _exit(TEBOWinsIsOwnDomain(domain.c_str()) ? !FetchOwnList(listing, *path)
+                                                : !FetchTrustedList(listing, *path, domain));
+    }
+    if (pid < 0) LOG(LOG_ERR, "Failed to fork(). errno=[%d/%m]", errno);
+    if (pid > 0) fetching.push_back(pid);
+  }
+  for (const pid_t pid : fetching) {
+    int status;
+    if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) == pid && status == 0) fetched++;
+  }
+  return fetched > 0 ? 0 : FAIL(kErrHostDown, "No domain gives its %ss", kTypeNames[type]);
+}
+
+// Lists of domains that the machine has left, or that are no longer trusted.
+void RemoveOtherLists(int type, const std::vector<std::string> &domains) {
+  const std::string prefix = Format("%sdomain_%s.", kPrivateFolder, kTypeNames[type]);
+  for (const std::string &path : Glob(prefix + "*").value_or(std::vector<std::string>()))
+    if (std::find(domains.begin(), domains.end(), path.substr(prefix.size())) == domains.end()) unlink(path.c_str());
+}
+
+// From here on others can end the process, with its group.
+int BeginDownload(int type) {
+  const ChangeLock lock(kDownloads[type], 5);
+  if (lock.Code()) return RECORD(lock.Code());
+  if (DownloadOf(type)) return FAIL(kErrDomainBusy, "Other process are updating the domain user/group.");
+  if (setpgid(0, 0) != 0) return FAIL(kErrFork, "error set PGID:%m");
+  return TLIBCProcPidFileCreate(kDownloads[type]);
+}
+
+// Runs the download in a process of its own, and waits for its beginning or its end.
+enum class Until { kBegun, kEnded };
+int Download(int type, const std::vector<std::string> &domains, bool all, Until until) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL(kErrFork, "Failed to start a download, errno=%m");
+  const Fd reader(ends[0]);
+  Fd writer(ends[1]);
+  const pid_t child = TLIBCProcForkChildNoWait();
+  if (child < 0) return FAIL(kErrFork, "Failed to fork(). errno=[%d/%m]", errno);
+  if (child > 0) {
+    writer.Reset();
+    int code = kErrCommand;  // of one that was ended
+    for (int steps = until == Until::kEnded ? 2 : 1; steps > 0; steps--)
+      if (TEMP_FAILURE_RETRY(read(reader.Get(), &code, sizeof code)) != sizeof code || code != 0) return RECORD(code);
+    return 0;
+  }
+
+  TLIBCFileCloseLock();
+  signal(SIGCHLD, SIG_DFL);
+  signal(SIGPIPE, SIG_IGN);
+  const Fd nothing = Open("/dev/null", O_RDWR);  // whoever reads the caller's output waits for its end
+  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
+  const auto tell = [&](int result) {
+    const int code = result == 0 ? 0 : TLIBCErrGet();
+    if (!WriteAll(writer.Get(), {reinterpret_cast<const char *>(&code), sizeof code}) || result < 0) _exit(result < 0);
+  };
+  const AsRoot root;
+  tell(BeginDownload(type));
+  const int result = RefreshWithPlugins("domain", type, [&]() -> int {
+    if (FetchLists(type, domains) < 0) return -1;
+    if (all) RemoveOtherLists(type, domains);
+    return TEBOWinsBuildDomainDB(type) == 0 ? 0 : FAILED_BY("Build domain db fail");
+  });
+  unlink(kDownloads[type]);
+  tell(result);
+  _exit(0);
+}
+
+// Those whose lists can be kept: of other domains only where they are used.
+std::vector<std::string> UsableDomains(char *const *names, int count) {
+  const bool trusted = TEBOWinIsEnableTrustDomain();
+  std::vector<std::string> domains;
+  std::for_each(names, names + count, [&](const char *name) {
+    const auto domain = DomainKey(name);
+    if (domain && (trusted || TEBOWinsIsOwnDomain(name))) domains.push_back(*domain);
+  });
+  return domains;
+}
+
+}  // namespace
+
+int TEBOWinGetDomainUG(int type, const char *domain) {
+  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
+  if (INVALID(type != 0 && type != 1)) return -1;
+  StringList names;
+  if (!names || (domain ? !names.Push(domain) : TEBOWinsEnumAllDomains(&names.get) < 0)) return -1;
+  const auto domains = UsableDomains(names.begin(), names.size());
+  if (domains.empty()) return RECORD(kErrWrongDomain);
+  if (DownloadOf(type)) return 0;
+  if (Download(type, domains, !domain, Until::kBegun) < 0 && TLIBCErrGet() != kErrDomainBusy) return -1;
+  LOG(LOG_INFO, "domain %s starts building.", kTypeNames[type]);
+  return 0;
+}
+
+int TLIBWinsRefreshUser(const char *domain) { return TEBOWinGetDomainUG(0, domain); }
+int TLIBWinsRefreshGroup(const char *domain) { return TEBOWinGetDomainUG(1, domain); }
+
+int TEBOWinGetDomainUGByDomain(int type, PTLIBSZLIST *domains) {
+  if (INVALID((type != 0 && type != 1) || !domains || !*domains)) return -1;
+  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
+  const auto usable = UsableDomains((*domains)->items, (*domains)->count);
+  return usable.empty() ? RECORD(kErrWrongDomain) : Download(type, usable, false, Until::kEnded);
+}
