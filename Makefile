@@ -195,6 +195,7 @@ install: all
 	$(FILL_IN) platform/package/tebosdk-config.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config.cmake
 	$(FILL_IN) platform/package/tebosdk-config-version.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config-version.cmake
 	install -m 644 platform/etc/syslog-ng.conf $(INTO)/share/tebosdk
+	install platform/tools/usb-backend $(INTO)/share/tebosdk
 	install -D platform/tools/sfdisk $(DESTDIR)/usr/libexec/tebosdk/sfdisk
 	$(if $(DESTDIR),,ldconfig)
 

@@ -6,6 +6,7 @@ int TEBOPrinterConfStringIdGet(const char *printerId, char *deviceId, int size) 
   if (INVALID(!printerId || !*printerId || !deviceId || size < 1)) return -1;
   const std::string_view id = printerId;
   const bool usb = id.size() > 9 && id[4] == ':' && id[9] == ':';
+  const AsRoot root;
   if (TLIBCFileGetSectionValue(kPrinterConf, printerId, usb ? "usblp string id" : "string id", deviceId, size) < 0)
     return FAILED("Get printer string id failed, printer=%s", printerId);
   return 0;

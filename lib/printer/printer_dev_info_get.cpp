@@ -8,14 +8,10 @@ int TEBOPRINTERDevInfoGet(const char *printerId, int kind, PRINTER_DEV_INFO *inf
   if (!printerId || !info || (kind != USB_KIND_OTHER && kind != USB_KIND_PRINTER && kind != USB_KIND_IP))
     return RECORD(kErrBadParameter);
   CopyText(info->id, sizeof info->id, printerId);
-  StringHash section;
-  if (!section) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kPrinterConf, printerId, &section.get) < 0)
-    return FAILED("TLIBCFileGetSection() failed!! szFile=[%s], teboerr=[0x%04X]", kPrinterConf,
-                  static_cast<unsigned>(TLIBCErrGet()));
-  if (TLIBCSzHashPairNum(section.get) < 1) return RECORD(kErrSectionAbsent);
+  StringHash settings;
+  if (ReadPrinterSettings(printerId, &settings) < 0) return -1;
   const auto fill = [&](auto &field, const char *key, const char *absent = "") {
-    const char *value = section[key];
+    const char *value = settings[key];
     CopyText(field, sizeof field, value ? value : absent);
   };
   fill(info->manualLockTimer, "manuallock timer", "300");

@@ -3,5 +3,80 @@
 
 #include <tebosdk/printer.h>
 
-inline constexpr char kPrinterConf[] = "/usr/tebo/etc/printer.conf";
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "common/containers.h"
+#include "common/failure.h"
+
 inline constexpr int kPortRetries = 8;  // a second each, while another process prints
+
+// ---- Settings: a section for each printer, and one for an account. Only root reads them ----
+
+inline constexpr char kPrinterConf[] = "/usr/tebo/etc/printer.conf";
+inline constexpr char kQueueKey[] = "cups printer name";
+
+// Adds a printer's settings to the hash; -1 also when it has none.
+int ReadPrinterSettings(const char *printerId, StringHash *settings, Place caller = Here());
+
+// Sets keys of a section, which is made when there is none, and removes one. The others stay.
+using PrinterSettings = std::vector<std::pair<const char *, std::string>>;
+int SetPrinterSettings(const std::string &section, const PrinterSettings &set, const char *remove = nullptr,
+                       Place caller = Here());
+
+// Makes sure that Samba shares printers.
+int PrinterSmbConfSetup();
+
+// ---- CUPS ----
+
+inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbprinter";
+
+int StartCups(Place caller = Here());
+std::string CupsTool(const char *name);  // its path
+
+struct CupsQueue {
+  std::string name, uri;
+  std::string PrinterId() const;  // empty for devices that are not this system's
+  std::string_view Host() const;  // where a network printer is, else empty
+};
+// All queues; nothing, recorded, when CUPS doesn't tell within ten seconds.
+std::optional<std::vector<CupsQueue>> CupsQueues(Place caller = Here());
+const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, std::string_view name);
+
+// CUPS's tools take a name that begins with "-" for an option.
+inline bool IsQueueName(const char *name) { return name && *name && *name != '-'; }
+
+std::string UsbQueueUri(std::string_view printerId);
+std::string NetQueueUri(const NP_CONF &conf);
+
+// Adds a queue, or changes it. The model is "-P" and a PPD, "-m" and a name that CUPS knows, or nothing. The exit status of
+// lpadmin, negative when it can't run.
+int SetQueue(const std::string &name, const std::string &uri, const Arguments &model, Place caller = Here());
+
+// "-P" and the PPD for a printer's new queue: the given one, which is kept for later, or else the one kept. Empty when there
+// is none; nothing, logged, when the given one is missing.
+std::optional<Arguments> PpdArguments(const char *printerId, const char *given, Place caller = Here());
+
+// ---- What printers tell ----
+
+// Texts from printers go into files of lines.
+inline std::string InOneLine(std::string text) {
+  std::replace_if(
+      text.begin(), text.end(), [](unsigned char letter) { return letter < ' ' || letter == 0x7F; }, ' ');
+  return text;
+}
+
+bool IsIPv4(const char *text);
+
+// Takes off what stands up to the next double quote, or the end. A backslash stands before quotes, and before the decimal
+// code of other letters.
+std::string TakeToQuote(std::string_view *text);
+std::string DeviceIdIn(std::string_view line);  // from its maker on; empty when there is none
+
+// Fills brand and model from the device id. 0 or -1.
+int IdentifyByDeviceId(NP_INFO *info, Place caller = Here());
+
+int PrinterEnumCount();  // of USB and network printers; -1

@@ -1,37 +1,72 @@
+#include <sys/wait.h>
 #include <tebosdk/printer.h>
+#include <tebosdk/usb.h>
 
-#include <thread>
+#include "common/containers.h"
+#include "tests/printer/print_server.h"
 
-#include "tests/test.h"
+static const char kGadget[] = "/sys/kernel/config/usb_gadget/printer";
 
-KERNEL_TEST("a USB printer tells its device id, also when another program has just had it") {
-  Shell(R"(modprobe dummy_hcd && modprobe -a usblp libcomposite usb_f_printer
+KERNEL_TEST("a USB printer that is plugged in tells what it is, is remembered, and prints") {
+  // Its other end is /dev/g_printer0. The gadget driver counts the device id two bytes short, hence the two blanks.
+  Shell(Format(R"(modprobe dummy_hcd && modprobe -a usblp libcomposite usb_f_printer
 mountpoint -q /sys/kernel/config || mount -t configfs configfs /sys/kernel/config
-mkdir /sys/kernel/config/usb_gadget/printer && cd /sys/kernel/config/usb_gadget/printer
+mkdir %s && cd %s
 echo 0x1209 > idVendor; echo 0xa000 > idProduct
 mkdir -p strings/0x409 configs/c.1 functions/printer.0
-echo PRN0 > strings/0x409/serialnumber
-# The gadget driver counts the id two bytes short, hence the two blanks.
-printf 'MFG:ACME;MDL:Laser;CMD:PCL;  ' > functions/printer.0/pnp_string
+echo 'PRN 0' > strings/0x409/serialnumber; echo Maker > strings/0x409/manufacturer
+printf 'MFG:ACME;MDL:Laser\n[global];CMD:PCL;  ' > functions/printer.0/pnp_string
 ln -s functions/printer.0 configs/c.1/
 echo dummy_udc.0 > UDC
-for i in $(seq 50); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)");
+for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
+               kGadget, kGadget));
   char id[100], small[10];
   EQUAL(TEBOPrinterGetStringId("lp0", id, sizeof id), 0);
-  EQUAL(std::string_view(id).substr(0, 27), "MFG:ACME;MDL:Laser;CMD:PCL;");
-  CHECK(TEBOPrinterGetStringId("/dev/usb/lp0", small, sizeof small) >= 29);
+  EQUAL(std::string_view(id).substr(0, 36), "MFG:ACME;MDL:Laser\n[global];CMD:PCL;");
+  CHECK(TEBOPrinterGetStringId("/dev/usb/lp0", small, sizeof small) >= 38);
   EQUAL(small, "MFG:ACME;");
   EQUAL(TEBOResetPrinter("lp0"), 0);
+  EQUAL(TEBOResetPrinter("lp7"), -1);
 
-  Fd other(TEBOPrinterDevOpen("lp0", 0));
-  CHECK(other);
+  // Another program has the port. Meanwhile the device map stays free for other devices.
+  const pid_t other = fork();
+  if (other == 0) {
+    const Fd port(TEBOPrinterDevOpen("lp0", 0));
+    Put("/tmp/has", "");
+    sleep(2);
+    _exit(port && TLIBCFileLock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 0) == 0 ? 0 : 1);
+  }
+  Shell("until [ -e /tmp/has ]; do sleep 0.1; done");
   EQUAL(TEBOPrinterDevOpen("lp0", 0), -1);
   EQUAL(errno, EBUSY);
-  std::thread printing([&] {
-    usleep(1500000);
-    other.Reset();
-  });
-  EQUAL(TEBOPrinterGetStringId("lp0", id, sizeof id), 0);
-  printing.join();
-  EQUAL(TEBOResetPrinter("lp7"), -1);
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\ta = b\n");
+  const std::string busId(
+      Trim(Shell("cd -P /sys/class/usbmisc/lp0/device/..; echo /proc/bus/usb/$(cat busnum)/$(cat devnum)")));
+  EQUAL(TEBOPrinterEnableExt(1, "lp0", busId.c_str()), 0);
+  int status;
+  waitpid(other, &status, 0);
+  EQUAL(status, 0);
+  StringList ids;
+  EQUAL(TEBOPrinterProcUsbtabIdEnum(&ids.get), 0);
+  EQUAL(ids.size(), 1);
+  EQUAL(ids[0], "1209:a000:PRN 0");
+  PRINTER_DEV_INFO info{};
+  EQUAL(TEBOPRINTERDevInfoGet(ids[0], USB_KIND_PRINTER, &info), 0);
+  EQUAL(Format("%s|%s|%s", info.mode, info.producer, info.product), "usbip|Maker|Laser [global]");
+  EQUAL(TEBOPrinterIsActive(), 1);
+
+  PreparePrintServer();
+  Shell("install platform/tools/usb-backend /usr/lib/cups/backend/usb; echo 'a page' > /tmp/file");
+  EQUAL(TEBOPrinterCupsAdd(ids[0], nullptr), 0);
+  EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter1", 1), 0);
+  EQUAL(TEBOPrinterCupsPrintFile(ids[0], "/tmp/file", nullptr, 0), 0);
+  EQUAL(Shell("timeout 60 head -n 1 /dev/g_printer0"), "a page\n");
+  StopPrintServer();
+
+  EQUAL(TEBOPrinterEnableExt(0, nullptr, busId.c_str()), 0);
+  EQUAL(Text("/tmp/usbtab"), "");
+  Shell(Format(
+      "cd %s && echo > UDC && rm configs/c.1/printer.0 && rmdir functions/printer.0 configs/c.1 strings/0x409 && "
+      "cd .. && rmdir printer",
+      kGadget));
 }

@@ -1,0 +1,65 @@
+#include "common/common.h"
+
+#include "base/change.h"
+#include "common/tree.h"
+#include "printer/printer_internal.h"
+
+namespace {
+
+constexpr char kQueues[] = "/etc/cups/printers.conf";
+constexpr char kOldQueues[] = "/etc/cups/printers.conf.O";  // which CUPS reads when the other is missing
+
+std::string WithoutUsbQueues(std::string_view text) {
+  std::string kept;
+  for (bool skip = false; !text.empty();) {
+    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+    text.remove_prefix(line.size());
+    for (const char *kind : {"<Printer ", "<DefaultPrinter "})
+      for (const char *name : {"usbprinter>", "usbprinter1>", "usbprinter2>"})
+        skip = skip || line.starts_with(std::string(kind) + name);
+    if (!skip) kept += line;
+    if (line.starts_with("</Printer>") || line.starts_with("</DefaultPrinter>")) skip = false;
+  }
+  return kept;
+}
+
+bool IsCupsStopped(Place caller = Here()) {
+  if (!TLIBCIsProcAlive("/cupsd")) return true;
+  FAIL_AT(caller, kErrServerAlive, "skip remove printer, cupsd alive");
+  return false;
+}
+
+}  // namespace
+
+int TEBOPrinterCleanSpool() {
+  constexpr char kSpool[] = "/var/services/printer";
+  if (Run({CupsTool("cancel"), "-a"}) != 0) LOG(LOG_ERR, "lprm all failed. (strerror=%m)");
+  const Fd spool = Open(kSpool, O_RDONLY | O_DIRECTORY);
+  if (!spool && errno == ENOENT) return 0;
+  const auto files = spool ? ListFolder(spool.Get()) : std::nullopt;
+  if (!files) return FAIL(kErrOpen, "remove %s failed. (strerror=%m)", kSpool);
+  for (const FolderEntry &file : *files)
+    if (file.name.find('.', 1) != std::string::npos && file.name[0] != '.' && RemoveTree(spool.Get(), file.name) < 0)
+      return FAILED("remove %s failed. (strerror=%m)", kSpool);
+  return 0;
+}
+
+int TEBOPrinterCupsRmAll() {
+  if (!IsCupsStopped()) return -1;
+  for (const char *file : {kOldQueues, kQueues})
+    if (unlink(file) != 0 && errno != ENOENT) return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", file);
+  return 0;
+}
+
+int TEBOPrinterCupsUsbConfRmAll() {
+  if (!IsCupsStopped()) return -1;
+  for (const char *file : {kOldQueues, kQueues}) {
+    if (access(file, F_OK) != 0 && errno == ENOENT) continue;
+    const auto change = [](std::string &text) {
+      text = WithoutUsbQueues(text);
+      return true;
+    };
+    if (const int code = ChangeFile(file, change)) return FAIL(code, "Failed to change %s, errno=%m", file);
+  }
+  return 0;
+}

@@ -1,0 +1,60 @@
+#include "common/common.h"
+
+#include "base/change.h"
+#include "printer/printer_internal.h"
+
+namespace {
+
+// The name that the printer has had, unless another one has got it, or a free one.
+std::string NameForPrinter(const char *printerId, const std::vector<CupsQueue> &queues) {
+  char stored[64];
+  if (TEBOPrinterCupsNameGet(printerId, stored, sizeof stored) == 0) {
+    const CupsQueue *queue = FindQueue(queues, stored);
+    if (!queue || queue->PrinterId() == printerId) return stored;
+  }
+  for (const char *name : {kFirstQueue, "usbprinter2"})
+    if (!FindQueue(queues, name)) return name;
+  return {};
+}
+
+// The queue takes jobs, but prints none before it is enabled.
+int AddStopped(const std::string &name, const std::string &uri, const Arguments &model) {
+  for (int left = 2;; left--) {
+    const int status = SetQueue(name, uri, model);
+    if (status == 0) break;
+    LOG(LOG_ERR, "add cups printer=%s, retry(%d) ... %s [%d]", name.c_str(), left, uri.c_str(), status);
+    if (left == 0) return RECORD(kErrCommand);
+    sleep(2);
+  }
+  LOG(LOG_INFO, "add cups printer=%s, ok", name.c_str());
+  if (Run({CupsTool("cupsdisable"), name}) != 0) LOG(LOG_ERR, "disalbe printer=%s failed", name.c_str());
+  return 0;
+}
+
+}  // namespace
+
+int SetQueue(const std::string &name, const std::string &uri, const Arguments &model, Place caller) {
+  Arguments command = {CupsTool("lpadmin"), "-p", name, "-E"};
+  char host[64] = "";
+  if (gethostname(host, sizeof host - 1) == 0 && *host) command.insert(command.end(), {"-L", host});
+  command.insert(command.end(), {"-v", uri});
+  command.insert(command.end(), model.begin(), model.end());
+  return Run(command, caller);
+}
+
+int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {
+  if (INVALID(!printerId || !*printerId) || StartCups() < 0) return -1;
+  const ChangeLock names("/etc/cups/printers.conf", 60);  // nobody else takes the name meanwhile
+  const auto queues = names.Code() == 0 ? CupsQueues() : std::nullopt;
+  const std::string name = queues ? NameForPrinter(printerId, *queues) : "";
+  if (name.empty()) return FAIL(kErrCommand, "cannot find cups printer name, printer=%s", printerId);
+  {
+    const AsRoot root;
+    if (TLIBCFileSetSectionValue(kPrinterConf, printerId, kQueueKey, name.c_str(), "\t%s=%s\n") < 0)
+      LOG(LOG_ERR, "save printer name=%s failed, printer=%s", name.c_str(), printerId);
+  }
+  const auto model = PpdArguments(printerId, ppd);
+  const std::string uri = UsbQueueUri(printerId);
+  if (!model || AddStopped(name, uri, *model) < 0) return -1;
+  return name == kFirstQueue ? AddStopped(kFirstQueueAlias, uri, {}) : 0;
+}

@@ -1,0 +1,86 @@
+#include "common/common.h"
+
+#include "printer/printer_internal.h"
+
+namespace {
+
+constexpr std::string_view kUsbUri = "usb:/dev/usb/";
+
+std::string Decoded(std::string_view uri) {
+  std::string text;
+  while (!uri.empty()) {
+    const auto letter = uri[0] == '%' && uri.size() > 2 ? ParseNumber<unsigned>(uri.substr(1, 2), 16) : std::nullopt;
+    text += letter ? static_cast<char>(*letter) : uri[0];
+    uri.remove_prefix(letter ? 3 : 1);
+  }
+  return text;
+}
+
+// Letters that mean something in a URI, or nothing, are written as numbers.
+std::string Encoded(std::string uri, std::string_view text, std::string_view kept) {
+  for (const char letter : text) {
+    const auto code = static_cast<unsigned char>(letter);
+    const bool isPlain = isalnum(code) || std::string_view("-._~/:").find(letter) != std::string_view::npos;
+    if (isPlain || kept.find(letter) != std::string_view::npos)
+      uri += letter;
+    else
+      uri += Format("%%%02X", code);
+  }
+  return uri;
+}
+
+}  // namespace
+
+std::string UsbQueueUri(std::string_view printerId) { return Encoded(std::string(kUsbUri), printerId, ""); }
+std::string NetQueueUri(const NP_CONF &conf) {  // the queue on the printer may be encoded already
+  return Encoded(Format("%s://%s/", conf.backend, conf.address), conf.remoteQueue, "%?&=+,;@");
+}
+
+std::string_view CupsQueue::Host() const {
+  const std::string_view text = uri;
+  const size_t scheme = text.find("://");
+  if (scheme == std::string_view::npos || text.starts_with("usb:")) return {};
+  return text.substr(scheme + 3, text.find_first_of("/?", scheme + 3) - scheme - 3);
+}
+
+std::string CupsQueue::PrinterId() const {
+  if (uri.starts_with(kUsbUri)) return Decoded(std::string_view(uri).substr(kUsbUri.size()));
+  const std::string host(Host());
+  return host.empty() ? host : host + "-" + name;
+}
+
+std::string CupsTool(const char *name) {
+  std::string tool = Format("/usr/bin/%s", name);
+  return access(tool.c_str(), X_OK) == 0 ? tool : Format("/usr/sbin/%s", name);
+}
+
+int StartCups(Place caller) {
+  if (TLIBCIsProcAlive("/cupsd") || Run({"/usr/tebo/etc/rc.d/S55cupsd.sh", "start"}, caller) >= 0) return 0;
+  return FAIL_AT(caller, kErrCommand, "start cups daemon error");
+}
+
+std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
+  // lpstat speaks the caller's language, and shows names in its letters.
+  const Arguments command = {"/usr/bin/env", "LC_ALL=C.UTF-8", CupsTool("lpstat"), "-v"};
+  for (int tries = 10;; sleep(1)) {
+    const ToolOutput output = RunForOutputAndErrors(command, caller);
+    if (output.status == 0 || output.text.find("No destinations added") != std::string::npos) {
+      std::vector<CupsQueue> queues;
+      for (std::string_view line : output.Lines()) {
+        constexpr std::string_view kStart = "device for ";
+        const size_t colon = line.find(": ");
+        if (line.starts_with(kStart) && colon != std::string_view::npos)
+          queues.push_back({std::string(line.substr(kStart.size(), colon - kStart.size())),
+                            std::string(Trim(line.substr(colon + 2)))});
+      }
+      return queues;
+    }
+    if (output.status < 0 || --tries == 0) return FAIL_AT(caller, kErrCommand, "CUPS doesn't answer");
+  }
+}
+
+const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, std::string_view name) {
+  for (const CupsQueue &queue : queues)
+    if (queue.name == name) return &queue;
+  return nullptr;
+}

@@ -1,0 +1,25 @@
+#include "common/common.h"
+
+#include "printer/printer_internal.h"
+
+int PrinterSmbConfSetup() {
+  constexpr char kConf[] = "/usr/tebo/etc/smb.conf", kSection[] = "printers";
+  // TEBOPrinterIsActive counts them all, also the one that today's Samba passes over.
+  constexpr std::pair<const char *, const char *> kShare[] = {
+      {"comment", "All Printers"}, {"path", "/var/services/printer"},
+      {"browseable", "no"},        {"public", "yes"},
+      {"guest ok", "yes"},         {"writable", "yes"},
+      {"printable", "yes"},        {"printer admin", "@users"},
+  };
+  const AsRoot root;
+  StringHash share;
+  if (!share) return RECORD(kErrNoMemory);
+  if (TLIBCFileGetSection(kConf, kSection, &share.get) > 0) return 0;
+  for (const auto &[key, value] : kShare)
+    if (!share.Set(key, value)) return RECORD(kErrNoMemory);
+  const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 600);
+  if (!lock) return RECORD(kErrLock);
+  if (TLIBCFileAddSection(kConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
+    return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+  return 0;
+}

@@ -1,0 +1,20 @@
+#include "common/common.h"
+
+#include <signal.h>
+
+#include "common/tmp_files.h"
+#include "printer/printer_internal.h"
+
+void TEBOStartupPapd(const char *printerId) {
+  constexpr char kStarting[] = "/var/tmp/startapple";  // while AppleTalk starts
+  constexpr char kLater[] = "/tmp/start_papd";         // has AppleTalk's start begin with this
+  if (TEBOPrinterSupportPostScript(printerId) == 0) return;
+  const pid_t daemon = TLIBCReadPidFile("/var/run/atalkd.pid");
+  if (daemon <= 0 || (kill(daemon, 0) != 0 && errno == ESRCH)) {
+    if (!MakeOwnFile(kLater)) LOG(LOG_ERR, "Failed to create %s, errno=%m", kLater);
+    return;
+  }
+  while (IsOwnFile(kStarting)) sleep(1);
+  if (Run({"/usr/tebo/sbin/papd", "-f", "/usr/tebo/etc/papd.conf", "-p", "/usr/tebo/etc/printcap"}) < 0)
+    LOG(LOG_ERR, "Failed to papd");
+}

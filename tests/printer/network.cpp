@@ -1,0 +1,100 @@
+#include <tebosdk/printer.h>
+
+#include "tests/printer/print_server.h"
+
+namespace {
+
+constexpr char kIp[] = "127.0.0.1";
+
+// This machine is a printer, too: it answers SNMP, announces itself and takes pages.
+void StartPrinter() {
+  Put("/tmp/snmpd.conf",
+      "agentaddress udp:161\nrocommunity public\n"
+      "override .1.3.6.1.4.1.99999.1.1 octet_str \"http://127.0.0.1/ipp://\"\n"
+      "override .1.3.6.1.4.1.99999.1.2 octet_str \"MFG:Short;MDL:1;\"\n"
+      "override .1.3.6.1.4.1.99999.1.3 octet_str 'MFG:ACME;CMD:PCL;MDL:The \"9\";CLS:PRINTER;DES:Laser;'\n"
+      "override .1.3.6.1.4.1.99999.1.4 octet_str \"IPP://127.0.0.1:631/ipp/print\"\n");
+  Put("/etc/avahi/services/printer.service",
+      "<service-group><name>ACME; \"9\"</name>"
+      "<service><type>_http._tcp</type><port>9100</port><txt-record>usb_MFG=Web</txt-record></service>"
+      "<service><type>_pdl-datastream._tcp</type><port>9100</port><txt-record>note=usb_MFG=x; left</txt-record>"
+      "<txt-record>usb_MFG=ACMÉ;CMD:PDF</txt-record><txt-record>usb_MDL=The \"9\"</txt-record></service>"
+      "<service><type>_ipp._tcp</type><port>631</port><txt-record>usb_MFG=IPP</txt-record></service></service-group>");
+  Shell(
+      "mkdir -p /run/dbus /usr/tebo/sbin; dbus-daemon --system --nopidfile --fork; avahi-daemon -D 2> /dev/null; "
+      "MIBS= snmpd -C -c /tmp/snmpd.conf > /dev/null 2>&1; "
+      "ln -s /usr/bin/snmpwalk /usr/bin/avahi-browse /usr/tebo/sbin; "
+      "while nc -l 9100 > /tmp/part; do mv /tmp/part /tmp/page; done > /dev/null 2>&1 &");
+}
+
+std::string Told(const NP_INFO &info) {
+  return Format("%s|%s|%s|%s|%s", info.backend, info.remoteQueue, info.brand, info.model, info.deviceId);
+}
+
+}  // namespace
+
+TEST("a network printer is found, gets a queue, and prints what comes from here and through Samba") {
+  StartPrinter();
+  PreparePrintServer();
+  NP_INFO info{};
+  EQUAL(TEBOPrinterNetInfoGetByIP(kIp, &info), 0);
+  EQUAL(Told(info), "ipp|ipp/print|ACME|The \"9\"|MFG:ACME;CMD:PCL;MDL:The \"9\";CLS:PRINTER;DES:Laser;");
+  info = {};
+  Shell("for i in $(seq 100); do ! avahi-browse -arpt | grep -q '^=.*;9100;.*note' || exit 0; sleep 0.1; done; exit 1");
+  EQUAL(TEBOPrinterNetAvahiInfoGet(kIp, &info), 0);
+  EQUAL(Told(info),
+        "socket||ACMÉ;CMD:PDF|The \"9\"|MFG:ACMÉ,CMD:PDF;CMD:;MDL:The \"9\";CLS:PRINTER;DES:ACMÉ,CMD:PDF The \"9\";");
+  EQUAL(TEBOPrinterNetAvahiInfoGet("127.0.0.10", &info), 1);
+  char status[16];
+  EQUAL(TEBOPrinterNetPingStatus(kIp, status, sizeof status), 0);
+  EQUAL(status, "Online");
+  EQUAL(TEBOPrinterNetPingStatus("192.0.2.1", status, sizeof status), 0);  // there is no route
+  EQUAL(status, "Offline");
+
+  NP_CONF printer{}, read{};
+  CopyText(printer.address, sizeof printer.address, kIp);
+  CopyText(printer.queue, sizeof printer.queue, "office");
+  CopyText(printer.id, sizeof printer.id, "127.0.0.1-office");
+  CopyText(printer.backend, sizeof printer.backend, info.backend);
+  CopyText(printer.brand, sizeof printer.brand, "two\nlines");
+  EQUAL(TEBOPrinterNetIPCheck(kIp), 1);  // nobody is asked where there are no printers
+  EQUAL(TEBOPrinterNetConfSetup(&printer, 0), 0);
+  EQUAL(TEBOPrinterNetConfGet(printer.id, &read), 0);
+  EQUAL(Format("%s|%s|%s|%s", read.address, read.queue, read.backend, read.brand), "127.0.0.1|office|socket|two lines");
+  EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), 0);
+  Put("/usr/tebo/etc/smb.conf",
+      "[global]\nserver role = standalone server\nprivate dir = /tmp/samba\nlock directory = /tmp/samba\n"
+      "state directory = /tmp/samba\ncache directory = /tmp/samba\npid directory = /tmp/samba\n"
+      "ncalrpc dir = /tmp/samba/rpc\nlog file = /tmp/samba/log\nmap to guest = bad user\n");
+  EQUAL(TEBOPrinterNetUpdateConf(1, &printer), 0);
+  EQUAL(TEBOPrinterIsActive(), 1);
+  EQUAL(ListQueues(), "office: socket://127.0.0.1/\n");
+  EQUAL(TEBOPrinterNetIPCheck(kIp), -1);
+  EQUAL(TEBOPrinterNetIPCheck("127.0.0.10"), 1);
+  EQUAL(TEBOPrinterNetCupsNameAndIPCheck(kIp, "office"), 1);
+  EQUAL(TEBOPrinterNetCupsNameAndIPCheck("127.0.0.10", "office"), 2);
+  EQUAL(TEBOPrinterNetCupsNameAndIPCheck(kIp, "offic"), 0);
+  char id[64];
+  EQUAL(TEBOPrinterCupsNameToPrinterId("office", id, sizeof id), 1);
+  EQUAL(id, printer.id);
+
+  Put("/tmp/file", "a page\n");
+  EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
+  EQUAL(TakePage(), "a page\n");
+  Shell(
+      "mkdir -p /tmp/samba/rpc /var/services/printer; chmod 1777 /var/services/printer; chmod 755 /tmp; "
+      "smbd -D -s /usr/tebo/etc/smb.conf; /usr/libexec/samba/samba-bgqd -D -s /usr/tebo/etc/smb.conf; "
+      "for i in $(seq 300); do smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/office -N -c 'print /tmp/file' "
+      "> /tmp/said 2>&1 && exit; sleep 0.1; done; cat /tmp/said; exit 1");
+  EQUAL(TakePage(), "a page\n");
+
+  CopyText(printer.backend, sizeof printer.backend, "no such thing");
+  EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
+  EQUAL(TEBOPrinterNetCupsRm(printer.id), 0);
+  EQUAL(ListQueues(), "");
+  CopyText(read.queue, sizeof read.queue, "other");
+  EQUAL(TEBOPrinterNetUpdateConf(0, &read), 0);
+  EQUAL(Text("/usr/tebo/etc/nptab"), "127.0.0.1=\"office\"\n");
+  EQUAL(TEBOPrinterNetUpdateConf(0, &printer), 0);
+  EQUAL(Text("/usr/tebo/etc/nptab"), "");
+}
