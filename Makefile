@@ -102,6 +102,7 @@ $(call library,$(1)): $(call objects,$($(1)_SOURCES)) $(foreach l,$($(1)_NEEDS),
 endef
 $(foreach l,$(LIBRARIES),$(eval $(call library_rules,$(l))))
 
+# A program is linked when it changed itself, not with each change of the libraries.
 LINK_PROGRAM = $(CXX) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $(filter %.o,$^) -o $@ -ltebosdk $(tebosdk_LINKS)
 
 # A high-availability package that tests install.
@@ -109,13 +110,13 @@ $(BUILD)/tests/libteboha.so: tests/ha/package/libteboha.cpp
 	$(call say,$@)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -MMD -MP -MF $(BUILD)/obj/libteboha.d -shared $< -o $@
 
-$(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(call library,tebosdk) $(BUILD)/tests/libteboha.so
+$(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(BUILD)/tests/libteboha.so | $(call library,tebosdk)
 	$(call say,$@)
 	@$(LINK_PROGRAM)
-$(BUILD)/%: $(BUILD)/obj/%.o $(call library,tebosdk)
+$(BUILD)/%: $(BUILD)/obj/%.o | $(call library,tebosdk)
 	$(call say,$@)
 	@$(LINK_PROGRAM)
-$(BUILD)/examples/%: examples/%.c $(call library,tebosdk)
+$(BUILD)/examples/%: examples/%.c | $(call library,tebosdk)
 	$(call say,$@)
 	@$(CROSS)gcc $(CPPFLAGS) -O2 -g -Wall -Wextra -Werror $(SANITIZE) $(LDFLAGS) -Wl,-rpath,'$$ORIGIN/../lib' $< -o $@ \
 	  -ltebosdk $(tebosdk_LINKS)

@@ -52,6 +52,15 @@ Arguments Command(const RAID_CREATE_INFO &request) {
   return command;
 }
 
+// A mirror that becomes a RAID 5 gets stripes as wide as its size is a multiple of.
+void RoundSize(const char *path) {
+  constexpr uint64_t kStripe = 64;  // KiB
+  const std::string attribute = RaidAttribute(RaidNumber(path), "component_size");
+  const uint64_t size = strtoull(ReadFile(attribute).value_or("").c_str(), nullptr, 10);
+  if (size % kStripe != 0 && size > kStripe && !WriteInto(attribute, std::to_string(size - size % kStripe)))
+    LOG(LOG_WARNING, "Failed to round the size of %s, errno=%m", path);
+}
+
 }  // namespace
 
 int RAIDCreate(const RAID_CREATE_INFO *request) {
@@ -59,5 +68,6 @@ int RAIDCreate(const RAID_CREATE_INFO *request) {
   if (RunMdadm(Command(*request)) < 0) return -1;
   if (request->resync && request->level == RAID_5 && RAIDEnableRMW(request->path, 1) < 0)
     FAILED("failed to enable RMW");
+  if (request->level == RAID_1) RoundSize(request->path);
   return 0;
 }

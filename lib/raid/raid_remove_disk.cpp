@@ -45,6 +45,15 @@ int WaitUntilFaulty(const char *mdPath, const char *device) {
   return FAIL(kErrTimeout, "Failed to fault dev %s, errno=0X%X", device, TLIBCErrGet());
 }
 
+// The driver lets go of a faulty member when the last request to it has ended.
+bool Remove(const std::string &member) {
+  for (int look = 0; look < 100; look++, usleep(100'000)) {
+    if (WriteInto(member, "remove")) return true;
+    if (errno != EBUSY) break;
+  }
+  return false;
+}
+
 }  // namespace
 
 int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
@@ -64,6 +73,6 @@ int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
       LOG(LOG_ERR, "Failed to remove '%s' from '%s', WEXITSTATUS(err) = %d, err = %d", device, mdPath, status, status);
     if (WaitUntilFaulty(mdPath, device) < 0) return -1;
   }
-  if (WriteInto(member, "remove")) return 0;
+  if (Remove(member)) return 0;
   return RunMdadm({mdPath, "--remove", device});
 }

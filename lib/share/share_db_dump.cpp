@@ -88,7 +88,7 @@ Names Joined(Names names, const Names &others) {
 
 void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &accounts) {
   const auto add = [&](std::string_view key, std::string_view value) {
-    text.append("\t").append(key).append("=").append(value).append("\n");
+    ((((text += '\t') += key) += '=') += value) += '\n';
   };
   const auto addFlag = [&](std::string_view key, bool value) { add(key, value ? "yes" : "no"); };
   const auto has = [&](uint32_t bit) { return (share.status & bit) != 0; };
@@ -145,26 +145,27 @@ void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &acc
 
 // The reserved sections as they are, with room for the shares; nothing, recorded, when the file has no section at all.
 std::optional<std::string> ReservedSections(Place caller = Here()) {
-  const File file(fopen(kSambaConf, "re"));
+  const auto text = ReadFile(kSambaConf);
+  if (!text) return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", kSambaConf), std::nullopt;
   std::string reserved;
-  bool any = false, keep = false;
-  struct stat status;
-  if (file && fstat(fileno(file.get()), &status) == 0) reserved.reserve(static_cast<size_t>(status.st_size) + 4096);
-  char *line = nullptr;
-  size_t size = 0;
-  ssize_t length;
-  while (file && (length = getline(&line, &size, file.get())) > 0) {
-    if (line[strspn(line, kBlanks.data())] == '[') {
-      char name[493];
-      any = true;
-      keep = ShareParseSectionName(std::string(Trim(line)).c_str(), name, sizeof name) == 0 && ReservedSection(name);
-    }
-    if (keep) reserved.append(line, static_cast<size_t>(length));
+  reserved.reserve(text->size() + 4096);
+  bool any = false;
+  size_t kept = std::string::npos;  // where the section begins that is kept
+  const auto keepUntil = [&](size_t end) {
+    if (kept != std::string::npos) reserved.append(*text, kept, end - kept);
+  };
+  for (size_t open = text->find('['); open != std::string::npos; open = text->find('[', open + 1)) {
+    const size_t begin = text->rfind('\n', open) + 1, end = std::min(text->find('\n', open), text->size());
+    if (text->find_first_not_of(kBlanks, begin) != open) continue;
+    char name[493];
+    const std::string line(Trim(std::string_view(*text).substr(open, end - open)));
+    keepUntil(begin);
+    any = true;
+    kept = ShareParseSectionName(line.c_str(), name, sizeof name) == 0 && ReservedSection(name) ? begin
+                                                                                                : std::string::npos;
   }
-  free(line);
-  if (!file || ferror(file.get()))
-    return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", kSambaConf), std::nullopt;
   if (!any) return FAIL_AT(caller, kErrSectionAbsent, "%s has no sections", kSambaConf), std::nullopt;
+  keepUntil(text->size());
   if (!reserved.empty() && !reserved.ends_with('\n')) reserved += '\n';
   return reserved;
 }

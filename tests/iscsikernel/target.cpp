@@ -22,7 +22,7 @@ iqn=iqn.2000-01.net.example:disk
 iscsiadm -m node -u; pid=$(cat /run/iscsid.pid); kill $pid
 for i in {1..50}; do grep -q . /proc/$pid/cmdline || break; sleep 0.1; done
 mkdir -p /run/lock/iscsi; echo "InitiatorName=$1" > /etc/iscsi/initiatorname.iscsi
-iscsid; sleep 1
+iscsid; for i in {1..100}; do iscsiadm -m session; [ $? = 20 ] || break; sleep 0.1; done  # 20: it doesn't answer
 iscsiadm -m discovery -t st -p 10.9.9.1
 for setting in authmethod=CHAP username=anna "password=$2" username_in=nas password_in=secret-of-the-nas; do
   iscsiadm -m node -T $iqn -o update -n "node.session.auth.${setting%%=*}" -v "${setting#*=}"
@@ -114,7 +114,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   const std::string serial = Serial(plain);
   EQUAL(TEBOiSCSILIOTargetIQNRemove(target.iqn), 0);
   for (const ISCSI_LUN_STRUCT *lun : {&plain, &pieces, &fixed}) EQUAL(TEBOiSCSILIOLunUnload(lun), 0);
-  Shell("sleep 0.5; umount /volume2");  // nothing holds it
+  Shell("for i in $(seq 100); do umount /volume2 && exit; sleep 0.1; done; exit 1");  // nothing holds it
   EQUAL(Shell("dmsetup ls; losetup"), "No devices found\n");
   EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);
   EQUAL(Serial(plain), serial);

@@ -22,6 +22,12 @@ void ForgetPartitions(const std::string &device) {
   TestFailed(__FILE__, __LINE__, device + " is in use");
 }
 
+bool AllThere() {
+  for (char disk = 'a'; disk <= 'h'; disk++)
+    if (access(Format("/dev/sd%c", disk).c_str(), F_OK) != 0) return false;
+  return true;
+}
+
 }  // namespace
 
 void DescribeMachine() {
@@ -36,6 +42,11 @@ void PrepareDisks() {
   Shell(
       "ls /dev/mapper 2> /dev/null | grep -qv control && dmsetup remove_all; for md in /dev/md?*; do "
       "[ ! -b $md ] || mdadm -qS $md; done");
+  // A case that failed may have left disks pulled out, or under the names that they got when they came back.
+  for (int look = 0; !AllThere() && look < 20; look++)
+    Shell(
+        "for disk in /sys/block/sd[i-z]; do [ ! -e $disk ] || echo 1 > $disk/device/delete; done; "
+        "echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; sleep 0.5; udevadm settle");
   for (const char *disk : {"sda", "sdb", "sdc", "sdd", "sde", "sdf", "sdg", "sdh"}) {
     const std::string device = Format("/dev/%s", disk);
     for (int number = 1; number < 10; number++) {

@@ -62,6 +62,7 @@ KERNEL_TEST(
   Refuse(path, SPACE_TASK_ADD_DISK, "/dev/sdd");        // a mirror can't grow that way
   Refuse(path, SPACE_TASK_REPAIR, "/dev/sdd");
   Change(path, SPACE_TASK_RAID1_TO_RAID5, "/dev/sdd", "4 3/3 0");
+  EQUAL(Text("/sys/block/md2/md/chunk_size"), "65536\n");
   Change(path, SPACE_TASK_ADD_DISK, "/dev/sde", "4 4/4 0");
   Change(path, SPACE_TASK_RAID5_TO_RAID6, "/dev/sdg", "8 5/5 0");
   Pull("sdb");
