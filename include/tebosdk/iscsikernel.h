@@ -92,6 +92,19 @@ int TEBOiSCSILIOLunHbaPath(const ISCSI_LUN_STRUCT *lun, char *path, int size); /
 int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun);           /* the steps of loading */
 int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun);
 
+/* Deleted LUNs with storage offload. Each waits in the trash of its volume until the kernel has freed its extents. Its
+ * record there has the volume, the LUN's id, and a name of its own. 0 or -1 unless told otherwise. */
+
+/* Moves a LUN there, which no target may show any more. Another process frees it at once, or TEBOiSCSIVAAITrashClean()
+ * later; then one on a volume that can't be written stays where it is: 0. */
+int TEBOiSCSIVAAIFileRemove(const ISCSI_LUN_STRUCT *lun, int later);
+int TEBOiSCSIVAAITrashCount(void); /* how many there are on all volumes; also names what has no name yet */
+int TEBOiSCSIVAAITrashClean(void); /* frees all that are named; -1 when one of them stays */
+int TEBOiSCSIVAAITrashFileRename(const char *volume, int lid, int snapshot, const char *name, char newName[256]);
+int TEBOiSCSITrashVAAILUNDelete(const ISCSI_LUN_STRUCT *trashed);
+int TEBOiSCSIVAAILunReload(const ISCSI_LUN_STRUCT *trashed); /* into the kernel, where no target shows it */
+int TEBOiSCSIVAAILunUnload(const ISCSI_LUN_STRUCT *trashed);
+
 /* What a target shows, to the initiators that may see it. Another LUN under the number: -1, and that stays. */
 int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number,
                            ISCSI_TARGET_MASKING *masking);

@@ -43,3 +43,12 @@ std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, st
   }
   return result;
 }
+
+std::optional<uint64_t> ReadPoolNumber(const std::string &path, off_t place, size_t size) {
+  unsigned char bytes[sizeof(uint64_t)] = {};
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
+  if (!file || pread(file.Get(), bytes, size, place) != static_cast<ssize_t>(size)) return std::nullopt;
+  uint64_t number = 0;
+  for (size_t i = size; i-- > 0;) number = number << 8 | bytes[i];  // its lowest byte comes first
+  return number;
+}

@@ -25,3 +25,7 @@ std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, st
 
 // Whether a file begins as that kind of an extent pool's files does: ISCSI_POOL_...
 bool IsPoolFile(const std::string &path, int kind);
+
+// A number of such a file's head; nothing when it can't be read. A map tells there how many extents its LUN has.
+std::optional<uint64_t> ReadPoolNumber(const std::string &path, off_t place, size_t size);
+inline constexpr off_t kMapExtentsAt = 76;

@@ -1,27 +1,13 @@
 #include "common/iscsi_lun_files.h"
 #include "iscsi/iscsi_internal.h"
 
-namespace {
-
-// A number of a file's head, stored with its lowest byte first.
-std::optional<uint64_t> ReadNumber(const std::string &path, off_t place, size_t size) {
-  unsigned char bytes[sizeof(uint64_t)] = {};
-  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
-  if (!file || pread(file.Get(), bytes, size, place) != static_cast<ssize_t>(size)) return std::nullopt;
-  uint64_t number = 0;
-  for (size_t i = size; i-- > 0;) number = number << 8 | bytes[i];
-  return number;
-}
-
-}  // namespace
-
 int TEBOiSCSIVAAIExtentSizeAndShiftGet(const char *volume, uint32_t *size, uint32_t *shift) {
   constexpr off_t kSizeAt = 68;
   constexpr uint32_t kMin = 4096, kMax = 1 << 24;
   if (!volume || !size || !shift) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string table = std::string(volume) + "/@EP/EP_TBL";
   const AsRoot root;
-  const uint64_t stored = ReadNumber(table, kSizeAt, sizeof *size).value_or(0);
+  const uint64_t stored = ReadPoolNumber(table, kSizeAt, sizeof *size).value_or(0);
   *size = *shift = UINT32_MAX;
   if (stored < kMin || stored > kMax || (stored & (stored - 1)) != 0)
     return FAIL(kErrRead, "Failed to get the extent size of %s", table.c_str());
@@ -35,9 +21,8 @@ int TEBOiSCSILunSizeGet(const ISCSI_LUN_STRUCT *lun, uint64_t *bytes) {
   *bytes = 0;
   const AsRoot root;
   if (lun->vaai) {
-    constexpr off_t kExtentsAt = 64 + 12;
     uint32_t size, shift;
-    const auto extents = ReadNumber(IscsiLunFile(*lun), kExtentsAt, sizeof(uint64_t));
+    const auto extents = ReadPoolNumber(IscsiLunFile(*lun), kMapExtentsAt, sizeof(uint64_t));
     if (!extents) return FAIL(kErrNotFound, "VAAI file does not exist");
     if (TEBOiSCSIVAAIExtentSizeAndShiftGet(lun->rootpath, &size, &shift) < 0) return -1;
     *bytes = *extents << shift;

@@ -1,7 +1,13 @@
 // All targets at once, as the machine starts and stops.
+#include <tebosdk/iscsipool.h>
+#include <tebosdk/volume.h>
+
+#include "common/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
+
+using VolumeList = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
 
 int StopIet(IscsiConf &conf) {
   for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) {
@@ -63,6 +69,12 @@ int TEBOiSCSIStartAll() {
   for (ISCSI_TARGET_STRUCT &target : conf.Targets())
     if (target.enabled && TEBOiSCSITargetEnable(&target) < 0)
       result = FAILED("Failed to Enable target tid:%d name:%s", target.tid, target.name);
+  // The kernel goes on freeing what LUNs with storage offload have given back.
+  const KeepRecord record;
+  const VolumeList volumes(TEBOMountVolInfoEnum(0, 1));
+  for (const MOUNT_VOL_INFO &volume : Each(volumes))
+    if (TEBOiSCSIVolumeHasUnmappedBuffer(volume.path) && TEBOiSCSIVolumeVAAIEnable(volume.path) < 0)
+      LOG(LOG_ERR, "Fail to enable vaai on this volume (%s)", volume.path);
   return result;
 }
 

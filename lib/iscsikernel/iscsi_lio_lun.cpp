@@ -4,7 +4,9 @@
 // settings are made.
 #include <sys/statvfs.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/iscsipool.h>
 #include <tebosdk/ssdcache.h>
+#include <tebosdk/volume.h>
 
 #include "base/change.h"
 #include "common/iscsi_lun_files.h"
@@ -88,23 +90,8 @@ int SetSerial(const ISCSI_LUN_STRUCT &lun, const std::string &object, Place call
   return LioWrite(object + "/wwn/vpd_unit_serial", serial, caller);
 }
 
-// Makes the object with the options that its kind needs.
 int Create(const ISCSI_LUN_STRUCT &lun, const char *kind, const std::string &options, Place caller) {
-  const std::string object = ObjectIn(kind, lun);
-  const auto create = [&] {
-    if (LioMake(object, caller) < 0 || LioWrite(object + "/control", options + "\n", caller) < 0 ||
-        SetSerial(lun, object, caller) < 0 || LioWrite(object + "/enable", "1\n", caller) < 0)
-      return -1;
-    if (lun.blocksize == 4096 && LioWrite(object + "/attrib/block_size", "4096\n", caller) < 0) return -1;
-    const AsRoot root;
-    if (!lun.pre_alloc) WriteInto(object + "/attrib/emulate_tpu", "1\n");  // where the storage can give back space
-    return LioWrite(object + "/udev_path", Served(lun), caller);
-  };
-  if (create() == 0) return 0;
-  const KeepRecord record;
-  LogLine(LOG_ERR, caller.file, caller.line, "Unable to register TCM/ConfigFS storage object: %s", object.c_str());
-  LioRemove(object, caller);
-  return -1;
+  return LioCreate(lun, ObjectIn(kind, lun), options, Served(lun), caller);
 }
 
 int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool readOnly, Place caller) {
@@ -128,6 +115,30 @@ int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
 
 }  // namespace
 
+int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std::string &options,
+              const std::string &served, Place caller) {
+  const auto create = [&] {
+    if (LioMake(object, caller) < 0 || LioWrite(object + "/control", options + "\n", caller) < 0 ||
+        SetSerial(lun, object, caller) < 0 || LioWrite(object + "/enable", "1\n", caller) < 0)
+      return -1;
+    if (lun.blocksize == 4096 && !lun.vaai && LioWrite(object + "/attrib/block_size", "4096\n", caller) < 0) return -1;
+    const AsRoot root;
+    if (!lun.pre_alloc) WriteInto(object + "/attrib/emulate_tpu", "1\n");  // where the storage can give back space
+    return LioWrite(object + "/udev_path", served, caller);
+  };
+  if (create() == 0) return 0;
+  const KeepRecord record;
+  LogLine(LOG_ERR, caller.file, caller.line, "Unable to register TCM/ConfigFS storage object: %s", object.c_str());
+  LioRemove(object, caller);
+  return -1;
+}
+
+std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map) {
+  const int volume = TEBOVolIDParse(map.c_str());
+  return Format("fd_dev_name=%s,fd_dev_size=%llu,fd_map_table=1,fd_vol_num=%d,fd_epp_vol_num=%d", map.c_str(),
+                static_cast<unsigned long long>(lun.bytes), volume, volume);
+}
+
 int TEBOiSCSILIOLunHbaPath(const ISCSI_LUN_STRUCT *lun, char *path, int size) {
   if (!lun || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (lun->type != ISCSI_LUN_FILE && lun->type != ISCSI_LUN_BLOCK)
@@ -143,8 +154,9 @@ int TEBOiSCSILIOLunIsLoad(const ISCSI_LUN_STRUCT *lun) {
 
 int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
-  // The file of one with storage offload is a map of extents: served as a disk, an initiator would write over it.
-  if (lun->vaai) return FAIL(kErrNotSupported, "Fail to enable vaai on this volume (%s)", lun->rootpath);
+  // The file of one with storage offload is a map of extents: to a kernel without their pools it would be the disk.
+  if (lun->vaai && !TEBOiSCSIVAAIIsModuleAlive())
+    return FAIL(kErrNotInKernel, "Fail to enable vaai on this volume (%s)", lun->rootpath);
   return Register(*lun, [lun](Place caller) -> int {
     // The kernel would make a missing file, and serve an empty disk.
     const std::string path = Served(*lun);
@@ -154,11 +166,15 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
       return FAIL_AT(caller, errno == ENOENT ? kErrNotFound : kErrStat, "Failed to find %s, errno=%m", path.c_str());
     if (!S_ISREG(file.st_mode) && !S_ISBLK(file.st_mode))
       return FAIL_AT(caller, kErrMalformed, "%s is no file", path.c_str());
+    if (lun->vaai)
+      return IsPoolFile(path, ISCSI_POOL_MAP) && path.size() < kLioPathSize
+                 ? Create(*lun, kFiles, LioMapOptions(*lun, path), caller)
+                 : FAIL_AT(caller, kErrMalformed, "%s is no map of extents", path.c_str());
     // A first piece that is longer than a piece has taken all the data.
     const uint64_t piece = uint64_t{1} << IscsiPieceShift(*lun);
     const bool isWhole = S_ISBLK(file.st_mode) || static_cast<uint64_t>(file.st_size) > piece || lun->bytes <= piece;
     const bool readOnly = S_ISREG(file.st_mode) && (volume.f_flag & ST_RDONLY);
-    if (isWhole && !readOnly)
+    if (isWhole && !readOnly && path.size() < kLioPathSize)
       return Create(*lun, kFiles,
                     Format("fd_dev_name=%s,fd_dev_size=%llu,thin_provision=%d,block_size=%d", path.c_str(),
                            static_cast<unsigned long long>(lun->bytes), lun->pre_alloc != 1, lun->blocksize),
@@ -187,6 +203,13 @@ int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
 int TEBOiSCSILIOLunLoad(ISCSI_LUN_STRUCT *lun) {
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   if (TEBOSpaceCanEnable(lun->name) <= 0) return FAIL(kErrNotReady, "%s can not enable", lun->name);
+  if (lun->type == ISCSI_LUN_FILE && lun->vaai) {
+    uint32_t size, shift;
+    if (TEBOiSCSIVolumeVAAIEnable(lun->rootpath) < 0)
+      return FAILED("Fail to enable vaai on this volume (%s)", lun->rootpath);
+    if (TEBOiSCSIVAAIExtentSizeAndShiftGet(lun->rootpath, &size, &shift) < 0) return -1;
+    lun->extent_size = static_cast<int32_t>(size);
+  }
   if (TEBOiSCSILIOLunIsLoad(lun)) return 0;
   switch (lun->type) {
     case ISCSI_LUN_FILE:

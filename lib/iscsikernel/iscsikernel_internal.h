@@ -32,6 +32,12 @@ std::optional<std::vector<std::string>> LioFolders(const std::string &folder, Pl
 // The numbers of those that are LUNs.
 std::optional<std::vector<int>> LioLuns(const std::string &folder, Place caller = Here());
 
+// Makes a LUN's object with the options that its kind needs. It is whole when it says what it serves.
+int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std::string &options,
+              const std::string &served, Place caller);
+std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map);  // for a map of extents
+inline constexpr size_t kLioPathSize = 256;  // the kernel cuts a longer path of a file, and makes a new one there
+
 // What the link of a LUN's folder leads to; empty when it has none.
 std::string LioLinked(const std::string &folder);
 
