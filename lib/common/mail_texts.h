@@ -18,6 +18,15 @@ inline constexpr char kOwnMailTexts[] = "/usr/tebo/etc/notification/";
 inline constexpr char kOwnMails[] = "/usr/tebo/etc/notification/mails";
 inline constexpr char kSystemTexts[] = "/usr/tebo/teboman/webman/texts/";
 
+inline bool IsSet(const char *text) { return text && *text; }
+
+// For headers and settings, which end with their line.
+inline std::string OneLine(std::string text) {
+  std::replace_if(
+      text.begin(), text.end(), [](char letter) { return letter == '\n' || letter == '\r'; }, ' ');
+  return text;
+}
+
 // The language whose texts are to be read: English where none is chosen.
 inline std::string MailLanguage(std::string_view setting) {
   const bool isNone = setting.empty() || setting == "def" || setting.find('/') != std::string_view::npos;

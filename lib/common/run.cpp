@@ -111,21 +111,22 @@ class Errors {
   Fd file_;
 };
 
-enum class Wanted { kNothing, kOutput, kOutputAndErrors };
+enum class Wanted { kNothing, kOutput, kOutputAndErrors, kSilence };
 
 ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
                    const std::string &variable = {}) {
   const char *tool = command[0].c_str();
   int ends[2] = {-1, -1};
-  if (wanted != Wanted::kNothing && pipe2(ends, O_CLOEXEC) != 0)
+  const bool isDropped = wanted == Wanted::kNothing || wanted == Wanted::kSilence;
+  if (!isDropped && pipe2(ends, O_CLOEXEC) != 0)
     return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   const Fd reader = Above2(ends[0]);
-  Fd writer = wanted == Wanted::kNothing ? Above2(open("/dev/null", O_WRONLY | O_CLOEXEC)) : Above2(ends[1]);
+  Fd writer = isDropped ? Above2(open("/dev/null", O_WRONLY | O_CLOEXEC)) : Above2(ends[1]);
   const Errors errors;
   const HeldChildSignal held;
   pid_t pid = 0;
-  errno = Start(command, variable, input, writer.Get(),
-                wanted == Wanted::kOutputAndErrors ? writer.Get() : errors.Get(), &pid);
+  const bool isJoined = wanted == Wanted::kOutputAndErrors || wanted == Wanted::kSilence;
+  errno = Start(command, variable, input, writer.Get(), isJoined ? writer.Get() : errors.Get(), &pid);
   if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   writer.Reset();
   const auto text = reader ? ReadAll(reader.Get()) : std::string();
@@ -133,7 +134,7 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
   if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) < 0 || !text)
     return {FAIL_AT(caller, kErrCommand, "Failed to read what %s gives, errno=%m", tool), {}};
   if (status == 0) return {0, *text};
-  const std::string last = wanted == Wanted::kOutputAndErrors ? LastLine(*text) : errors.Last();
+  const std::string last = isJoined ? LastLine(*text) : errors.Last();
   if (!WIFEXITED(status))
     return {FAIL_AT(caller, kErrCommand, "%s ended by signal %d: %s", tool, WTERMSIG(status), last.c_str()), *text};
   LogLine(LOG_ERR, caller.file, caller.line, "%s ended with %d: %s", tool, WEXITSTATUS(status), last.c_str());
@@ -153,11 +154,19 @@ ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool
 ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
   return RunTool(command, Wanted::kOutputAndErrors, caller);
 }
-ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller) {
+static ToolOutput RunToldBy(std::string_view input, const Arguments &command, Wanted wanted, Place caller,
+                            const std::string &variable = {}) {
   const Fd file = Above2(memfd_create("input", MFD_CLOEXEC));
   if (!file || !WriteAll(file.Get(), input) || lseek(file.Get(), 0, SEEK_SET) != 0)
     return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", command[0].c_str()), {}};
-  return RunTool(command, Wanted::kOutput, caller, file.Get());
+  return RunTool(command, wanted, caller, file.Get(), variable);
+}
+
+ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller) {
+  return RunToldBy(input, command, Wanted::kOutput, caller);
+}
+int RunWithSecret(const Arguments &command, std::string_view secret, const std::string &variable, Place caller) {
+  return RunToldBy(secret, command, Wanted::kSilence, caller, variable).status;
 }
 ToolOutput RunWithVariable(const Arguments &command, const std::string &variable, Place caller) {
   return RunTool(command, Wanted::kOutputAndErrors, caller, -1, variable);

@@ -4,33 +4,12 @@
 #include <nettle/md4.h>
 #include <tebosdk/encoding.h>
 
+#include "common/utf8.h"
+
 namespace {
 
 constexpr int kHashSize = 16;
 constexpr size_t kMaxUnits = 127;
-
-// The number of bytes that the first byte of a UTF-8 sequence announces; 0 when none begins with it.
-int SequenceLength(unsigned char first) {
-  if (first < 0x80) return 1;
-  if (first >= 0xC2 && first <= 0xDF) return 2;
-  if (first >= 0xE0 && first <= 0xEF) return 3;
-  if (first >= 0xF0 && first <= 0xF4) return 4;
-  return 0;
-}
-
-// One character, which must be encoded in the shortest form and no half of a surrogate pair.
-std::optional<uint32_t> DecodeCharacter(const unsigned char *text, int length) {
-  if (length == 1) return *text;
-  uint32_t character = *text & (0x7F >> length);
-  for (int i = 1; i < length; i++) {
-    if ((text[i] & 0xC0) != 0x80) return std::nullopt;
-    character = character << 6 | (text[i] & 0x3F);
-  }
-  constexpr uint32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
-  if (character < kSmallest[length] || character > 0x10FFFF || (character >= 0xD800 && character <= 0xDFFF))
-    return std::nullopt;
-  return character;
-}
 
 // The password as Windows clients hash it: UTF-16, little-endian, cut after the last character that fits.
 std::optional<std::string> ToUtf16(const char *password) {
@@ -47,12 +26,7 @@ std::optional<std::string> ToUtf16(const char *password) {
     at += length;
     full = full || units.size() / 2 + (length == 4 ? 2 : 1) > kMaxUnits;
     if (full) continue;  // the rest must be sound, too
-    if (length == 4) {
-      put(0xD800 + ((*character - 0x10000) >> 10));
-      put(0xDC00 + ((*character - 0x10000) & 0x3FF));
-    } else {
-      put(*character);
-    }
+    PutUtf16(*character, put);
   }
   return units;
 }

@@ -9,17 +9,5 @@ inline constexpr char kMailSettings[] = "/usr/tebo/etc/tebosmtp.conf";
 // Makes the settings from the model's defaults when there are none, and closes them to others.
 void PrepareMailSettings();
 
-inline bool IsSet(const char *text) { return text && *text; }
-
-// The host's name without its domain.
-std::string MailHostName();
-
-// For headers and settings, which end with their line.
-inline std::string OneLine(std::string text) {
-  std::replace_if(
-      text.begin(), text.end(), [](char letter) { return letter == '\n' || letter == '\r'; }, ' ');
-  return text;
-}
-
 // Fills the places of a mail's text, also with what the system knows itself, which is added to the values. 0 or -1.
 int MailTemplateConvert(std::string *subject, std::string *body, PTLIBSZHASH *values, const char *language);

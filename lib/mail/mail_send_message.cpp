@@ -2,7 +2,9 @@
 
 #include <dlfcn.h>
 
+#include "common/background.h"
 #include "common/mail_texts.h"
+#include "common/system_values.h"
 #include "mail/mail_internal.h"
 
 namespace {
@@ -51,7 +53,7 @@ std::string SenderName(const char *tag, const TEBOMAIL &mail) {
                                sizeof name) == 0)
     return name;
   if (IsSet(mail.senderName)) return mail.senderName;
-  return MailHostName() + " - " + KeyValue(kSettings, "mailfrom").value_or("StorBrick");
+  return ShortHostName() + " - " + KeyValue(kSettings, "mailfrom").value_or("StorBrick");
 }
 
 std::string WithPrefix(const char *prefix, const char *subject) {
@@ -101,12 +103,5 @@ void TEBOMailSendMessage(const char *tag, PTLIBSZHASH *values, const char *recip
 void TEBOMailSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const char *recipient,
                                      const TEBOMAIL *mail) {
   if (!IsSet(tag)) return;
-  const pid_t child = TLIBCProcForkChildNoWait();
-  if (child < 0) return LOG(LOG_ERR, "Failed to fork(). errno=[%d/%m]", errno);
-  if (child > 0) return;
-  TLIBCFileCloseLock();
-  const Fd nothing = Open("/dev/null", O_RDWR);  // whoever reads the caller's output waits for its end
-  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
-  TEBOMailSendMessage(tag, values, recipient, mail);
-  _exit(0);
+  InBackground([=] { TEBOMailSendMessage(tag, values, recipient, mail); });
 }

@@ -1,25 +1,12 @@
 #include "common/common.h"
 
-#include <tebosdk/net.h>
-#include <tebosdk/time.h>
-
 #include "common/mail_texts.h"
+#include "common/system_values.h"
 #include "mail/mail_internal.h"
 
 namespace {
 
 std::string SettingOr(const char *key, const char *otherwise) { return KeyValue(kSettings, key).value_or(otherwise); }
-
-// Addresses in a text that people read: those that make it too long are left out.
-class AddressList {
- public:
-  void Add(const std::string &address) {
-    const std::string more = (text.empty() ? "" : ", ") + address;
-    if (text.size() + more.size() < 256) text += more;
-  }
-  void AddSite(const std::string &host, const std::string &port) { Add("http://" + host + ":" + port + "/"); }
-  std::string text;
-};
 
 // How the appliance is reached from outside.
 void AddExternalSites(const std::string &adminPort, AddressList *sites) {
@@ -32,45 +19,14 @@ void AddExternalSites(const std::string &adminPort, AddressList *sites) {
     sites->AddSite(std::string(name), adminPort);
 }
 
-// The appliance's own addresses, and those of its web pages. A mail without them is better than none.
-void ListAddresses(AddressList *addresses, AddressList *sites) {
-  const std::string adminPort = SettingOr("admin_port", "8000");
-  std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
-  const int count = TLIBNetGetInterfaceInfo(interfaces.data(), NET_INTERFACES_MAX, NET_KIND_ALL | NET_KIND_HA_ADDRESS);
-  if (count < 0) LOG(LOG_ERR, "Failed to get the addresses of the interfaces");
-  for (int i = 0; i < count; i++) {
-    const std::string ip = interfaces[static_cast<size_t>(i)].ip;
-    if (ip.empty() || ip == "0.0.0.0") continue;
-    addresses->Add(ip);
-    sites->AddSite(ip, adminPort);
-  }
-  AddExternalSites(adminPort, sites);
-}
-
-std::string CompanyName() {
-  const KeepRecord keep;
-  char name[256];
-  const int length = TLIBCFileGetKeyValue(kSettings, "mailfrom", name, sizeof name, 0);
-  return length < 0 ? "Zoze Zezid" : length == 0 ? "" : name;
-}
-
 // What every text may name. The caller's values come first.
 int AddOwnValues(PTLIBSZHASH *values) {
-  TEBODATE now;
-  if (TEBODateGet(&now) < 0) return FAILED("Failed to get date");
-  AddressList addresses, sites;
-  ListAddresses(&addresses, &sites);
-  const std::pair<const char *, std::string> own[] = {
-      {"%COMPANY_NAME%", CompanyName()},
-      {"%HOSTNAME%", MailHostName()},
-      {"%OSNAME%", SettingOr("os_name", "PXM")},
-      {"%STORBRICK%", SettingOr("product", "StorBrick")},
-      {"%IP_ADDR%", addresses.text},
-      {"%HTTP_URL%", sites.text},
-      {"%DATE%", Format("%d/%02d/%02d", now.year, now.month, now.day)},
-      {"%TIME%", Format("%02d:%02d:%02d", now.hour, now.minute, now.second)},
-  };
-  for (const auto &[place, value] : own)
+  const std::string adminPort = SettingOr("admin_port", "8000");
+  OwnAddresses addresses(adminPort);
+  AddExternalSites(adminPort, &addresses.sites);
+  const auto own = SystemValues(addresses);
+  if (!own) return -1;
+  for (const auto &[place, value] : *own)
     if (!TLIBCSzHashGetValue(*values, place) && TLIBCSzHashSetValue(values, place, value.c_str()) < 0)
       return FAILED_BY("Failed to set %s", place);
   return 0;
@@ -101,13 +57,6 @@ std::optional<std::string> NamedString(const std::string &value, const std::stri
 }
 
 }  // namespace
-
-std::string MailHostName() {
-  char name[256] = "";
-  gethostname(name, sizeof name - 1);
-  const auto labels = Split(name, " .\t");
-  return labels.empty() ? "" : std::string(labels[0]);
-}
 
 int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language) {
   if (INVALID(!values || !*values)) return -1;

@@ -1,10 +1,11 @@
 #include <stdlib.h>
-#include <sys/mman.h>
 #include <sys/random.h>
 #include <tebocore.h>
 #include <tebosmtp.h>
 #include <time.h>
 
+#include "base/curl_option.h"
+#include "base/memory_file.h"
 #include "base/system.h"
 
 namespace {
@@ -70,13 +71,6 @@ std::string Percent(std::string_view text) {
   return encoded;
 }
 
-// A line of curl's configuration: a secret never stands among its arguments.
-std::string Option(const char *name, std::string_view value) {
-  std::string line = std::string(name) + " = \"";
-  for (const char letter : value) line.append(letter == '"' || letter == '\\' ? "\\" : "") += letter;
-  return line + "\"\n";
-}
-
 std::string Options(const TEBOSMTP &mail) {
   std::string login;
   if (mail.auth && mail.user)
@@ -84,31 +78,15 @@ std::string Options(const TEBOSMTP &mail) {
   const std::string server = mail.server;
   const bool isV6 = server.find(':') != std::string::npos && server[0] != '[';
   const std::string host = isV6 ? "[" + server + "]" : server;
-  std::string options = Option(
+  std::string options = CurlOption(
       "url", (mail.ssl && mail.port == 465 ? "smtps://" : "smtp://") + login + host + ":" + std::to_string(mail.port));
   if (mail.ssl) options += "ssl-reqd\n";
-  if (mail.auth == 2) options += Option("oauth2-bearer", Text(mail.password));
-  options += Option("mail-from", mail.sender->address);
+  if (mail.auth == 2) options += CurlOption("oauth2-bearer", Text(mail.password));
+  options += CurlOption("mail-from", mail.sender->address);
   for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
-    options += Option("mail-rcpt", each->address);
+    options += CurlOption("mail-rcpt", each->address);
   return options + "mail-rcpt-allowfails\nconnect-timeout = 20\nmax-time = 60\n";
 }
-
-// A text that curl reads as a file, though it is in memory alone.
-class TextForCurl {
- public:
-  explicit TextForCurl(std::string_view text)
-      : file_(memfd_create("mail", MFD_CLOEXEC)),
-        path_(Format("/proc/%d/fd/%d", getpid(), file_.Get())),
-        isWhole_(file_ && WriteAll(file_.Get(), text)) {}
-  explicit operator bool() const { return isWhole_; }
-  const char *Path() const { return path_.c_str(); }
-
- private:
-  Fd file_;
-  std::string path_;
-  bool isWhole_;
-};
 
 // Why the mail has not gone out; empty when it has.
 std::string Send(const TEBOSMTP &mail) {
@@ -117,10 +95,10 @@ std::string Send(const TEBOSMTP &mail) {
   if (!mail.recipients) return "No recipient.";
   for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
     if (!IsAddress(each)) return "Bad recipient address.";
-  const TextForCurl message(Message(mail)), options(Options(mail));
+  const MemoryFile message(Message(mail)), options(Options(mail));
   if (!message || !options) return Format("Failed to write the mail, errno=%m");
-  const char *const arguments[] = {kCurl, "-q",           "-sS", "--stderr",     "-",
-                                   "-T",  message.Path(), "-K",  options.Path(), nullptr};
+  const char *const arguments[] = {
+      kCurl, "-q", "-sS", "--stderr", "-", "-T", message.Path().c_str(), "-K", options.Path().c_str(), nullptr};
   FILE *curl = TLIBCPopenv(kCurl, arguments, "r");
   if (!curl) return Format("Failed to run %s, errno=%m", kCurl);
   const std::string output = ReadAll(fileno(curl)).value_or("");

@@ -1,74 +1,9 @@
 #include <tebosdk/mail.h>
 #include <tebosdk/vspace.h>
 
-#include "base/deadline.h"
-#include "tests/test.h"
+#include "tests/servers.h"
 
 namespace {
-
-// mail.test:465 speaks TLS from the start, mail.test:25 after STARTTLS. Both want the login nas / se:cret and refuse
-// recipients that begin with "bad". A mail is /tmp/mails/N: the recipients and the message.
-constexpr char kServer[] = R"(#!/usr/bin/python3
-import base64, os, socket, ssl, threading
-context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-context.load_cert_chain('/tmp/certificate.pem', '/tmp/key.pem')
-os.mkdir('/tmp/mails')
-
-def serve(connection, secure):
-    if secure: connection = context.wrap_socket(connection, server_side=True)
-    say = lambda text: connection.sendall(text.encode() + b'\r\n')
-    lines, known, to = connection.makefile('rb'), False, []
-    say('220 mail.test')
-    while line := lines.readline().decode().strip():
-        word = line.split()[0].upper()
-        if word == 'EHLO': say('250-mail.test\r\n250 ' + ('AUTH PLAIN' if secure else 'STARTTLS'))
-        elif word == 'STARTTLS':
-            say('220 go')
-            connection, secure = context.wrap_socket(connection, server_side=True), True
-            lines = connection.makefile('rb')
-        elif word == 'AUTH':
-            say('334 ')
-            known = secure and base64.b64decode(lines.readline()) == b'\0nas\0se:cret'
-            say('235 welcome' if known else '535 wrong')
-        elif word == 'QUIT': return say('221 bye')
-        elif not known: say('530 login first')
-        elif word == 'RCPT' and '<bad' in line: say('550 no such user')
-        elif word == 'DATA':
-            say('354 go')
-            text = b''
-            while (part := lines.readline()) != b'.\r\n': text += part[1:] if part.startswith(b'.') else part
-            name = '/tmp/mails/%d' % (len(os.listdir('/tmp/mails')) + 1)
-            with open('/tmp/mail', 'wb') as file: file.write((' '.join(to) + '\n').encode() + text)
-            os.rename('/tmp/mail', name)
-            say('250 kept')
-        else:
-            if word == 'RCPT': to.append(line[8:])
-            say('250 OK')
-
-def listen(port):
-    server = socket.create_server(('127.0.0.1', port))
-    os.close(os.open('/tmp/ready.%d' % port, os.O_CREAT))
-    while True: threading.Thread(target=serve, args=(server.accept()[0], port == 465), daemon=True).start()
-
-threading.Thread(target=listen, args=(25,)).start()
-listen(465)
-)";
-
-bool Appears(const std::string &path) {
-  for (Deadline end(20); access(path.c_str(), F_OK) != 0;)
-    if (!end.Sleep()) return false;
-  return true;
-}
-
-void StartServer() {
-  Shell(
-      "ip link set lo up; cd /tmp && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out certificate.pem "
-      "-subj "
-      "/CN=mail.test -addext subjectAltName=DNS:mail.test 2> /dev/null && echo 127.0.0.1 mail.test >> /etc/hosts");
-  Put("/tmp/server", kServer);
-  Shell("/tmp/server > /tmp/server.log 2>&1 &");
-  CHECK(Appears("/tmp/ready.25") && Appears("/tmp/ready.465"));
-}
 
 struct Settings : TEBOMAIL {
   Settings() : TEBOMAIL{} {
@@ -84,8 +19,10 @@ bool Has(const std::string &text, const char *part) { return text.find(part) != 
 }  // namespace
 
 TEST("a mail reaches its recipients over TLS and with a login, though the server refuses one of them") {
-  StartServer();
-  Shell("cat /tmp/certificate.pem >> /etc/ssl/certs/ca-certificates.crt; hostname store1.home.test");
+  MakeCertificate();
+  TrustCertificate();
+  StartMailServer();
+  Shell("hostname store1.home.test");
   Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"yes\"\nmaillang=\"def\"\n");
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: Disk %N% failed\n\nDear user,\n.\n..ü\r\n");
   Settings settings;
@@ -116,7 +53,8 @@ TEST("a mail reaches its recipients over TLS and with a login, though the server
 }
 
 TEST("who waits for a mail learns why it has not gone out") {
-  StartServer();
+  MakeCertificate();
+  StartMailServer();
   Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"yes\"\n");
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: x\n");
   const std::string file = "/tmp/tebosmtp_errmsg." + std::to_string(getpid());
@@ -127,7 +65,7 @@ TEST("who waits for a mail learns why it has not gone out") {
   };
   Settings settings;
   CHECK(Has(reason(settings, nullptr), "certificate"));  // nobody has signed it
-  Shell("cat /tmp/certificate.pem >> /etc/ssl/certs/ca-certificates.crt");
+  TrustCertificate();
   EQUAL(reason(settings, "joe@home.test"), "");
   CHECK(Has(reason(settings, "bad@home.test"), "550"));
   CHECK(Has(reason(settings, "a@b>\r\nRCPT TO:<c@d"), "Bad recipient"));
