@@ -37,15 +37,26 @@ inline std::string_view WithoutTail(std::string_view line) {
   return line.substr(0, line.find_last_not_of("\t\n\r ") + 1);
 }
 
+// The whole file at once: a text that grows piece by piece would take most of a notification's time.
+inline std::string ReadTexts(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDONLY);
+  struct stat status;
+  if (!file || fstat(file.Get(), &status) != 0) return {};
+  std::string text(static_cast<size_t>(status.st_size), '\0');
+  const ssize_t count = read(file.Get(), text.data(), text.size());
+  text.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+  return text;
+}
+
 // The lines of an event's section, without what is blank at their ends; nothing when there is no such section.
 inline std::optional<std::string> MailSection(const std::string &path, std::string_view event) {
-  const std::string text = ReadFile(path).value_or("");
+  const std::string text = ReadTexts(path);
   std::optional<std::string> section;
   for (std::string_view rest = text; !rest.empty();) {
     const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
     rest.remove_prefix(line.size());
-    const size_t end = line.rfind(']');
-    const bool isHeader = line.size() >= 3 && line.starts_with('[') && end != std::string_view::npos;
+    const size_t end = line.starts_with('[') ? line.rfind(']') : std::string_view::npos;
+    const bool isHeader = line.size() >= 3 && end != std::string_view::npos;
     if (section && isHeader && end + 2 >= line.size()) break;  // text may follow a word in brackets: it is no header
     if (section)
       section->append(WithoutTail(line)) += '\n';
@@ -53,6 +64,11 @@ inline std::optional<std::string> MailSection(const std::string &path, std::stri
       section.emplace();
   }
   return section;
+}
+
+// Whether administrators have written a text of their own for an event. A section without a subject is none.
+inline bool HasOwnMailText(std::string_view event) {
+  return MailSection(kOwnMails, event).value_or("").find("Subject:") != std::string::npos;
 }
 
 // Puts the values in their places, in one pass: a value is no text with places of its own.

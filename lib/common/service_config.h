@@ -2,7 +2,6 @@
 // users decided, and what holds until the next start of the system. The keys of each replace those of the one before.
 #pragma once
 
-#include <json-c/json.h>
 #include <tebosdk/servicecfg.h>
 
 #include <optional>
@@ -10,9 +9,7 @@
 #include <vector>
 
 #include "common/failure.h"
-#include "common/owned.h"
-
-using Json = Owned<json_object, json_object_put>;
+#include "common/json.h"
 
 json_object *JsonGet(json_object *object, const char *key);  // NULL also where there is no object
 std::vector<std::string> JsonTexts(json_object *array);      // each once; other elements are left out

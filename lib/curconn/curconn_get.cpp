@@ -2,17 +2,16 @@
 
 #include <arpa/inet.h>
 #include <inttypes.h>
-#include <json-c/json.h>
 #include <tebosdk/net.h>
 #include <tebosdk/user.h>
 #include <utmp.h>
 
+#include "common/json.h"
 #include "common/sockets.h"
 #include "curconn/curconn_internal.h"
 
 namespace {
 
-using Json = Owned<json_object, json_object_put>;
 using Process = Heap<TLIBCPROC>;
 using Builder = int(const char *line, char *out, int size);
 

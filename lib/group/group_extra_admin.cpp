@@ -1,11 +1,9 @@
-#include <json-c/json.h>
 #include <tebosdk/service.h>
 
+#include "common/json.h"
 #include "group/group_internal.h"
 
 namespace {
-
-using Json = Owned<json_object, json_object_put>;
 
 // A category is part of a file's name.
 bool IsCategory(const char *category) { return category && *category && !strchr(category, '/'); }

@@ -41,9 +41,7 @@ class SmtpLibrary {
 // The settings, with the administrators' own text of this event if there is one.
 int ReadSettings(const char *tag, TEBOMAIL *mail) {
   if (TEBOMailGet(mail) < 0) return FAILED("Failed to get mail setting.");
-  const auto own = MailSection(kOwnMails, tag);
-  const bool isText = own && own->find("Subject:") != std::string::npos;
-  return isText ? TEBOMailSetTextDir(mail, kOwnMailTexts) : 0;
+  return HasOwnMailText(tag) ? TEBOMailSetTextDir(mail, kOwnMailTexts) : 0;
 }
 
 std::string SenderName(const char *tag, const TEBOMAIL &mail) {

@@ -1,0 +1,65 @@
+#include "common/common.h"
+
+#include "base/curl_option.h"
+#include "base/memory_file.h"
+#include "common/run_with_input.h"
+#include "pushservice/pushservice_internal.h"
+
+namespace {
+
+constexpr int kMostParameters = 24;
+
+// Gives each pair to add(name, value). How many there are, or -1, recorded.
+template <class Add>
+int ForEachPair(PTLIBSZHASH pairs, const Add &add) {
+  StringList names;
+  if (!names) return RECORD(kErrFailure);
+  if (TLIBCSzHashEnumKey(pairs, &names.get) <= 0) return RECORD(kErrCommand);
+  for (const char *name : names) {
+    const char *value = TLIBCSzHashGetValue(pairs, name);
+    if (!value) return RECORD(kErrKeyAbsent);
+    add(std::string(name), std::string(value));
+  }
+  return names.size();
+}
+
+}  // namespace
+
+int TEBOSendQpdRequest(const char *page, PTLIBSZHASH parameters, PTLIBSZHASH *files, char *reply, size_t size) {
+  if (!page || !reply || size == 0) return RECORD(kErrBadParameter);
+  const auto server = KeyValue(kDefaults, "pushservice_server");
+  if (!server) return FAIL(kErrKeyAbsent, "Cant get pushservice_server in %s", kDefaults);
+  const bool hasFiles = files && *files;
+  std::string options;
+  int count = 0;
+  if (parameters) {
+    const char *kind = hasFiles ? "form-string" : "data-urlencode";
+    const int data = ForEachPair(parameters, [&](const std::string &name, const std::string &value) {
+      options += CurlOption(kind, name + "=" + value);
+    });
+    const int uploads = data > 0 && hasFiles
+                            ? ForEachPair(*files,
+                                          [&](const std::string &name, const std::string &path) {
+                                            options += CurlOption("form", name + "=@" + CurlQuoted(path));
+                                          })
+                            : 0;
+    if (data < 0 || uploads < 0) return -1;
+    count = data + uploads;
+  }
+  if (count > kMostParameters) return FAIL(kErrBadParameter, "Too many parameters.");
+
+  memset(reply, 0, size);
+  const MemoryFile answer;  // written anew when curl tries again: the last reply counts
+  if (!answer) return FAIL(kErrCommand, "Failed to make a file for the reply, errno=%m");
+  options += CurlOption("output", answer.Path()) + CurlOption("write-out", "%{http_code}");
+  const std::string url = *server + page;
+  const ToolOutput curl = RunWithInput({"/usr/bin/curl", "-q", "-Ss", "-m", "30", "--connect-timeout", "10", "--retry",
+                                        "1", "--retry-delay", "0", "--retry-max-time", "20", url, "-K", "-"},
+                                       options);
+  const std::string body = ReadFile(answer.Path()).value_or("");
+  const size_t start = std::min(body.find_first_not_of('\n'), body.size());
+  CopyText(reply, size, std::string_view(body).substr(start, body.find('\n', start) - start + 1));
+  if (curl.status != 0) return FAIL(kErrCommand, "Send to [%s] failed: %s", url.c_str(), reply);
+  if (!*reply) return FAIL(kErrRead, "No reply from %s", url.c_str());
+  return curl.text == "200" || curl.text == "100" ? 0 : -1;
+}

@@ -1,0 +1,28 @@
+#include "common/common.h"
+
+#include "sysnotify/sysnotify_internal.h"
+
+void RunForNotification(const Arguments &command) {
+  std::vector<const char *> arguments;
+  for (const std::string &argument : command) arguments.push_back(argument.c_str());
+  arguments.push_back(nullptr);
+  const KeepRecord keep;
+  if (TLIBCTimedExecWithEnv(arguments[0], arguments.data(), nullptr, 60) != 0)
+    LOG(LOG_WARNING, "Failed to run %s", arguments[0]);
+}
+
+std::optional<std::string> NotificationTargets(const char *tag, const char *filterFile) {
+  if (strcmp(filterFile, kFilterFile) == 0 && access(filterFile, F_OK) != 0)
+    RunForNotification({kNotificationTool, "--sync_setting"});
+  if (ReadFile(filterFile).value_or("").empty()) return std::nullopt;
+  return KeyValue(filterFile, tag).value_or("");
+}
+
+int TEBOSysNotifyCheckNotificationTargetCustomized(const char *tag, const char *target, const char *filterFile) {
+  if (!tag || !target || !filterFile) return 0;
+  return NotificationTargets(tag, filterFile).value_or("").find(target) != std::string::npos;
+}
+
+int TEBOSysNotifyCheckNotificatonTarget(const char *tag, const char *target) {
+  return TEBOSysNotifyCheckNotificationTargetCustomized(tag, target, kFilterFile);
+}
