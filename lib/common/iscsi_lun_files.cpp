@@ -52,3 +52,8 @@ std::optional<uint64_t> ReadPoolNumber(const std::string &path, off_t place, siz
   for (size_t i = size; i-- > 0;) number = number << 8 | bytes[i];  // its lowest byte comes first
   return number;
 }
+
+bool IsPoolBodyEmpty(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  return file ? lseek(file.Get(), kPoolHead, SEEK_DATA) < 0 && errno == ENXIO : errno == ENOENT;
+}

@@ -26,6 +26,10 @@ std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, st
 // Whether a file begins as that kind of an extent pool's files does: ISCSI_POOL_...
 bool IsPoolFile(const std::string &path, int kind);
 
+// Whether nothing was ever written behind the head of such a file; also when there is none.
+bool IsPoolBodyEmpty(const std::string &path);
+inline constexpr uint64_t kPoolHead = 1 << 20;
+
 // A number of such a file's head; nothing when it can't be read. A map tells there how many extents its LUN has.
 std::optional<uint64_t> ReadPoolNumber(const std::string &path, off_t place, size_t size);
 inline constexpr off_t kMapExtentsAt = 76;

@@ -73,6 +73,7 @@ void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun) {
 
 int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) {
   if (IscsiLunCheckFiles(lun) < 0 || IscsiLunCheckFiles(old) < 0 || IscsiLunVolumeType(*lun) < 0) return -1;
+  if (old->vaai) return FAIL(kErrNotSupported, "The data of LUN %s is in the pool of %s", old->name, old->rootpath);
   const AsRoot root;
   const std::vector<int> pieces = WholeLun(*old, Here());
   if (pieces.empty()) return -1;

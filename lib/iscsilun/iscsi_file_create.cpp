@@ -1,6 +1,21 @@
 #include <sys/stat.h>
+#include <tebosdk/iscsipool.h>
 
 #include "iscsilun/iscsilun_internal.h"
+
+namespace {
+
+int CreateMap(ISCSI_LUN_STRUCT &lun, Place caller) {
+  const uint32_t extentSize = static_cast<uint32_t>(std::max(lun.extent_size, 0));  // of a pool that is to be made
+  const std::string map = IscsiLunFile(lun);
+  uint64_t reached;
+  if (TEBOiSCSIVAAICreateExtentPoolFilesEx(lun.rootpath, &extentSize) < 0)
+    return LogLine(LOG_ERR, caller.file, caller.line, "Failed to add pool file on '%s'", lun.rootpath), -1;
+  if (TEBOiSCSIVAAIFileTrunc(map.c_str(), lun.bytes, &reached, &lun) == 0) return 0;
+  return LogLine(LOG_ERR, caller.file, caller.line, "Failed to TRUNC %s(VAAI LUN)", map.c_str()), -1;
+}
+
+}  // namespace
 
 int TEBOiSCSIFileCreate(ISCSI_LUN_STRUCT *lun) {
   int mode;
@@ -10,6 +25,8 @@ int TEBOiSCSIFileCreate(ISCSI_LUN_STRUCT *lun) {
   if (TEBOiSCSIFileTruncModeGet(lun->pre_alloc, type, &mode) < 0)
     return FAILED_BY("Failed to get iSCSI file truncate mode");
   if (TEBOiSCSIMkdir(lun->rootpath) < 0) return FAILED("Failed to mkdir %s", lun->rootpath);
+
+  if (lun->vaai) return CreateMap(*lun, Here());
 
   const AsRoot root;
   const uint64_t piece = 1ULL << IscsiPieceShift(*lun);

@@ -6,7 +6,6 @@
 int IscsiLunCheckFiles(const ISCSI_LUN_STRUCT *lun, Place caller) {
   if (!lun || lun->type != ISCSI_LUN_FILE || lun->rootpath[0] != '/' || !IsIscsiLunName(lun->name) || lun->bytes == 0)
     return FAIL_AT(caller, kErrBadParameter, "Bad parameters");
-  if (lun->vaai) return FAIL_AT(caller, kErrNotSupported, "LUN %s lies in an extent pool", lun->name);
   return 0;
 }
 
@@ -14,7 +13,12 @@ int IscsiLunVolumeType(const ISCSI_LUN_STRUCT &lun, Place caller) {
   constexpr uint64_t kTera = 1ULL << 40;
   const int type = TEBOFSTypeGetFromDisk(lun.rootpath);
   if (type < 0) return FAILED("Failed to get the file system of %s", lun.rootpath);
-  const uint64_t most = type == FS_EXT3 ? 20 * kTera : type == FS_EXT4 || type == FS_BTRFS ? 1000 * kTera : UINT64_MAX;
+  if (lun.vaai && type == FS_EXT3)
+    return FAIL_AT(caller, kErrNotSupported, "VAAI LUN do not support in ext3 filesystem type.");
+  const uint64_t most = lun.vaai                              ? 4096 * kTera
+                        : type == FS_EXT3                     ? 20 * kTera
+                        : type == FS_EXT4 || type == FS_BTRFS ? 1000 * kTera
+                                                              : UINT64_MAX;
   return lun.bytes > most ? FAIL_AT(caller, kErrNoRoom, "Not enough space.") : type;
 }
 
@@ -22,13 +26,19 @@ std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Plac
   const std::string path = IscsiLunFolder(lun.rootpath);
   std::vector<int> pieces;
   const AsRoot root;
+  if (lun.vaai) {  // a map, perhaps without a head yet
+    struct stat map;
+    if (lstat(IscsiLunFile(lun).c_str(), &map) == 0) return std::vector<int>{0};
+    return errno == ENOENT ? std::optional(pieces)
+                           : FAIL_AT(caller, kErrStat, "Failed to find the map of %s, errno=%m", lun.name);
+  }
   const Dir folder(opendir(path.c_str()));
   if (!folder && errno == ENOENT) return pieces;
   if (!folder) return FAIL_AT(caller, kErrOpen, "Failed to opendir %s, errno=%m", path.c_str()), std::nullopt;
   errno = 0;
   while (const dirent *entry = readdir(folder.get())) {
     const auto file = IscsiLunFileNameOf(path, entry->d_name);
-    if (file && file->lid == lun.lid && file->name == lun.name && file->isMap == (lun.vaai != 0) &&
+    if (file && file->lid == lun.lid && file->name == lun.name && !file->isMap &&
         file->isOfBackup == (lun.bkp_obj != 0))
       pieces.push_back(file->piece);
     errno = 0;

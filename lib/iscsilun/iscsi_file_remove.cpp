@@ -8,6 +8,10 @@ int TEBOiSCSIFileRemove(const ISCSI_LUN_STRUCT *lun) {
   const AsRoot root;
   const auto pieces = IscsiLunPieces(*lun);
   if (!pieces) return -1;
+  struct stat map;
+  if (lun->vaai && lstat(IscsiLunFile(*lun).c_str(), &map) == 0 && map.st_nlink == 1 &&
+      !IsPoolBodyEmpty(IscsiLunFile(*lun)))
+    return FAIL(kErrNotSupported, "Only the map of LUN %s knows where its data is", lun->name);
   for (auto piece = pieces->rbegin(); piece != pieces->rend(); ++piece) {
     const std::string path = IscsiLunFile(*lun, *piece);
     struct stat file;

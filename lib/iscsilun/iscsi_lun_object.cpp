@@ -1,4 +1,5 @@
 // What holds the data of a LUN: files on a volume, or a space.
+#include <tebosdk/iscsikernel.h>
 #include <tebosdk/spacechange.h>
 
 #include "common/space_records.h"
@@ -74,6 +75,7 @@ int TEBOiSCSILunObjectDelete(ISCSI_LUN_STRUCT *lun) {
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   if (lun->type == ISCSI_LUN_BLOCK) return DeleteSpace(*lun);
   if (lun->type != ISCSI_LUN_FILE) return 0;
+  if (lun->vaai) return TEBOiSCSIVAAIFileRemove(lun, 0) == 0 ? 0 : FAILED("Failed to delete vaai lun file");
   return TEBOiSCSIFileRemove(lun) == 0 ? 0 : FAILED("Failed to delete target file");
 }
 

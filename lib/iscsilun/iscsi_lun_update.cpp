@@ -19,11 +19,11 @@ int Judge(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t cha
              : 0;
 }
 
-// The kernel serves a file that grows as it is; a device over files is made anew.
+// The kernel serves a file that grows as it is; a device over files, or a map, is taken in anew.
 std::string GrowingObject(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
   char object[PATH_MAX];
   const bool oneFile = ((lun.bytes - 1) >> IscsiPieceShift(lun)) == 0;
-  return changes == ISCSI_LUN_GROWN && oneFile && TEBOiSCSIIETLIOSupport() == ISCSI_LIO &&
+  return changes == ISCSI_LUN_GROWN && oneFile && !lun.vaai && TEBOiSCSIIETLIOSupport() == ISCSI_LIO &&
                  TEBOiSCSILIOLunHbaPath(&old, object, sizeof object) == 0 && strstr(object, "/fileio_")
              ? object
              : "";

@@ -82,8 +82,3 @@ int PoolFillFile(const std::string &path, int kind, const uint8_t *id, const std
     return FAIL_AT(caller, kErrWrite, "Fail to fillup meta data in EP head: %s, errno=%m", path.c_str());
   return 0;
 }
-
-bool IsPoolBodyEmpty(const std::string &path) {
-  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-  return file ? lseek(file.Get(), kPoolHead, SEEK_DATA) < 0 && errno == ENXIO : errno == ENOENT;
-}

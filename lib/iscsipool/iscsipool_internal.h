@@ -9,7 +9,6 @@
 #include "common/common.h"
 #include "common/iscsi_lun_files.h"
 
-inline constexpr uint64_t kPoolHead = 1 << 20;  // what comes before the body of each file
 inline constexpr uint64_t kPoolBlockAt = 64, kPoolCountersAt = 4096, kPoolMoreCountersAt = 4160;
 
 // A block of metadata. Numbers have their lowest byte first.
@@ -44,8 +43,6 @@ using PoolFs = Owned<FS_INFO, FSInfoFree>;
 PoolFs PoolFsGet(const char *volume, Place caller = Here());  // none, recorded, where no volume is mounted
 
 std::string PoolFile(const std::string &volume, const char *name);  // "/volume1/@EP/EP_TBL"
-
-bool IsPoolBodyEmpty(const std::string &path);  // nothing was ever written behind its head; also where there is no file
 
 inline constexpr char kKernelPools[] = "/sys/kernel/config/pool";
 bool IsPoolSwitchOn(const std::string &attribute);  // of the kernel's

@@ -66,7 +66,11 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
       "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\nvaai_journal_size_in_megabyte=\"1\"\n");
   Shell("modprobe -a loop target_core_mod");
   MakePoolVolume();
-  ISCSI_LUN_STRUCT lun = MakeOffloadLun("vm", 1), plain = ALun(std::string(240, 'n'), 2);
+  Put(kLunFile, "");
+  ISCSI_LUN_STRUCT lun = ALun("vm"), plain = ALun(std::string(240, 'n'), 2);
+  lun.vaai = 1;
+  lun.bytes = 64 << 20;
+  EQUAL(TEBOiSCSILunCreate(&lun), 0);
   EQUAL(TEBOiSCSILIOLunLoad(&lun), -1);
   EQUAL(TLIBCErrGet(), 0x2B00);
   EQUAL(TEBOiSCSILIOLunFileioCreateVirtdev(&lun), -1);
@@ -91,8 +95,7 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
   EQUAL(TEBOiSCSILIOLunUnload(&plain), 0);
 
   EQUAL(TEBOiSCSIVAAIFileRemove(&lun, 0), -1);  // the kernel serves it
-  EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
-  EQUAL(TEBOiSCSIVAAIFileRemove(&lun, 0), 0);
+  EQUAL(TEBOiSCSILunDelete(&lun), 0);
   Shell("for i in $(seq 600); do [ -e /volume1/@EP_trash/* ] || exit 0; sleep 0.1; done; exit 1");
   lun = MakeOffloadLun("vm", 3);
   EQUAL(TEBOiSCSIVAAIFileRemove(&lun, 1), 0);
