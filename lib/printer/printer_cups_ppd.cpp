@@ -36,6 +36,10 @@ std::optional<Arguments> PpdArguments(const char *printerId, const char *given, 
   return Arguments{"-P", given};
 }
 
+bool HasPpd(const std::string &queue) {
+  return access(Format("%s/%s.ppd", kPpdFolder, queue.c_str()).c_str(), F_OK) == 0;
+}
+
 char *TEBOCupsGetPPD(const char *printerId) {
   if (!printerId) return RECORD(kErrBadParameter);
   const auto text = ReadFile(KeptPpd(printerId));

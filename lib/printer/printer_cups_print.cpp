@@ -41,10 +41,10 @@ int TEBOPrinterCupsPrintTestPage(const char *printerId) {
   if (!printerId || !*printerId) return RECORD(kErrBadParameter);
   const std::string queue = QueueOf(printerId);
   if (queue.empty()) return -1;
-  // Only a queue with a PPD makes a page of the template. Another one hands over what it gets.
+  // Without a PPD the template would be printed as it is.
   std::string page = Format("%stestprint", kPages);
   int result = 0;
-  if (access(Format("/etc/cups/ppd/%s.ppd", queue.c_str()).c_str(), F_OK) == 0) {
+  if (HasPpd(queue)) {
     result = TEBOPrinterCupsPrintFile(printerId, page.c_str(), nullptr, 0);
   } else {
     char deviceId[4096], commands[4096] = "";

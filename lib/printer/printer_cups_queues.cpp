@@ -40,7 +40,7 @@ std::string_view CupsQueue::Host() const {
   const std::string_view text = uri;
   const size_t scheme = text.find("://");
   if (scheme == std::string_view::npos || text.starts_with("usb:")) return {};
-  return text.substr(scheme + 3, text.find_first_of("/?", scheme + 3) - scheme - 3);
+  return text.substr(scheme + 3, text.find_first_of(":/?", scheme + 3) - scheme - 3);
 }
 
 std::string CupsQueue::PrinterId() const {

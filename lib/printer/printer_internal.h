@@ -59,6 +59,7 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
 // "-P" and the PPD for a printer's new queue: the given one, which is kept for later, or else the one kept. Empty when there
 // is none; nothing, logged, when the given one is missing.
 std::optional<Arguments> PpdArguments(const char *printerId, const char *given, Place caller = Here());
+bool HasPpd(const std::string &queue);  // then CUPS makes pages; else it hands over what it gets
 
 // ---- What printers tell ----
 

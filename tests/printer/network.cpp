@@ -24,6 +24,7 @@ void StartPrinter() {
       "mkdir -p /run/dbus /usr/tebo/sbin; dbus-daemon --system --nopidfile --fork; avahi-daemon -D 2> /dev/null; "
       "MIBS= snmpd -C -c /tmp/snmpd.conf > /dev/null 2>&1; "
       "ln -s /usr/bin/snmpwalk /usr/bin/avahi-browse /usr/tebo/sbin; "
+      "mkdir /tmp/ipp; ippeveprinter -r off -k -f application/pdf -d /tmp/ipp -p 631 ACME > /dev/null 2>&1 & "
       "while nc -l 9100 > /tmp/part; do mv /tmp/part /tmp/page; done > /dev/null 2>&1 &");
 }
 
@@ -88,6 +89,14 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
       "> /tmp/said 2>&1 && exit; sleep 0.1; done; cat /tmp/said; exit 1");
   EQUAL(TakePage(), "a page\n");
 
+  CopyText(printer.backend, sizeof printer.backend, "ipp");
+  CopyText(printer.remoteQueue, sizeof printer.remoteQueue, "ipp/print");
+  EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), 0);
+  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
+  Shell("until [ -e /etc/cups/ppd/office.ppd ]; do sleep 0.1; done");
+  EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
+  Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
+
   CopyText(printer.backend, sizeof printer.backend, "no such thing");
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
   EQUAL(TEBOPrinterNetCupsRm(printer.id), 0);
@@ -97,4 +106,38 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(Text("/usr/tebo/etc/nptab"), "127.0.0.1=\"office\"\n");
   EQUAL(TEBOPrinterNetUpdateConf(0, &printer), 0);
   EQUAL(Text("/usr/tebo/etc/nptab"), "");
+}
+
+TEST("what printers announce is read by what they are, and not by what stands in their texts") {
+  const struct {
+    const char *listing;
+    int result;
+    const char *told;
+  } cases[] = {
+      // The web page has the printer's port; a text may hold semicolons, quotes and another address.
+      {"=;e;IPv4;A;Internet Printer;local;a.local;10.0.0.7;631;\"rp=ipp/print\" \"note=x;10.0.0.8;631;y\" "
+       "\"usb_mfg=A\" \"usb_MDL=B\"\n=;e;IPv4;A;Web Site;local;a.local;10.0.0.7;631;\n",
+       0, "ipp|ipp/print|A|B|MFG:A;CMD:;MDL:B;CLS:PRINTER;DES:A B;"},
+      {"=;e;IPv4;A;UNIX Printer;local;a.local;10.0.0.7;0;\"rp=raw\"\n", 1, "||||"},
+      {"=;e;IPv4;A;_printer._tcp;local;a.local;10.0.0.7;515;\"rp=raw\" \"usb_CMD=PCL\"\n", 0,
+       "lpd|raw|Not Found|Not Found|MFG:Not Found;CMD:PCL;MDL:Not Found;CLS:PRINTER;DES:Not Found Not Found;"},
+      {"=;e;IPv4;A;PDL Printer;local;a.local;110.0.0.7;9100;\n+;e;IPv4;A;PDL Printer;local\n", 1, "||||"},
+  };
+  Put("/usr/tebo/sbin/avahi-browse", "#!/bin/sh\ncat /tmp/listing\n");
+  for (const auto &each : cases) {
+    Put("/tmp/listing", each.listing);
+    NP_INFO info{};
+    EQUAL(TEBOPrinterNetAvahiInfoGet("10.0.0.7", &info), each.result);
+    EQUAL(Told(info), each.told);
+  }
+  // The first answer of a printer that wakes up has no name yet.
+  Put("/usr/lib/cups/backend/bjnp",
+      "#!/bin/sh\n[ ! -e /tmp/asked ] && touch /tmp/asked && echo 'network bjnp://10.0.0.7:8611 \"Unidentified "
+      "printer\" \"x\" \"\"' && exit\necho 'network bjnp://10.0.0.7:8611 \"A B\" \"A B 1\" \"MFG:A;MDL:B;\"'\n");
+  NP_INFO info{};
+  EQUAL(TEBOPrinterNetBjnpInfoGet("10.0.0.7", &info), 0);
+  EQUAL(Told(info), "bjnp||A|B|MFG:A;MDL:B;");
+  EQUAL(TEBOPrinterNetBjnpInfoGet("10.0.0.70", &info), 1);
+  // The SNMP tool would take this for a program to start.
+  EQUAL(TEBOPrinterNetInfoGetByIP("std:/bin/true", &info), -1);
 }

@@ -7,7 +7,7 @@ inline constexpr char kSettingsOfPrinters[] = "/usr/tebo/etc/printer.conf", kPag
 
 inline void PreparePrintServer() {
   Shell(
-      "echo DirtyCleanInterval 0 >> /etc/cups/cupsd.conf; "
+      "sed -i '/^Listen localhost/d; 1i DirtyCleanInterval 0' /etc/cups/cupsd.conf; "  // the port is a printer's
       "install -D platform/tools/S55cupsd.sh /usr/tebo/etc/rc.d/S55cupsd.sh");
 }
 

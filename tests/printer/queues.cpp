@@ -61,11 +61,59 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
 
   // A stopped print server says nothing about names.
   StopPrintServer();
-  EQUAL(TEBOPrinterCupsRm(kOne), -1);
+  EQUAL(TEBOPrinterCupsNameCheck(kOne, "usbprinter1"), -1);
   Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
   EQUAL(TEBOPrinterCupsRm(kOne), 0);
   EQUAL(ListQueues(), "usbprinter2: usb:/dev/usb/04b8:0001:S%2012/%25\n");
   EQUAL(TEBOPrinterCupsRmByName("usbprinter2"), 0);
   EQUAL(TEBOPrinterCupsRmByName("usbprinter2"), 0);
   StopPrintServer();
+}
+
+TEST("a queue uses the driver that its printer had before, and the test page is one that the printer understands") {
+  PrepareUsbPrinters();
+  Put(kSettingsOfPrinters,
+      Format("[%s]\n\tusblp string id = CMD:PCL;\n[%s]\n\tusblp string id = CMD:PCL,PDF;\n", kOne, kTwo));
+  EQUAL(TEBOPrinterCupsAdd(kOne, "/tmp/missing.ppd"), -1);
+  for (const char *printer : {kOne, kTwo}) EQUAL(TEBOPrinterCupsAdd(printer, nullptr), 0);
+  for (const char *queue : {"usbprinter1", "usbprinter2"}) EQUAL(TEBOPrinterCupsPrinterEnable(queue, 1), 0);
+  EQUAL(TEBOPrinterCupsPrintTestPage(kOne), 0);
+  CHECK(TakePage().find("Test page\r\n") != std::string::npos);
+  EQUAL(TEBOPrinterCupsPrintTestPage(kTwo), 0);
+  CHECK(TakePage().find("%PDF") != std::string::npos);
+  EQUAL(TEBOCupsGetPPD(kTwo), nullptr);
+
+  Put("/tmp/a.ppd",
+      "*PPD-Adobe: \"4.3\"\n*FormatVersion: \"4.3\"\n*FileVersion: \"1\"\n*LanguageVersion: English\n"
+      "*LanguageEncoding: ISOLatin1\n*PCFileName: \"A.PPD\"\n*Product: \"(A)\"\n*Manufacturer: \"A\"\n"
+      "*ModelName: \"A\"\n*ShortNickName: \"A\"\n*NickName: \"A\"\n*PSVersion: \"(3010.000) 0\"\n"
+      "*cupsFilter: \"application/vnd.cups-pdf 0 -\"\n*DefaultPageSize: A4\n*PageSize A4: \"\"\n"
+      "*DefaultPageRegion: A4\n*PageRegion A4: \"\"\n*DefaultImageableArea: A4\n"
+      "*ImageableArea A4: \"0 0 595 842\"\n*DefaultPaperDimension: A4\n*PaperDimension A4: \"595 842\"\n");
+  EQUAL(TEBOPrinterCupsAdd(kTwo, "/tmp/a.ppd"), 0);
+  char *ppd = TEBOCupsGetPPD(kTwo);
+  EQUAL(ppd, Text("/tmp/a.ppd"));
+  free(ppd);
+  EQUAL(TEBOPrinterCupsRm(kTwo), 0);
+  EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
+  EQUAL(access("/etc/cups/ppd/usbprinter2.ppd", F_OK), 0);
+
+  // A stopped print server forgets them, and finds no copy of its list when it starts again.
+  Put("/tmp/file", "a page\n");
+  EQUAL(TEBOPrinterCupsPrintFile(kTwo, "/tmp/file", nullptr, 0), 0);
+  Shell(
+      "lpadmin -p office -E -v socket://127.0.0.1/; lpadmin -d usbprinter2; lpr -U joe -P usbprinter2 /tmp/file; "
+      "mkdir -p /var/services/printer/a.b/c; touch /var/services/printer/smbprn.1 /var/services/printer/.x");
+  EQUAL(TEBOPrinterCleanSpool(), 0);
+  EQUAL(Shell("lpstat -o; ls -A /var/services/printer"), ".x\n");
+  EQUAL(TEBOPrinterCupsUsbConfRmAll(), -1);
+  StopPrintServer();
+  EQUAL(TEBOPrinterCupsUsbConfRmAll(), 0);
+  Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
+  EQUAL(ListQueues(), "office: socket://127.0.0.1/\n");
+  EQUAL(TEBOPrinterCupsRmAll(), -1);
+  StopPrintServer();
+  EQUAL(TEBOPrinterCupsRmAll(), 0);
+  Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
+  EQUAL(ListQueues(), "");
 }

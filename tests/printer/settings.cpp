@@ -22,6 +22,46 @@ TEST("a printer's settings have their defaults") {
   EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
+TEST("what is stored of a printer stays, also while it is away") {
+  Put(kConf, Format("[%s]\n\tdriver = a.ppd\n\tcups printer name = usbprinter2\n[b]\n\tx = y\n", kUsb));
+  PRINTER_DEV_INFO info{};
+  CopyText(info.id, sizeof info.id, kUsb);
+  CopyText(info.product, sizeof info.product, "Laser");
+  EQUAL(TEBOPrinterConfSetup(&info, 0), 0);
+  EQUAL(Text(kConf), Format("[%s]\n\tdriver = a.ppd\n\tcups printer name = usbprinter2\n\tproduct name = Laser\n"
+                            "[b]\n\tx = y\n",
+                            kUsb));
+  EQUAL(TEBOPrinterConfSetup(&info, 1), 0);
+  char driver[8];
+  EQUAL(TLIBCFileGetSectionValue(kConf, kUsb, "driver", driver, sizeof driver), 0);
+  EQUAL(driver, "");
+  const std::string before = Text(kConf);
+  CopyText(info.product, sizeof info.product, "Laser\n[b]\nx = z");
+  EQUAL(TEBOPrinterConfSetup(&info, 0), -1);
+  EQUAL(Text(kConf), before);
+}
+
+TEST("a printer that is unplugged leaves the list, and no other device does") {
+  const struct {
+    const char *port, *busId, *left;
+    int result;
+  } cases[] = {{"lp0", nullptr, "lp1=\"/usb/1/20\"\nsda=\"/usb/1/2\"\n", 0},
+               {"lp7", nullptr, "lp0=\"/usb/1/2\"\nlp1=\"/usb/1/20\"\nsda=\"/usb/1/2\"\n", 0},
+               {nullptr, "/USB/1/2", "lp1=\"/usb/1/20\"\nsda=\"/usb/1/2\"\n", 0},
+               {"lp1", "/usb/1", "sda=\"/usb/1/2\"\n", 0},
+               {nullptr, nullptr, "lp0=\"/usb/1/2\"\nlp1=\"/usb/1/20\"\nsda=\"/usb/1/2\"\n", -1}};
+  for (const auto &each : cases) {
+    Put("/tmp/usbtab", cases[1].left);
+    EQUAL(TEBOPrinterEnableExt(0, each.port, each.busId), each.result);
+    EQUAL(Text("/tmp/usbtab"), each.left);
+  }
+  EQUAL(TEBOPrinterEnableExt(1, "lp2", "/usb/1/3"), 0);  // two are served
+  EQUAL(TEBOPrinterEnableExt(1, "lp1", ""), -1);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
+  EQUAL(Text("/tmp/usbtab"), cases[4].left);
+  EQUAL(access(kConf, F_OK), -1);
+}
+
 TEST("a device id tells maker, model and languages of a printer") {
   const struct {
     const char *id, *vendor, *model, *detected;  // detected: where the case of the keys counts
