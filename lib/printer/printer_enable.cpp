@@ -54,13 +54,10 @@ int PrinterConfSetupByDevice(const char *port, const std::string &deviceId) {
   if (!*printer.product) CopyText(printer.product, sizeof printer.product, InOneLine(device.product));
   CopyText(printer.producer, sizeof printer.producer, InOneLine(device.manufacturer));
 
-  char mode[sizeof printer.mode];
-  {
-    const KeepRecord keep;
-    const AsRoot root;
-    TLIBCFileGetSectionValue(kPrinterConf, printer.id, "mode", mode, sizeof mode);
-  }
-  if (!*mode || strcasecmp(mode, "lpr") == 0) CopyText(printer.mode, sizeof printer.mode, "usbip");
+  PRINTER_DEV_INFO stored{};
+  const bool isOther =
+      TEBOPRINTERDevInfoGet(printer.id, USB_KIND_PRINTER, &stored) == 0 && strcasecmp(stored.mode, "lpr") != 0;
+  CopyText(printer.mode, sizeof printer.mode, isOther ? stored.mode : "usbip");
   if (TEBOPrinterConfSetup(&printer, 0) == 0) return 0;
   return FAILED_BY("setup printer.conf fail! (printerid: %s),", printer.id);
 }

@@ -5,7 +5,7 @@
 
 int TEBOPrinterNetCupsAdd(const NP_CONF *conf, const char *ppd) {
   if (INVALID(!conf) || StartCups() < 0) return -1;
-  if (!*conf->queue) return FAIL(kErrBadParameter, "cannot find cups printer name, printer=%s", conf->id);
+  if (!IsQueueName(conf->queue)) return FAIL(kErrBadParameter, "cannot find cups printer name, printer=%s", conf->id);
   auto model = PpdArguments(conf->id, ppd);
   if (!model) return -1;
   // Such printers describe themselves, a moment later. Without that, what they can't print vanishes.

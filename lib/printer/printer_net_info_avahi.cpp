@@ -26,7 +26,8 @@ std::optional<Announced> ParseService(std::string_view line) {
 // A printer's web page has the same port as its IPP. Types have names where the system knows them.
 bool IsPrinter(std::string_view type) {
   constexpr std::string_view kTypes[] = {"_ipp._tcp", "_ipps._tcp", "_printer._tcp", "_pdl-datastream._tcp"};
-  return type.ends_with("Printer") || std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
+  return type.ends_with("Printer") || type.find("bjnp") != std::string_view::npos ||
+         std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
 // The value of a key among quoted pairs, "usb_MFG=ACME" "usb_MDL=Laser 9"; empty when it is absent.

@@ -55,6 +55,12 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(Format("%s|%s|%s", info.mode, info.producer, info.product), "usbip|Maker|Laser [global]");
   EQUAL(TEBOPrinterIsActive(), 1);
 
+  EQUAL(TEBOPrinterUSBIPCheck("lp0", busId.c_str()), -1);  // not every model shares devices
+  Put("/etc.defaults/teboinfo.conf", "supportMFP=\"yes\"\n");
+  Put("/usr/tebo/etc/rc.d/S90usbip.sh", "#!/bin/sh\nprintf '%s|' \"$@\" > /tmp/shared\n");
+  EQUAL(TEBOPrinterUSBIPCheck("lp0", busId.c_str()), 0);
+  EQUAL(Text("/tmp/shared"), "bindbyprinterid|1209:a000:PRN 0|");
+
   PreparePrintServer();
   Shell("install platform/tools/usb-backend /usr/lib/cups/backend/usb; echo 'a page' > /tmp/file");
   EQUAL(TEBOPrinterCupsAdd(ids[0], nullptr), 0);
