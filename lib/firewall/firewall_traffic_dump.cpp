@@ -2,12 +2,12 @@
 // which marks what belongs into each.
 #include "common/common.h"
 
-#include <net/if.h>
 #include <sys/socket.h>
 #include <tebosdk/net.h>
 #include <tebosdk/pppoe.h>
 #include <tebosdk/wireless.h>
 
+#include "common/interface_names.h"
 #include "firewall/firewall_internal.h"
 #include "firewall/firewall_options.h"
 
@@ -56,7 +56,7 @@ std::string DeviceOf(const std::string &adapter) {
   } else {
     CopyText(device, sizeof device, adapter);
   }
-  return TEBONetIsIFUp(device) == 1 ? device : "";
+  return IsInterfaceName(device) && TEBONetIsIFUp(device) == 1 ? device : "";
 }
 
 // What a rule's traffic is known by: its ports for one protocol, or nothing for all traffic.

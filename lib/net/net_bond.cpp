@@ -165,7 +165,9 @@ int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
 }
 
 int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
-  if (INVALID(!wanted || !IsValid(*wanted)) || FinishInterfaceChange() < 0) return -1;
+  if (INVALID(!wanted || !IsValid(*wanted))) return -1;
+  const InterfaceChange change;
+  if (!change) return -1;
   NET_LINK_AGGR_INFO now;
   if (TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
   const bool isRemoved = wanted->mode == BOND_NONE;

@@ -1,6 +1,8 @@
 // Changes of several interfaces at once: their configurations, and then the interfaces themselves.
 #include "common/common.h"
 
+#include <signal.h>
+
 #include <deque>
 
 #include "base/change.h"
@@ -42,7 +44,14 @@ int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
   return 0;
 }
 
-int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
+InterfaceChange::InterfaceChange(Place caller) : lock_("/run/interfaces", 60), isReady_(lock_.Code() == 0) {
+  if (!isReady_)
+    FAIL_AT(caller, kErrLock, "Other interfaces are being changed");
+  else
+    isReady_ = FinishInterfaceChange() == 0;
+}
+
+static int Change(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
   std::vector<std::string> touched;
   InterfaceConfigs before;
   for (const auto &[interface, text] : configs) {
@@ -63,4 +72,24 @@ int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()
   ReplaceInterfaceConfigs(before, caller);
   RunNetworkScript("start", touched);
   return -1;
+}
+
+// In a process of its own: who asks may be cut off with the network that he came by.
+int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m");
+  const Fd reader(ends[0]);
+  Fd writer(ends[1]);
+  const pid_t child = TLIBCProcForkChildNoWait();
+  if (child < 0) return -1;
+  if (child == 0) {
+    setsid();
+    signal(SIGPIPE, SIG_IGN);
+    const int result = Change(configs, isInForce, caller) == 0 ? 0 : TLIBCErrGet();
+    WriteAll(writer.Get(), std::to_string(result));
+    _exit(0);
+  }
+  writer.Reset();
+  const int code = ParseNumber(ReadAll(reader.Get()).value_or("")).value_or(kErrCommand);
+  return code == 0 ? 0 : (TLIBCErrSetEx(code, caller.file, caller.line), -1);
 }

@@ -38,7 +38,7 @@ bool RecordMode(const char *interface, int mode) {
 bool IsRunning(const char *interface) {
   const std::string path = Format("/tmp/dhclient6-%s.pid", interface);
   const int pid = IsOwnFile(path.c_str()) ? TLIBCReadPidFile(path.c_str()) : 0;
-  return pid > 0 && ReadFirstLine(Format("/proc/%d/comm", pid)) == "dhclient";
+  return TLIBCProcAlive(pid) == 1 && ReadFirstLine(Format("/proc/%d/comm", pid)) == "dhclient";
 }
 
 bool Act(const char *action, const char *interface, int mode) {

@@ -4,24 +4,22 @@
 #include <tebosdk/net.h>
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
-#include "base/system.h"
+#include "base/change.h"
 #include "common/config_text.h"
 #include "common/failure.h"
+#include "common/interface_names.h"
 
 // Where the start-up scripts read an interface's configuration, and what its DHCP client has got.
 inline std::string InterfaceFile(const char *interface) {
   return std::string("/etc/sysconfig/network-scripts/ifcfg-") + interface;
 }
 inline std::string LeaseFile(const char *interface) { return std::string("/etc/dhcpc/dhcpcd-") + interface + ".info"; }
-// A name that the kernel may have, and that leads to no other file.
-inline bool IsInterfaceName(const char *name) {
-  return name && *name && strlen(name) < IFNAMSIZ && !strchr(name, '/') && strcmp(name, "..") != 0;
-}
 
 // Brings interfaces down or up, as their configuration says: "stop" or "start". The script's own failures are its own.
 void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces);
@@ -31,13 +29,27 @@ using InterfaceConfigs = std::vector<std::pair<std::string, std::string>>;
 std::string ReadInterfaceConfig(const std::string &interface);  // empty when there is none
 // Replaces them all or none. 0 or -1.
 int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller = Here());
-// The same, with the interfaces restarted around it. When the change isn't in force some seconds later, all is taken back.
-int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller = Here());
-// Completes a change that was interrupted. 0 or -1.
+// Completes a replacement that was interrupted. 0 or -1.
 int FinishInterfaceChange();
+
+// Held from the first look at interfaces to the end of their change: one at a time.
+class InterfaceChange {
+ public:
+  explicit InterfaceChange(Place caller = Here());
+  explicit operator bool() const { return isReady_; }
+
+ private:
+  ChangeLock lock_;
+  bool isReady_;
+};
+// Replaces configurations, with the interfaces restarted around it. When the change isn't in force some seconds later, all
+// is taken back. It comes to its end also when the caller is killed meanwhile.
+int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller = Here());
 
 // One of the kernel's switches of an interface for IPv6.
 bool SetIpv6Switch(const char *interface, const char *name, int value);
+// All addresses of an interface; nothing, recorded, when they can't be read.
+std::optional<std::vector<NET_V6_ADDR_INFO>> ReadIpv6Addresses(const char *interface);
 // Waits until the kernel has found out whether an interface's addresses of a scope are free, for five seconds at most.
 void WaitForIpv6(const char *interface, int scope);
 int SetPersistedLinkLocal(const std::string &interface, bool persist);  // 0 or -1

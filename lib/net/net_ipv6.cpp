@@ -9,8 +9,11 @@ namespace {
 constexpr char kLinkLocal[] = "/usr/tebo/etc/ipv6_persisted_link_local.conf";
 constexpr int kFailed = 0x08, kTentative = 0x40;  // duplicate addresses are looked for first
 
-// All addresses of an interface; nothing, recorded, when they can't be read.
-std::optional<std::vector<NET_V6_ADDR_INFO>> ReadAddresses(const char *interface) {
+}  // namespace
+
+const int IFA_LINK = 0x20;
+
+std::optional<std::vector<NET_V6_ADDR_INFO>> ReadIpv6Addresses(const char *interface) {
   constexpr char kTable[] = "/proc/net/if_inet6";
   const auto table = ReadFile(kTable);
   if (!table) return FAIL(kErrOpen, "Fail to open [%s], errno=[%d/%m]", kTable, errno), std::nullopt;
@@ -29,10 +32,6 @@ std::optional<std::vector<NET_V6_ADDR_INFO>> ReadAddresses(const char *interface
   return addresses;
 }
 
-}  // namespace
-
-const int IFA_LINK = 0x20;
-
 bool SetIpv6Switch(const char *interface, const char *name, int value) {
   return IsInterfaceName(interface) &&
          WriteInto(Format("/proc/sys/net/ipv6/conf/%s/%s", interface, name), std::to_string(value));
@@ -40,7 +39,7 @@ bool SetIpv6Switch(const char *interface, const char *name, int value) {
 
 void WaitForIpv6(const char *interface, int scope) {
   for (int i = 0; i < 10; i++) {
-    const auto addresses = ReadAddresses(interface);
+    const auto addresses = ReadIpv6Addresses(interface);
     if (!addresses || std::none_of(addresses->begin(), addresses->end(), [scope](const NET_V6_ADDR_INFO &each) {
           return each.scope == scope && each.flags & kTentative && !(each.flags & kFailed);
         }))
@@ -52,7 +51,7 @@ void WaitForIpv6(const char *interface, int scope) {
 int TEBOLnxV6IPGet(const char *interface, NET_V6_ADDR_INFO *addresses, int size) {
   if (INVALID(!interface || !*interface || !addresses || size < 1)) return -1;
   std::fill_n(addresses, size, NET_V6_ADDR_INFO{});
-  const auto all = ReadAddresses(interface);
+  const auto all = ReadIpv6Addresses(interface);
   if (!all) return -1;
   std::copy_n(all->begin(), std::min(all->size(), static_cast<size_t>(size)), addresses);
   return static_cast<int>(all->size());
@@ -137,7 +136,7 @@ int TEBONetIpv6Init() {
 
 int TEBONetIPv6RemoveDADFailedIP(const char *interface, NET_V6_ADDR_INFO *removed, int size) {
   if (INVALID(!interface || !*interface)) return -1;
-  const auto addresses = ReadAddresses(interface);
+  const auto addresses = ReadIpv6Addresses(interface);
   if (!addresses) return 0;
   int count = 0;
   for (const NET_V6_ADDR_INFO &each : *addresses) {

@@ -1,5 +1,9 @@
 #include "common/common.h"
 
+#include <arpa/inet.h>
+#include <netinet/icmp6.h>
+#include <sys/socket.h>
+
 #include "base/change.h"
 #include "net/net_internal.h"
 
@@ -27,11 +31,28 @@ int Store(const char *interface, const ConfigKeys &set, const std::vector<std::s
   return code ? FAIL(code, "Fail to set key %s, %s", kMode, InterfaceFile(interface).c_str()) : 0;
 }
 
+// Routers tell of themselves every ten minutes or so, and the kernel asks for them only when an interface comes up.
+void AskForRouters(const char *interface) {
+  const Fd socket(::socket(AF_INET6, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_ICMPV6));
+  constexpr int kHops = 255;  // with fewer it would come from elsewhere
+  setsockopt(socket.Get(), IPPROTO_IPV6, IPV6_MULTICAST_HOPS, &kHops, sizeof kHops);
+  nd_router_solicit question = {};
+  question.nd_rs_type = ND_ROUTER_SOLICIT;
+  sockaddr_in6 routers = {};
+  routers.sin6_family = AF_INET6;
+  routers.sin6_scope_id = if_nametoindex(interface);
+  inet_pton(AF_INET6, "ff02::2", &routers.sin6_addr);
+  if (sendto(socket.Get(), &question, sizeof question, 0, reinterpret_cast<const sockaddr *>(&routers),
+             sizeof routers) < 0)
+    LOG(LOG_WARNING, "Failed to ask for routers on %s: %m", interface);
+}
+
 int AcceptRouters(const char *interface, bool accept) {
   SetIpv6Switch(interface, "accept_ra_defrtr", accept);
-  return SetIpv6Switch(interface, "accept_ra", accept ? 2 : 0)
-             ? 0
-             : FAIL(kErrWrite, "Failed to %s ipv6 accept_ra", accept ? "enable" : "disable");
+  if (!SetIpv6Switch(interface, "accept_ra", accept ? 2 : 0))
+    return FAIL(kErrWrite, "Failed to %s ipv6 accept_ra", accept ? "enable" : "disable");
+  if (accept) AskForRouters(interface);
+  return 0;
 }
 
 // The address that was set by hand goes when another source takes over.
@@ -96,7 +117,43 @@ int SetGateway(const char *interface, const char *ip, int prefix, const char *ga
   return Store(interface, {{kGateway, gateway}}) < 0 ? FAILED("Fail to set IPv6 router") : 0;
 }
 
-// Everything is judged before the interface loses its addresses.
+// The address alone, without those and the routes that came from elsewhere.
+void DropOthers(const char *interface, const std::string &ip) {
+  const KeepRecord keep;
+  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
+  for (const NET_V6_ADDR_INFO &each : ReadIpv6Addresses(interface).value_or(std::vector<NET_V6_ADDR_INFO>()))
+    if (each.scope != IFA_LINK && ip != each.address)
+      TEBONetIPv6IPAction(IPV6_DELETE, interface, each.address, each.prefixLength, nullptr);
+  Run({"/sbin/ip", "-6", "route", "flush", "proto", "ra", "dev", interface});
+}
+
+// The address as the kernel writes it.
+std::string Canonical(const char *ip) {
+  in6_addr address;
+  char text[INET6_ADDRSTRLEN] = "";
+  if (inet_pton(AF_INET6, ip, &address) == 1) inet_ntop(AF_INET6, &address, text, sizeof text);
+  return text;
+}
+
+// 0 when the interface has the address and no other host, else as TEBONetIPv6ConfSet.
+int AddAddress(const char *interface, const std::string &ip, int prefix) {
+  const auto addresses = ReadIpv6Addresses(interface);
+  if (!addresses) return -1;
+  const auto same = std::find_if(addresses->begin(), addresses->end(),
+                                 [&ip](const NET_V6_ADDR_INFO &each) { return ip == each.address; });
+  if (same != addresses->end()) {
+    if (same->prefixLength == prefix)  // one that a router gave would end with its time
+      return Run({"/sbin/ip", "-6", "addr", "replace", Format("%s/%d", ip.c_str(), prefix), "dev", interface}) == 0
+                 ? 0
+                 : -1;
+    TEBONetIPv6IPAction(IPV6_DELETE, interface, same->address, same->prefixLength, nullptr);
+  }
+  if (TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, nullptr) != 0)
+    return FAIL(kErrCommand, "Fail to add ipv6 address %s, %s", interface, ip.c_str());
+  return CountTaken(interface);
+}
+
+// The interface has its new address before it loses others.
 int SetStatic(const char *interface, const char *ip, int prefix, const char *gateway) {
   constexpr int kIsLinkLocal = 2, kOtherNetwork = 3;
   if (!ip || TEBONetGetAddrType(ip) != AF_INET6) return FAIL(kErrBadAddress, "IPv6 address illegal %s", ip ? ip : "");
@@ -111,19 +168,18 @@ int SetStatic(const char *interface, const char *ip, int prefix, const char *gat
   const bool isNear = hasGateway && (TEBONetIPv6IsSameSubnet(gateway, "fe80::1", 10) == 1 ||
                                      TEBONetIPv6IsSameSubnet(gateway, ip, prefix) == 1);
 
-  Dhcpv6Stop(interface, DHCPV6_ADDRESS);
-  if (TEBOLnxIPv6ProcAction(interface, 1) < 0 || AcceptRouters(interface, false) < 0 ||
-      TEBOLnxIPv6ProcAction(interface, 0) < 0)
-    return -1;
-  if (TEBONetIPv6IPAction(IPV6_ADD, interface, ip, prefix, nullptr) != 0)
-    return FAIL(kErrCommand, "Fail to add ipv6 address %s, %s", interface, ip);
-  if (const int taken = CountTaken(interface)) return taken;
+  const std::string address = Canonical(ip);
+  if (TEBONetIpv6Enable(interface) < 0) return -1;
+  if (const int result = AddAddress(interface, address, prefix)) return result;
+  if (AcceptRouters(interface, false) < 0) return -1;
   const std::vector<std::string_view> gone = {kGateway};
   if (Store(interface, {{kMode, kModes[IPV6_STATIC]}, {kAddress, ip}, {kPrefix, std::to_string(prefix)}}, gone) < 0)
     return FAILED("Fail to set ipv6 static key values");
-  if (!hasGateway) return 0;
-  if (!isNear) return LOG(LOG_ERR, "Gateway IP and IPv6 Addr is not the same subnet"), kOtherNetwork;
-  return SetGateway(interface, ip, prefix, gateway);
+  const int result = isNear ? SetGateway(interface, ip, prefix, gateway) : 0;
+  DropOthers(interface, address);
+  if (isNear) return result;
+  Run({"/sbin/ip", "-6", "route", "flush", "exact", "default", "dev", interface});
+  return hasGateway ? (LOG(LOG_ERR, "Gateway IP and IPv6 Addr is not the same subnet"), kOtherNetwork) : 0;
 }
 
 // What the configuration says, for the kernel again after a change that failed.

@@ -21,12 +21,17 @@ int NetRoutetableEdit(int action, const char *ip, const char *netmask, const cha
     command.insert(command.end(), more);
     return Run(command) == 0;
   };
+  // Behind that of another interface of the subnet, since in front of it, without a cable, this one would cut both off. It
+  // is there before the old route goes: where the kernel takes no such route, the old one stays.
+  const std::string metric = std::to_string(1000 + if_nametoindex(device));
+  const auto standBehind = [&] { return run("replace", {"src", ip, "metric", metric}); };
+  if (action == kAdd && !standBehind()) return LOG(LOG_ERR, "%s ip route add failed", device), 0;
   if (!run("del", {"src", ip})) run("del", {});
-  if (action == kDelete || run("add", {"src", ip})) return 0;
-  // Another interface has the subnet: this one stands behind it, since in front of it, without a cable, it would cut both
-  // off.
-  LOG(LOG_ERR, "%s ip route add failed, might be the same subnet, instead of route", device);
-  run("add", {"src", ip, "metric", std::to_string(1000 + if_nametoindex(device))});
+  if (action == kDelete) return 0;
+  if (run("add", {"src", ip}))
+    run("del", {"metric", metric});
+  else
+    standBehind();
   return 0;
 }
 

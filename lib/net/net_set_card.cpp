@@ -19,6 +19,38 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
          0;
 }
 
+// The routes over gateways behind an interface. The kernel drops them with the interface's last address, also when the next
+// one is of the same network.
+class GatewayRoutes {
+ public:
+  explicit GatewayRoutes(const char *interface) : interface_(interface) {
+    const ToolOutput output = RunForOutput({"/sbin/ip", "route", "show", "dev", interface});
+    for (const std::string_view line : output.Lines())
+      if (line.find(" via ") != std::string_view::npos) routes_.emplace_back(Trim(line));
+  }
+  // Those that are gone, as far as their gateways can still be reached.
+  void GiveBack() const {
+    const GatewayRoutes now(interface_);
+    for (const std::string &route : routes_) {
+      if (std::find(now.routes_.begin(), now.routes_.end(), route) != now.routes_.end()) continue;
+      Arguments command = {"/sbin/ip", "route", "add"};
+      const auto words = Split(std::string_view(route));
+      for (size_t i = 0; i < words.size(); i++)
+        if (words[i] == "src")
+          i++;  // an address that may be gone
+        else if (words[i] != "linkdown" && words[i] != "dead")
+          command.emplace_back(words[i]);
+      command.insert(command.end(), {"dev", interface_});
+      const KeepRecord keep;
+      Run(command);
+    }
+  }
+
+ private:
+  const char *interface_;
+  std::vector<std::string> routes_;
+};
+
 // The files that name this host beside an address.
 bool RefreshHostName() {
   char name[65];
@@ -27,17 +59,21 @@ bool RefreshHostName() {
   return TEBOLnxSetHostname(name) == 0 || (FAILED("TEBOLnxSetHostname failed.(%X)", TLIBCErrGet()), false);
 }
 
+// What an interface has in the kernel.
+struct LiveAddress {
+  in_addr ip, netmask;
+  explicit LiveAddress(const char *interface) : ip(), netmask() {
+    TLIBNetGetIfCfg(interface, &ip.s_addr, &netmask.s_addr);
+  }
+};
+
 // Gives an interface back what it had, in its file and in the kernel.
-void Restore(const char *interface, const std::string &old) {
+void Restore(const char *interface, const std::string &config, const LiveAddress &address) {
   const KeepRecord keep;
   const std::string path = InterfaceFile(interface);
-  if (old.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, old) != 0) LOG(LOG_ERR, "rename fail.");
-  in_addr ip, netmask;
-  if (KeyOf(old, "BOOTPROTO") == "dhcp")
-    Run({"/sbin/start", kDhcp, OfInterface(interface)});
-  else if (inet_pton(AF_INET, KeyOf(old, "IPADDR").c_str(), &ip) == 1 &&
-           inet_pton(AF_INET, KeyOf(old, "NETMASK").c_str(), &netmask) == 1)
-    ApplyAddress(interface, ip, netmask);
+  if (config.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, config) != 0) LOG(LOG_ERR, "rename fail.");
+  if (address.ip.s_addr) ApplyAddress(interface, address.ip, address.netmask);
+  if (KeyOf(config, "BOOTPROTO") == "dhcp") Run({"/sbin/start", kDhcp, OfInterface(interface)});
 }
 
 }  // namespace
@@ -45,7 +81,7 @@ void Restore(const char *interface, const std::string &old) {
 int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask) {
   if (INVALID(!IsInterfaceName(interface) || !ip || !*ip || !netmask || !*netmask)) return -1;
   in_addr address, mask;
-  if (!inet_aton(ip, &address) || !inet_aton(netmask, &mask))
+  if (!BlTLIBIsValidIpMask(ip, netmask) || !inet_aton(ip, &address) || !inet_aton(netmask, &mask))
     return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
   FileChange file(InterfaceFile(interface), {.create = true});
   if (!file) return FAIL(file.Code(), "Set %s error.", interface);
@@ -57,14 +93,17 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
                         {"NETMASK", ToText(mask)},
                         {"BOOTPROTO", "static"}},
                        {"MASTER", "SLAVE"});
+  const LiveAddress before(interface);
+  const GatewayRoutes routes(interface);
   if (const int code = file.Save()) return FAIL(code, "Set %s error.", interface);
   if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
     LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
   const bool isApplied = ApplyAddress(interface, address, mask);
   if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
-  if (isApplied && RefreshHostName()) return 0;
-  Restore(interface, old);
-  return -1;
+  const bool isDone = isApplied && RefreshHostName();
+  if (!isDone) Restore(interface, old, before);
+  routes.GiveBack();
+  return isDone ? 0 : -1;
 }
 
 int TEBOILnxSetDHCP(const char *interface) {

@@ -24,9 +24,12 @@ std::vector<std::string_view> MovedKeys() {
   return keys;
 }
 
+// With their quotes, if they have any.
 void TakeKeys(std::string_view from, const auto &keys, ConfigKeys *to) {
   for (const std::string_view key : keys)
-    if (std::string value = KeyOf(from, key); !value.empty()) to->emplace_back(key, std::move(value));
+    for (const std::string_view line : Split(from, "\n"))
+      if (line.starts_with(key) && line.substr(key.size()).starts_with('=') && !line.ends_with('='))
+        to->emplace_back(key, line.substr(key.size() + 1));
 }
 
 // The rules of the firewall and the limits of traffic follow the addresses.
@@ -105,7 +108,9 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
     return -1;
   const std::string name = Format("%s.%d", base, id);
   NET_VLAN_INFO vlan;
-  if (INVALID(!IsInterfaceName(name.c_str())) || FinishInterfaceChange() < 0) return -1;
+  if (INVALID(!IsInterfaceName(name))) return -1;
+  const InterfaceChange change;
+  if (!change) return -1;
   if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
   const int isVlan = TLIBNetVlanGet(base, &vlan);
   if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
@@ -132,7 +137,9 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
 
 int TLIBNetVlanRemove(const char *name) {
   NET_VLAN_INFO vlan, now;
-  if (INVALID(!IsInterfaceName(name)) || FinishInterfaceChange() < 0 || TLIBNetVlanGet(name, &vlan) != 1) return -1;
+  if (INVALID(!IsInterfaceName(name))) return -1;
+  const InterfaceChange change;
+  if (!change || TLIBNetVlanGet(name, &vlan) != 1) return -1;
   return TellOfMove(name, vlan.base, [&]() -> int {
     const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);
     ConfigKeys back;

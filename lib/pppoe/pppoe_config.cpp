@@ -34,9 +34,7 @@ bool IsValid(const TEBO_PPPOE_CONF &conf) {
     if (!IsPlain(text)) return false;
   for (const char *text : {conf.user, conf.password, conf.portId, conf.profile})
     if (!IsOneLine(text)) return false;
-  if (strspn(conf.interface, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789._-") !=
-      strlen(conf.interface))
-    return false;
+  if (*conf.interface && !IsInterfaceName(conf.interface)) return false;
   if (*conf.dns && !IsIpv4(conf.dns)) return false;
   return !conf.isStatic || (IsIpv4(conf.localAddress) && IsIpv4(conf.gateway) && IsIpv4(conf.netmask));
 }

@@ -34,7 +34,7 @@ std::string InterfaceOfPort(const std::string &portId) {
   if (!isFirst && portId != "WAN2" && portId != "2") return {};
   const ToolOutput output = RunForOutput({"/usr/tebo/sbin/tebonettool", "--wan", "--ifname", isFirst ? "0" : "1"});
   const auto words = Split(std::string_view(output.text));
-  if (output.status == 0 && !words.empty() && words[0].size() < 16) return std::string(words[0]);
+  if (output.status == 0 && !words.empty() && IsInterfaceName(words[0])) return std::string(words[0]);
   LOG(LOG_ERR, "Failed to mapping Port ID, %s, to network interface\n", portId.c_str());
   return {};
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/common.h"
+#include "common/interface_names.h"
 
 inline constexpr char kPppoeIndex[] = "/etc/ppp/tebo_pppoe.conf";
 inline std::string PppoeConfig(int id) { return Format("/etc/ppp/pppoe_%d.conf", id); }

@@ -190,7 +190,7 @@ int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *in
 }
 
 int TEBOPPPoEChangeInterfaceRunningUpon(const char *oldInterface, const char *newInterface) {
-  if (!oldInterface || !*oldInterface || !newInterface || !*newInterface || strlen(newInterface) >= IFNAMSIZ)
+  if (!oldInterface || !*oldInterface || !IsInterfaceName(newInterface))
     return FAIL(kErrBadParameter, "Invalid interface");
   const auto ids = PppoeIds();
   if (!ids) return -1;

@@ -1,6 +1,9 @@
 #include <net/if.h>
+#include <signal.h>
+#include <sys/wait.h>
 #include <tebosdk/net.h>
 
+#include "tests/faults.h"
 #include "tests/test.h"
 
 namespace {
@@ -45,9 +48,15 @@ std::string Jobs() {
 
 TEST("an interface has its new address, or the old one when that is refused") {
   PutHosts();
-  NET_CARD_INFO card = Card("10.1.0.2");
+  NET_CARD_INFO card = Card("10.1.0.1");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  Shell("ip route add default via 10.1.0.9 metric 5; ip route add 10.7.0.0/16 via 10.1.0.8 src 10.1.0.1");
+  const auto routes = [] { return Shell("ip route show dev lan1 | grep via || :"); };
+  const std::string gateways = "default via 10.1.0.9 metric 5 \n10.7.0.0/16 via 10.1.0.8 \n";
+  card = Card("10.1.0.2");
   EQUAL(TEBONetSetCard1(&card), 0);
   EQUAL(Address(), "10.1.0.2");
+  EQUAL(routes(), gateways);
   EQUAL(Text(kLan1), "DEVICE=lan1\nONBOOT=yes\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nBOOTPROTO=static\n");
   EQUAL(TEBOIIpConflict("lan1", "10.1.0.9"), 1);
   Shell("ip netns exec other sysctl -qw net.ipv4.icmp_echo_ignore_all=1");  // it drops pings, and has its address
@@ -59,12 +68,16 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(TEBONetSetCard1(&card), -1);  // everybody's address
   const std::string old = Text(kLan1);
   Shell("mv /sbin/ifconfig /sbin/ifconfig.real");
-  Put("/sbin/ifconfig", "#!/bin/sh\ncase $2 in 10.1.0.3) exit 1 ;; esac\nexec ifconfig.real \"$@\"\n");
+  Put("/sbin/ifconfig", "#!/bin/sh\nifconfig.real \"$@\"\ncase $2 in 10.1.0.3) exit 1 ;; esac\n");
   Shell("chmod 755 /sbin/ifconfig");
   card = Card("10.1.0.3");
   EQUAL(TEBONetSetCard1(&card), -1);
   EQUAL(TLIBCErrGet(), 0x2A00);
   EQUAL(Text(kLan1), old);
+  EQUAL(Address(), "10.1.0.2");
+  EQUAL(routes(), gateways);
+  EQUAL(TEBOILnxSetIPNetmask("lan1", "0.0.0.0", "255.255.0.0"), -1);  // it would take the address away
+  EQUAL(TEBOILnxSetIPNetmask("a\nIPADDR=$(id)", "10.1.0.4", "255.255.0.0"), -1);
   EQUAL(Address(), "10.1.0.2");
 
   Jobs();
@@ -76,6 +89,68 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(TEBONetSetCard1(&card), -1);
   EQUAL(Jobs(), "stop dhcp-client IFACE=lan1\nstart dhcp-client IFACE=lan1\n");  // it goes on asking for an address
   EQUAL(BlTEBOLnxIsDHCP("lan1"), 1);
+}
+
+TEST("whatever interrupts a setting, the old or the new one is there, whole, and the next one succeeds") {
+  PutHosts();
+  Shell("mkdir -p /etc/iproute2/config; rm -f /etc/resolv.conf; umount /etc/resolv.conf 2> /dev/null || :");
+  Put("/etc/sysconfig/network", "HOSTNAME=nas\n");
+  const auto setAddress = [](const char *ip) {
+    NET_CARD_INFO card = Card(ip);
+    return TEBONetSetCard1(&card) == 0;
+  };
+  const auto setGateway = [](const char *ip) {
+    return TEBONetDefaultGatewaySetConf(ip) == 0 && TEBONetDefaultGatewaySet(ip) == 0;
+  };
+  const auto setServer = [](const char *ip) { return TEBONetDNSSet(ip) == 0; };
+  const struct {
+    bool (*set)(const char *);
+    const char *old, *now, *stored, *live;  // where to read them
+  } settings[] = {{setAddress, "10.1.0.2", "10.1.0.3", "sed -n s/^IPADDR=//p /etc/sysconfig/network-scripts/ifcfg-lan1",
+                   "ip -4 addr show dev lan1 | sed -n 's,.*inet \\(.*\\)/16.*,\\1,p'"},
+                  {setGateway, "10.1.0.8", "10.1.0.9", "sed -n s/^GATEWAY=//p /etc/sysconfig/network",
+                   "ip route get 192.0.2.1 | sed -n 's/.*via \\(\\S*\\) .*/\\1/p'"},
+                  {setServer, "192.0.2.2", "192.0.2.3", "cut -f2 /etc/resolv.conf.static", "cut -f2 /etc/resolv.conf"}};
+  for (const auto &each : settings) {
+    const std::string old = std::string(each.old) + "\n", now = std::string(each.now) + "\n";
+    CHECK(each.set(each.old));
+    for (const Fault fault : {kKilled, kRefused})
+      SpoilEachWrite(
+          fault, [&] { return each.set(each.now); },
+          [&](bool ended, bool result) {
+            const std::string stored = Shell(each.stored), live = Shell(each.live);
+            CHECK((stored == old || stored == now) && (live == old || live == now));
+            if (ended && result) CHECK(stored == now && live == now);
+            CHECK(each.set(each.old));
+            EQUAL(Shell(each.stored), old);
+            EQUAL(Shell(each.live), old);
+          });
+  }
+
+  // Several files that say one thing together: the start of the machine completes what was begun.
+  const auto all = [] { return Shell("cd /etc/sysconfig/network-scripts; grep -s . ifcfg-* || :"); };
+  const auto join = [] {
+    const std::string path = "/etc/sysconfig/network-scripts/ifcfg-";
+    Put(path + "bond0", "BOOTPROTO=static\nIPADDR=10.1.0.2\n");
+    for (const char *port : {"eth0", "eth1"}) Put(path + port, "BOOTPROTO=none\nMASTER=bond0\nSLAVE=yes\n");
+  };
+  NET_LINK_AGGR_INFO bond = {};
+  CopyText(bond.name, sizeof bond.name, "bond0");
+  for (const char *port : {"eth0", "eth1"}) TEBONetLinkAggrOptSlsaveAdd(&bond, port);
+  const auto free = [&] { return TEBONetLinkAggrConfDel(&bond) == 0; };
+  join();
+  const std::string joined = all();
+  CHECK(free());
+  const std::string freed = all();
+  CHECK(freed.find("IPADDR") != std::string::npos && freed != joined);
+  join();
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(fault, free, [&](bool ended, bool result) {
+      TEBONetIpv6Init();
+      const std::string now = all();
+      CHECK(ended ? now == (result ? freed : joined) : now == joined || now == freed);
+      join();
+    });
 }
 
 TEST("the host has one name everywhere") {
@@ -123,7 +198,12 @@ TEST("a second interface of a network doesn't cut the first one off") {
       "ip addr add 10.1.0.2/16 dev lan1; ip link add lan2 type veth peer name loose && ip addr add 10.1.0.3/16 dev "
       "lan2 && "
       "ip link set lan2 up");
-  EQUAL(NetRoutetableEdit(0, "10.1.0.3", "255.255.0.0", "lan2"), 0);
+  for (int i = 0; i < 2; i++) {
+    EQUAL(NetRoutetableEdit(0, "10.1.0.3", "255.255.0.0", "lan2"), 0);
+    EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached; ip route | grep -c lan2"), "reached\n1\n");
+  }
+  // An address that the interface hasn't yet: its subnet stays within reach.
+  EQUAL(NetRoutetableEdit(0, "10.1.0.7", "255.255.0.0", "lan1"), 0);
   EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"), "reached\n");
   EQUAL(NetRoutetableEdit(1, "10.1.0.3", "255.255.0.0", "lan2"), 0);
   EQUAL(Shell("ip route | grep -c lan2 || :"), "0\n");
@@ -164,6 +244,11 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(Format("%d %s/%d %s", mode, ip, prefix, gateway), "3 fd00:1::2/64 fd00:1::9");
   EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
   EQUAL(Shell("ip -6 route show default | cut -d' ' -f1-5"), "default via fd00:1::9 dev lan1\n");
+  // The same address again, in another net; what others gave goes, and the gateway.
+  Shell("ip -6 addr add fd00:1::77/64 dev lan1 nodad");
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1:0::2", 60, "fd00:2::9"), 3);
+  EQUAL(Shell("ip -6 addr show dev lan1 scope global | grep -o 'fd00.* scope'"), "fd00:1::2/60 scope\n");
+  EQUAL(Shell("ip -6 route show default"), "");
 
   // What is refused changes nothing: nonsense, a link-local address, another host's.
   const struct {
@@ -177,9 +262,18 @@ TEST("IPv6 is set by hand, by routers or not at all") {
     CHECK(std::any_of(addresses, addresses + std::min(count, 4),
                       [](const auto &address) { return strcmp(address.address, "fd00:1::2") == 0; }));
   }
+
+  // A router gives an address and a way out, and is asked for them.
+  Shell(
+      "ip netns exec other dnsmasq --port=0 --interface=port --enable-ra --dhcp-range=fd00:1::,ra-only --user=root "
+      "--pid-file=/tmp/dnsmasq.pid");
+  const auto questions = [] { return Shell("ip netns exec other grep InRouterSolicits /proc/net/snmp6"); };
+  const std::string before = questions();
   EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO, "lan1", nullptr, 0, nullptr), 0);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/accept_ra"), "2\n");
-  EQUAL(Shell("ip -6 addr show dev lan1 scope global"), "");
+  CHECK(questions() != before);
+  Shell("until ip -6 route show default | grep -q 'proto ra' && ping -6 -c 1 -W 1 fd00:1::9; do sleep 0.2; done");
+  EQUAL(Shell("ip -6 addr show dev lan1 scope global | grep -c 'fd00:1::2/\\| dynamic'"), "1\n");
   EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 1), 0);
   EQUAL(TEBONetIPv6ConfSet(IPV6_OFF, "lan1", nullptr, 0, nullptr), 0);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "0\n");
@@ -254,8 +348,16 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(now.mode, BOND_ACTIVE_BACKUP);
   CHECK(isReached());
 
+  // Who has asked for a change is killed in the middle, with the interfaces down: it comes to its end all the same.
+  Put("/tmp/network", "");
   bond.mode = BOND_NONE;
-  EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  const pid_t caller = fork();
+  if (caller == 0) _exit(TEBONetLinkAggrSet(&bond));
+  Shell("until grep -q stop /tmp/network; do sleep 0.1; done");
+  kill(caller, SIGKILL);
+  EQUAL(waitpid(caller, nullptr, 0), caller);
+  EQUAL(TEBONetLinkAggrSet(&bond), 0);  // it waits for the end of the first one, and finds nothing to do
+  EQUAL(Text("/tmp/network"), "stop bond0 eth0 eth2\nstart bond0 eth0 eth2\n");
   EQUAL(Address("eth0"), "10.1.0.2");
   CHECK(isReached());
   CHECK(access("/etc/sysconfig/network-scripts/ifcfg-bond0", F_OK) != 0);
@@ -266,7 +368,9 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   Shell(
       "modprobe 8021q; mkdir -p /etc/firewall; ip -n other link add link port name port.10 type vlan id 10; "
       "ip -n other addr add 10.2.0.9/16 dev port.10; ip -n other link set port.10 up");
-  Put(kLan1, "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\n");
+  Put(kLan1,
+      "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\nIPV6DNS=\"fd00::1 "
+      "fd00::2\"\n");
   Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
   Shell("/etc/rc.network start lan1");
   NET_CARD_INFO card = Card("10.2.0.2");
@@ -279,6 +383,7 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(Shell("ping -c 2 -W 2 10.2.0.9 > /dev/null && echo reached"), "reached\n");
   EQUAL(Text(kLan1), "DEVICE=lan1\nBOOTPROTO=none\nIPV6INIT=off\n");
   EQUAL(Shell("ls /etc/firewall"), "lan1.10.conf\n");
+  EQUAL(Shell("grep DNS /etc/sysconfig/network-scripts/ifcfg-lan1.10"), "IPV6DNS=\"fd00::1 fd00::2\"\n");
   NET_VLAN_INFO *vlans;
   int count;
   EQUAL(TLIBNetVlanEnum(&vlans, &count), 0);
