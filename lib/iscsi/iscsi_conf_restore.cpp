@@ -56,18 +56,30 @@ int TEBOiSCSIConfRestoreFile(const char *volume) {
     return errno == ENOENT || errno == ENOTDIR ? 0 : FAIL(kErrOpen, "Failed to opendir %s, errno=%m", folder.c_str());
   IscsiConf known({.flags = ISCSI_LOAD_LUNS});
   if (!known) return 0;
-  int restored = 0;
+  std::vector<std::pair<time_t, IscsiLunFileName>> files;
   while (const dirent *entry = readdir(entries.get())) {
-    const auto file = IscsiLunFileNameOf(folder, entry->d_name);
-    if (!file || file->piece != 0 || file->isOfBackup || !IsIscsiLid(file->lid)) continue;
-    auto lun = RecordOf(*file, volume, known);
+    auto file = IscsiLunFileNameOf(folder, entry->d_name);
+    struct stat status;
+    if (file && file->piece == 0 && !file->isOfBackup && IsIscsiLid(file->lid) &&
+        fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+      files.emplace_back(status.st_mtime, std::move(*file));
+  }
+  // What an unfinished removal left may have the id of a later LUN, which was written to last.
+  std::sort(files.begin(), files.end(), [](const auto &a, const auto &b) { return a.first > b.first; });
+  std::vector<int> restored;
+  for (const auto &[time, file] : files) {
+    if (std::find(restored.begin(), restored.end(), file.lid) != restored.end()) {
+      LOG(LOG_ERR, "lid:%d is restored already, not as %s", file.lid, file.name.c_str());
+      continue;
+    }
+    auto lun = RecordOf(file, volume, known);
     if (!lun) continue;
     if (TEBOiSCSIConfLunAdd(&*lun) == 0)
-      restored++;
+      restored.push_back(lun->lid);
     else
       LOG(LOG_ERR, "Failed to add lun configuration, lid:%d", lun->lid);
   }
-  return restored;
+  return static_cast<int>(restored.size());
 }
 
 int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space) {

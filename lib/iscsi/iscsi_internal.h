@@ -55,6 +55,9 @@ class IscsiSections {
   std::vector<Section> sections_;
 };
 
+// Takes a file that has passwords away from all but root: older releases let everybody read it.
+void IscsiHide(const char *path);
+
 inline std::string_view IscsiText(const Section &section, std::string_view key) {
   const std::string_view *value = section.Find(key);
   return value ? *value : std::string_view();
@@ -77,6 +80,7 @@ int IscsiLoad(const IscsiFile &file, ISCSI_LINK &ring, int32_t &count, IsWanted 
   const auto load = [&]() -> int {
     const IscsiLock lock(file, caller);
     if (!lock) return -1;
+    if (file.mode == 0600) IscsiHide(file.path);
     const IscsiSections sections(file.path, caller);
     if (!sections) return -1;
     for (const Section &section : sections) {

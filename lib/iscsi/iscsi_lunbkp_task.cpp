@@ -11,6 +11,7 @@ class TaskLock : public FileLock {
  public:
   explicit TaskLock(int seconds = 5, Place caller = Here()) : FileLock(0x4000000 | TLIBC_LOCK_EXCLUSIVE, seconds) {
     if (!*this) LogLine(LOG_ERR, caller.file, caller.line, "lock %s fail", kTasks);
+    IscsiHide(kTasks);
   }
 };
 

@@ -10,6 +10,13 @@ IscsiSections::IscsiSections(const char *path, Place caller) {
     FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", path);
 }
 
+void IscsiHide(const char *path) {
+  const AsRoot root;
+  struct stat file;
+  if (stat(path, &file) == 0 && (file.st_mode & 077) && chmod(path, 0600) != 0)
+    LOG(LOG_ERR, "Failed to hide %s, errno=%m", path);
+}
+
 int IscsiSectionWrite(const char *path, mode_t mode, const std::string &name, const IscsiKeys &keys, Place caller) {
   StringHash pairs;
   for (const auto &[key, value] : keys) {

@@ -1,17 +1,22 @@
 #include <tebosdk/iscsikernel.h>
 
+#include "base/change.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
 
-// Two targets of one name would be one to initiators, with the disks of both.
-bool IsNameFree(const ISCSI_TARGET_STRUCT &target, Place caller) {
+// Two targets of one name would be one to initiators, with the disks of both: whoever gives a name does so alone.
+int Store(ISCSI_TARGET_STRUCT *target, int (*store)(ISCSI_TARGET_STRUCT *), Place caller = Here()) {
+  constexpr int kPatience = 30;
+  const AsRoot root;
+  const ChangeLock names(std::string(kIscsiTargets.path) + ".names", kPatience);
+  if (names.Code()) return FAIL_AT(caller, names.Code(), "Failed to lock the names of targets, errno=%m");
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
-  if (!conf) return FAILED("Failed to get config"), false;
+  if (!conf) return FAILED("Failed to get config");
   for (const ISCSI_TARGET_STRUCT &other : conf.Targets())
-    if (other.tid != target.tid && strcasecmp(other.iqn, target.iqn) == 0)
-      return FAIL_AT(caller, kErrExists, "Another target has the name %s, tid:%d", target.iqn, other.tid), false;
-  return true;
+    if (other.tid != target->tid && strcasecmp(other.iqn, target->iqn) == 0)
+      return FAIL_AT(caller, kErrExists, "Another target has the name %s, tid:%d", target->iqn, other.tid);
+  return store(target);
 }
 
 }  // namespace
@@ -19,8 +24,8 @@ bool IsNameFree(const ISCSI_TARGET_STRUCT &target, Place caller) {
 int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target) {
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
   target->tid = 0;
-  if (!IsNameFree(*target, Here())) return -1;
-  if (TEBOiSCSIConfTargetAdd(target) < 0) return FAILED("Failed to add target configuration, tid:%d", target->tid);
+  if (Store(target, TEBOiSCSIConfTargetAdd) < 0)
+    return FAILED("Failed to add target configuration, tid:%d", target->tid);
   return target->enabled ? TEBOiSCSITargetLoad(target) : 0;
 }
 
@@ -31,8 +36,7 @@ int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
   ISCSI_TARGET_STRUCT *old = conf.Target();
   if (!old) return FAIL(kErrNotFound, "Failed to find the target, tid:%d", target->tid);
   const int state = TEBOiSCSITargetStatusGet(old->tid, old);
-  if (!IsNameFree(*target, Here())) return -1;
-  if (TEBOiSCSIConfTargetUpdate(target) < 0)
+  if (Store(target, TEBOiSCSIConfTargetUpdate) < 0)
     return FAILED("Failed to update target config, tid:%d name:%s", target->tid, target->name);
   if (TEBOiSCSITargetUnload(old) == 0) {
     TEBOiSCSIiSNSTargetDeregister(old);

@@ -3,6 +3,7 @@
 #include <tebosdk/service.h>
 
 #include "common/iscsi_lun_files.h"
+#include "common/space_records.h"
 #include "common/tmp_files.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
@@ -78,6 +79,9 @@ std::optional<std::string> Backing(const ISCSI_LUN_STRUCT &lun, Place caller) {
   struct stat file;
   if (stat(path.c_str(), &file) != 0)
     return FAIL_AT(caller, kErrNotFound, "Failed to find %s, errno=%m", path.c_str()), std::nullopt;
+  SpaceInfo space;
+  if (isBlock && TEBOSpaceInfoGet(lun.rootpath, Out(space)) == 1 && IscsiCheckSpace(lun, *space, caller) < 0)
+    return std::nullopt;
   if (isBlock) return Format("Path=%s,Type=blockio", path.c_str());
   const uint64_t piece = uint64_t{1} << IscsiPieceShift(lun);
   if (lun.bytes > piece && static_cast<uint64_t>(file.st_size) <= piece)

@@ -133,6 +133,14 @@ int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std:
   return -1;
 }
 
+// Devices get their names anew when the machine starts. A space that was being renamed may have a name that no LUN has.
+int IscsiCheckSpace(const ISCSI_LUN_STRUCT &lun, const SPACE_INFO &space, Place caller) {
+  if (space.referenceType == SPACE_REF_ISCSI &&
+      (strcmp(space.reference, lun.name) == 0 || TEBOiSCSIIsLunNameExist(space.reference) == 0))
+    return 0;
+  return FAIL_AT(caller, kErrConflict, "%s holds %s, not lun %s", lun.rootpath, space.reference, lun.name);
+}
+
 std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map) {
   const int volume = TEBOVolIDParse(map.c_str());
   return Format("fd_dev_name=%s,fd_dev_size=%llu,fd_map_table=1,fd_vol_num=%d,fd_epp_vol_num=%d", map.c_str(),
@@ -191,6 +199,7 @@ int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
     SpaceInfo space;
     if (TEBOSpaceInfoGet(lun->rootpath, Out(space)) < 1)
       return FAIL_AT(caller, kErrNotFound, "get space from %s failed", lun->rootpath);
+    if (IscsiCheckSpace(*lun, *space, caller) < 0) return -1;
     const std::string_view device = Trim(space->topPath[0] ? space->topPath : space->path);
     if (!device.starts_with("/dev/"))
       return FAIL_AT(caller, kErrDevice,

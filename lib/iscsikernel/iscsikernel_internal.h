@@ -38,6 +38,9 @@ int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std:
 std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map);  // for a map of extents
 inline constexpr size_t kLioPathSize = 256;  // the kernel cuts a longer path of a file, and makes a new one there
 
+// Whether the space at a LUN's path is its own: 0, or -1 recorded.
+int IscsiCheckSpace(const ISCSI_LUN_STRUCT &lun, const SPACE_INFO &space, Place caller);
+
 // What the link of a LUN's folder leads to; empty when it has none.
 std::string LioLinked(const std::string &folder);
 

@@ -19,6 +19,8 @@ TEST("the settings of a volume's LUNs come back from their files") {
   EQUAL(TEBOiSCSIConfRestoreFile("/volume1"), 0);
   constexpr off_t kTera = 1LL << 40;
   PutLun("iSCSI_3_my_backup_1_000", 1 << 20, 4096);
+  for (const char *name : {"a", "b", "c", "d"}) PutLun(Format("iSCSI_3_%s_000", name), 1 << 20);  // left of others
+  Shell("touch -d yesterday /volume1/@iSCSITrg/iSCSI_3_?_000");
   PutLun("iSCSI_4_large_000", kTera + 5, 512);  // its first piece took data that belongs into the others
   PutLun("iSCSI_4_large_001", kTera);
   PutLun("iSCSI_4_large_002", 7 << 20);

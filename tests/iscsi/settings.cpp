@@ -35,6 +35,9 @@ TEST("an iSCSI target keeps its settings, with its passwords enciphered in a fil
   CopyText(target.mutual_password, sizeof target.mutual_password, "secret of box");
   EQUAL(TEBOiSCSIConfTargetUpdate(&target), 0);
   EQUAL(Shell("stat -c %a " + std::string(kTargetFile)), "600\n");
+  Shell("chmod 644 " + std::string(kTargetFile));  // as older releases made it
+  CHECK(IscsiConf({.flags = ISCSI_LOAD_TARGETS}));
+  EQUAL(Shell("stat -c %a " + std::string(kTargetFile)), "600\n");
   const std::string text = Text(kTargetFile);
   CHECK(text.find("secret") == std::string::npos);
   CHECK(text.find("\tmade_by=hand\n") != std::string::npos);

@@ -1,4 +1,5 @@
 #include <sched.h>
+#include <sys/wait.h>
 #include <tebosdk/iscsikernel.h>
 
 #include "common/iscsi_conf.h"
@@ -114,6 +115,15 @@ TEST("LUNs get numbers under their targets; one that a target shows already gets
   EQUAL(Mappings(), "1-1=0 2-2=0");
   EQUAL(TEBOiSCSIConfACLIsExist(4, kPc), 0);
   EQUAL(TEBOiSCSITargetCreate(&twin), -1);
+
+  int made = 0, status;
+  for (int i = 0; i < 8; i++)
+    if (fork() == 0) {
+      ISCSI_TARGET_STRUCT same = ATarget("same");
+      _exit(TEBOiSCSITargetCreate(&same) == 0);
+    }
+  while (wait(&status) > 0) made += WEXITSTATUS(status);
+  EQUAL(made, 1);
 }
 
 KERNEL_TEST("an initiator sees its disks live, and nobody else does") {

@@ -110,6 +110,18 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
       "/dev/null");
   EQUAL(Text("/volume1/@iSCSITrg/iSCSI_3_pieces_00001").substr(0, 3), "new");
 
+  // A device that has become another space's isn't served.
+  ISCSI_LUN_STRUCT block = ALun("db", 5, std::string(Trim(Shell("truncate -s 8M /tmp/db; losetup -f --show /tmp/db"))));
+  const auto load = [&block](const char *reference) {
+    Put("/tmp/space/space_mapping.xml",
+        Format("<spaces><space path=\"%s\" reference=\"%s\"><device><raid path=\"%s\" uuid=\"e:1\" level=\"raid1\" "
+               "version=\"1.2\"></raid></device></space></spaces>",
+               block.rootpath, reference, block.rootpath));
+    return TEBOiSCSILIOLunLoad(&block) == 0 && TEBOiSCSILIOLunUnload(&block) == 0;
+  };
+  CHECK(load("db") && load("db-renamed") && !load("plain") && !load("/volume1"));
+  Shell(Format("losetup -d %s", block.rootpath));
+
   // The same disks after a restart of the target.
   const std::string serial = Serial(plain);
   EQUAL(TEBOiSCSILIOTargetIQNRemove(target.iqn), 0);
