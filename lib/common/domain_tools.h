@@ -3,11 +3,9 @@
 
 #include "common/common.h"
 #include "common/run_with_input.h"
+#include "common/tool_at.h"
 
 inline constexpr char kNet[] = "/usr/bin/net";
-
-// The appliance's own build of a tool where it has one, else the system's.
-inline const char *ToolAt(const char *own, const char *systems) { return eaccess(own, X_OK) == 0 ? own : systems; }
 
 // Whether tools take the text for an account's name: not for an option, whose success would be taken for a login's, and
 // not for a name and its password, NAME%PASSWORD.

@@ -65,10 +65,10 @@ int TEBOPrinterCupsJobWaitComplete(const char *printerId, const char *job) {
   if (!printerId || !*printerId || !job || !*job) return RECORD(kErrBadParameter);
   const std::string queue = QueueOf(printerId), title = ShownTitle(job);
   if (queue.empty()) return -1;
-  const Arguments command = {"/usr/bin/env", "LC_ALL=C.UTF-8", CupsTool("lpq"), "-P", queue};
+  const Arguments command = {CupsTool("lpq"), "-P", queue};
   for (bool isListed = true; isListed;) {
     sleep(1);
-    const ToolOutput output = RunForOutput(command);
+    const ToolOutput output = AskCups(command);
     if (output.status != 0) return FAIL(kErrOpen, "open pipe failed, cmd=%s", CommandLine(command).c_str());
     const size_t jobs = output.text.find("Rank");  // before it, the queue's state
     isListed = jobs != std::string::npos && output.text.find(title, output.text.find('\n', jobs)) != std::string::npos;

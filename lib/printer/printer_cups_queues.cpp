@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include "common/run_with_input.h"
+#include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
 namespace {
@@ -50,8 +52,11 @@ std::string CupsQueue::PrinterId() const {
 }
 
 std::string CupsTool(const char *name) {
-  std::string tool = Format("/usr/bin/%s", name);
-  return access(tool.c_str(), X_OK) == 0 ? tool : Format("/usr/sbin/%s", name);
+  return ToolAt(Format("/usr/bin/%s", name).c_str(), Format("/usr/sbin/%s", name).c_str());
+}
+
+ToolOutput AskCups(const Arguments &command, Place caller) {
+  return RunWithVariable(command, "LC_ALL=C.UTF-8", caller);
 }
 
 int StartCups(Place caller) {
@@ -60,10 +65,8 @@ int StartCups(Place caller) {
 }
 
 std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
-  // lpstat speaks the caller's language, and shows names in its letters.
-  const Arguments command = {"/usr/bin/env", "LC_ALL=C.UTF-8", CupsTool("lpstat"), "-v"};
   for (int tries = 10;; sleep(1)) {
-    const ToolOutput output = RunForOutputAndErrors(command, caller);
+    const ToolOutput output = AskCups({CupsTool("lpstat"), "-v"}, caller);
     if (output.status == 0 || output.text.find("No destinations added") != std::string::npos) {
       std::vector<CupsQueue> queues;
       for (std::string_view line : output.Lines()) {

@@ -36,6 +36,8 @@ inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbpr
 
 int StartCups(Place caller = Here());
 std::string CupsTool(const char *name);  // its path
+// Output and errors of a tool that speaks its callers' language, and shows names in their letters.
+ToolOutput AskCups(const Arguments &command, Place caller = Here());
 
 struct CupsQueue {
   std::string name, uri;

@@ -2,14 +2,15 @@
 
 #include <arpa/inet.h>
 
+#include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
 namespace {
 
 // What a printer tells by SNMP, line by line. The tool takes other addresses for ways to files and programs.
 ToolOutput AskBySnmp(const char *ip, Place caller = Here()) {
-  ToolOutput output =
-      RunForOutput({"/usr/tebo/sbin/snmpwalk", "-v", "1", "-c", "public", "-Oa", ip, ".1.3.6.1.4.1"}, caller);
+  const char *tool = ToolAt("/usr/tebo/sbin/snmpwalk", "/usr/bin/snmpwalk");
+  ToolOutput output = RunForOutput({tool, "-v", "1", "-c", "public", "-Oa", ip, ".1.3.6.1.4.1"}, caller);
   if (output.status < 0) TLIBCErrSetEx(kErrOpen, caller.file, caller.line);
   return output;
 }

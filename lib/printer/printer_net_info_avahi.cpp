@@ -3,6 +3,7 @@
 #include <strings.h>
 #include <tebosdk/service.h>
 
+#include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
 namespace {
@@ -69,7 +70,7 @@ void PrinterNetAvahiTxtParse(std::string_view text, NP_INFO *info) {
 int TEBOPrinterNetAvahiInfoGet(const char *ip, NP_INFO *info) {
   if (INVALID(!IsIPv4(ip) || !info)) return -1;
   if (!TLIBCBlProcessIsAlive("avahi-daemon")) TLIBServiceStart("avahi", 0);
-  const ToolOutput output = RunForOutput({"/usr/tebo/sbin/avahi-browse", "-arpt"});
+  const ToolOutput output = RunForOutput({ToolAt("/usr/tebo/sbin/avahi-browse", "/usr/bin/avahi-browse"), "-arpt"});
   if (output.status < 0) return RECORD(kErrOpen);
   constexpr std::pair<const char *, const char *> kBackends[] = {
       {"8611", "bjnp"}, {"9100", "socket"}, {"515", "lpd"}, {"631", "ipp"}};  // the best first

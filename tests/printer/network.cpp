@@ -21,9 +21,8 @@ void StartPrinter() {
       "<txt-record>usb_MFG=ACMÉ;CMD:PDF</txt-record><txt-record>usb_MDL=The \"9\"</txt-record></service>"
       "<service><type>_ipp._tcp</type><port>631</port><txt-record>usb_MFG=IPP</txt-record></service></service-group>");
   Shell(
-      "mkdir -p /run/dbus /usr/tebo/sbin; dbus-daemon --system --nopidfile --fork; avahi-daemon -D 2> /dev/null; "
+      "mkdir -p /run/dbus; dbus-daemon --system --nopidfile --fork; avahi-daemon -D 2> /dev/null; "
       "MIBS= snmpd -C -c /tmp/snmpd.conf > /dev/null 2>&1; "
-      "ln -s /usr/bin/snmpwalk /usr/bin/avahi-browse /usr/tebo/sbin; "
       "mkdir /tmp/ipp; ippeveprinter -r off -k -f application/pdf -d /tmp/ipp -p 631 ACME > /dev/null 2>&1 & "
       "while nc -l 9100 > /tmp/part; do mv /tmp/part /tmp/page; done > /dev/null 2>&1 &");
 }
