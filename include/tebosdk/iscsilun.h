@@ -25,8 +25,8 @@ int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun);
 /* Brings it into the kernel and to its targets there; or takes it away for now: the settings stay. */
 int TEBOiSCSILunLoad(ISCSI_LUN_STRUCT *lun);
 int TEBOiSCSILunUnLoad(ISCSI_LUN_STRUCT *lun);
-int TEBOiSCSILunStatusGet(int tid, int lid,
-                          const ISCSI_LUN_STRUCT *lun); /* 12: loaded; else 0. The record may be NULL */
+/* 12: loaded; else 0. The record may be NULL. */
+int TEBOiSCSILunStatusGet(int tid, int lid, const ISCSI_LUN_STRUCT *lun);
 
 /* Closes the open targets of a LUN, and marks them 1 by their ids; then opens those again, with the LUN. */
 int TEBOiSCSILunAssociateTargetDisable(int states[ISCSI_MAX_TID + 1], int lid);

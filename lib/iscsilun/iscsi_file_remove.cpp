@@ -17,9 +17,11 @@ int TEBOiSCSIFileRemove(const ISCSI_LUN_STRUCT *lun) {
     struct stat file;
     const uint64_t size =
         lstat(path.c_str(), &file) == 0 && S_ISREG(file.st_mode) ? static_cast<uint64_t>(file.st_size) : 0;
-    for (const std::string &name : {IscsiLunCopyMark(*lun, *piece), path})
-      if (unlink(name.c_str()) != 0 && errno != ENOENT)
-        return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", name.c_str());
+    if (unlink(path.c_str()) != 0 && errno != ENOENT)
+      return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", path.c_str());
+    // The LUN is gone without it: a mark alone is nothing.
+    const std::string mark = IscsiLunCopyMark(*lun, *piece);
+    if (unlink(mark.c_str()) != 0 && errno != ENOENT) LOG(LOG_ERR, "Failed to remove %s, errno=%m", mark.c_str());
     TEBOiSCSIFileProgressUpdate(size, lun->lid);
   }
   return 0;

@@ -49,7 +49,7 @@ int Commit(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes)
 int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
   TEBOiSCSIProgressFileBuildUpdate(lun.lid, ISCSI_STEP_COPY);
   if ((changes & ISCSI_LUN_MOVED ? TEBOiSCSIFileCopy(&lun, &old) : TEBOiSCSIFileRename(&lun, &old)) < 0) return -1;
-  const int result = Commit(lun, old, changes);
+  const int result = IscsiLunMark(old) < 0 ? -1 : Commit(lun, old, changes);
   const KeepRecord record;
   IscsiStoredLun stored(lun.lid);
   if (!stored) return result;

@@ -17,10 +17,10 @@ int IscsiLunVolumeType(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
 // The pieces that are there, in order. Nothing, recorded, when nobody can tell.
 std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
 
-// A copied file has a second, hidden name until the settings tell of it: by that the next try knows what an interrupted
-// one left behind.
+// Both the old and the new files of a LUN have a second, hidden name until the settings tell of the new ones and the old
+// ones are gone. What has a mark and isn't the LUN's by its settings is left of an interrupted move.
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece);
-
+int IscsiLunMark(const ISCSI_LUN_STRUCT &lun, Place caller = Here());  // those of all its files
 void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun);
 
 void IscsiLunCountAnew(uint64_t total);  // the bytes that this process writes

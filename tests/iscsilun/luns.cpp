@@ -2,25 +2,13 @@
 
 #include "common/iscsi_conf.h"
 #include "tests/faults.h"
-#include "tests/iscsi/records.h"
+#include "tests/iscsilun/volumes.h"
 
 namespace {
-
-void MountVolumes(const char *size) {
-  Put("/etc.defaults/teboinfo.conf", "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\n");
-  Put(kLunFile, "");
-  for (const char *volume : {"/volume1", "/volume2"})
-    Shell(Format("mkdir -p %s; truncate -s %s /tmp%s; mkfs.ext4 -q /tmp%s; mount -o loop /tmp%s %s", volume, size,
-                 volume, volume, volume, volume));
-  Put("/run/tebostorage/volumetab",
-      Shell("awk '$2 ~ /^.volume/ { print $1, $2, \"normal not-building loc-internal cnr-internal\" }' /proc/mounts"));
-}
 
 std::string FileOf(const ISCSI_LUN_STRUCT &lun) {
   return Format("%s/@iSCSITrg/iSCSI_%d_%s_000", lun.rootpath, lun.lid, lun.name);
 }
-
-std::string AllFiles() { return Shell("cd /; find volume?/@iSCSITrg ! -type d | sort | xargs"); }
 
 // All LUNs in the settings: "1 vm /volume1 1048576=data". Each must have its first file.
 std::string Luns() {
@@ -155,11 +143,11 @@ TEST("a change of a LUN that is killed or refused anywhere leaves it with its da
           ISCSI_LUN_STRUCT again = moved;
           EQUAL(TEBOiSCSILunUpdate(&again), 0);
           EQUAL(Luns(), "1 b /volume2 2097152=data");
-          Shell("rm -f /volume1/@iSCSITrg/*");  // which may have been left
           ISCSI_LUN_STRUCT back = old;
           back.bytes = moved.bytes;
           EQUAL(TEBOiSCSILunUpdate(&back), 0);
           EQUAL(Luns(), "1 a /volume1 2097152=data");
+          EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_a_000\n");
           Shell("truncate -s 1M /volume1/@iSCSITrg/iSCSI_1_a_000");
           back.bytes = old.bytes;
           EQUAL(TEBOiSCSIConfLunUpdate(&back), 0);

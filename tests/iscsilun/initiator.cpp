@@ -1,0 +1,111 @@
+// LUNs that change while an initiator works on them.
+#include <sched.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <tebosdk/iscsikernel.h>
+#include <tebosdk/iscsilun.h>
+
+#include "tests/iscsilun/volumes.h"
+
+namespace {
+
+constexpr char kInitiator[] = "iqn.2000-01.net.example:pc";
+
+// Waits a minute at most.
+void Await(const std::string &condition) {
+  Shell(Format("i=0; until %s; do i=$((i + 1)); [ $i -lt 600 ] || exit 1; sleep 0.1; done", condition.c_str()));
+}
+
+// The disk that the initiator has of a LUN, by its number: "sdh".
+std::string DiskOf(int number) {
+  const std::string disk = Format("/sys/class/iscsi_session/session*/device/target*/*:%d/block/*", number);
+  Shell("iscsiadm -m session -R > /dev/null");
+  Await("ls -d " + disk + " > /dev/null 2>&1");
+  return std::string(Trim(Shell("basename " + disk)));
+}
+
+}  // namespace
+
+KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them killed, and the end of another LUN") {
+  if (access("/sbin/iscsid", X_OK) != 0) TestSkipped("open-iscsi is missing");
+  CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);  // no initiator works in another
+  Shell("modprobe loop");
+  MountVolumes("300M");
+  Put(kAclFile, "");
+  Shell(
+      "modprobe -a target_core_mod iscsi_tcp dummy; mountpoint -q /sys/kernel/config || mount -t configfs none "
+      "/sys/kernel/config; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; ip addr add 10.9.9.1/24 dev "
+      "eth0; "
+      "ip link set eth0 up; mkdir -p /run/lock/iscsi /disk; rm -rf /etc/iscsi/nodes /etc/iscsi/send_targets");
+  Put("/etc/iscsi/initiatorname.iscsi", std::string("InitiatorName=") + kInitiator + "\n");
+
+  ISCSI_TARGET_STRUCT target = ATarget("disk");
+  target.enabled = 1;
+  EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  ISCSI_ACL_STRUCT acl{};
+  acl.tid = target.tid;
+  acl.authority = ISCSI_TARGET_AUTH_RW;
+  CopyText(acl.initiator, sizeof acl.initiator, kInitiator);
+  EQUAL(TEBOiSCSIMaskingCreate(&acl), 0);
+  ISCSI_LUN_STRUCT lun = ALun("vm"), other = ALun("other");
+  lun.bytes = 64 << 20;
+  for (ISCSI_LUN_STRUCT *each : {&lun, &other}) {
+    EQUAL(TEBOiSCSILunCreate(each), 0);
+    EQUAL(TEBOiSCSIMappingAdd(target.tid, each->lid, each->lid), 0);
+    EQUAL(TEBOiSCSILunStatusGet(target.tid, each->lid, nullptr), 12);
+  }
+  Shell("iscsid");
+  Await("iscsiadm -m discovery -t st -p 10.9.9.1 > /tmp/login 2>&1");
+  Shell("iscsiadm -m node --login > /tmp/login 2>&1 || { cat /tmp/login >&2; exit 1; }");
+  const std::string disk = DiskOf(lun.lid);
+  Shell("mkfs.ext4 -q /dev/" + disk + " && mount /dev/" + disk + " /disk");
+  // Somebody writes all the time, and stops at the first error.
+  Put("/tmp/write.sh",
+      "#!/bin/bash\nwhile [ ! -e /tmp/enough ]; do date > /disk/now && sync -f /disk/now || exit 1; touch /tmp/writes; "
+      "done\ntouch /tmp/done\n");
+  Shell("/tmp/write.sh > /tmp/write.log 2>&1 &");
+  const auto isWritten = [] { Shell("rm -f /tmp/writes"), Await("[ -e /tmp/writes ]"); };
+  isWritten();
+
+  lun.bytes = 96 << 20;
+  EQUAL(TEBOiSCSILunUpdate(&lun), 0);
+  Shell("iscsiadm -m session -R > /dev/null");
+  Await("[ $(cat /sys/block/" + disk + "/size) = $((96 << 11)) ]");
+  Shell("resize2fs /dev/" + disk + " 2> /dev/null");
+  isWritten();
+
+  CopyText(lun.name, sizeof lun.name, "moved");
+  CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");
+  EQUAL(TEBOiSCSILunUpdate(&lun), 0);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
+  isWritten();
+
+  // The targets open again though nobody is left who closed them.
+  ISCSI_LUN_STRUCT back = lun;
+  CopyText(back.rootpath, sizeof back.rootpath, "/volume1");
+  const pid_t mover = fork();
+  if (mover == 0) {
+    TEBOiSCSILunUpdate(&back);
+    _exit(0);
+  }
+  Await("ls -A /volume1/@iSCSITrg | grep -q moved");
+  kill(mover, SIGKILL);
+  waitpid(mover, nullptr, 0);
+  isWritten();
+  EQUAL(TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr), 12);
+  EQUAL(TEBOiSCSILunUpdate(&back), 0);
+  isWritten();
+
+  EQUAL(TEBOiSCSILunDelete(&other), 0);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
+  isWritten();
+  Shell("touch /tmp/enough");
+  Await("[ -e /tmp/done ]");
+  Shell("umount /disk; iscsiadm -m node -u > /dev/null; kill $(cat /run/iscsid.pid)");
+  Shell("e2fsck -fn /volume1/@iSCSITrg/iSCSI_1_moved_000 > /tmp/fsck 2>&1 || { cat /tmp/fsck >&2; exit 1; }");
+  EQUAL(TEBOiSCSILunDelete(&lun), 0);
+  EQUAL(AllFiles(), "\n");
+  EQUAL(TEBOiSCSITargetRemove(&target), 0);
+  EQUAL(TEBOiSCSIStopAll(), 0);
+  Shell("ip link del eth0; umount /volume1 /volume2");
+}
