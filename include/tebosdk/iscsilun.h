@@ -37,6 +37,17 @@ int TEBOiSCSILunObjectCreate(ISCSI_LUN_STRUCT *lun);
 int TEBOiSCSILunObjectDelete(ISCSI_LUN_STRUCT *lun);
 int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, uint32_t changes);
 
+/* ---- After disks, spaces or volumes have come and gone. A LUN on a volume that is merely not mounted stays ---- */
+
+/* Makes the settings agree with what is there. How many LUNs were changed, forgotten or found; -1 when nobody can tell which
+ * spaces there are. */
+int TEBOiSCSIRepair(void);
+int TEBOiSCSIRepairConfig(SPACE_INFO *spaces);  /* the LUNs that are known, by the list of all volumes and LUN spaces */
+int TEBOiSCSIRestoreSpaces(SPACE_INFO *spaces); /* those that aren't; it also ends interrupted moves */
+/* Deletes all LUNs of a volume. On one that can't be written their files stay. With "later" the extents of LUNs with
+ * storage offload are freed by TEBOiSCSIVAAITrashClean(). 0, or -1 at the first that stays. */
+int TEBOiSCSIVolumeLunsRemove(const char *volume, int later);
+
 /* ---- The files of a LUN, which no target may show meanwhile. 0 or -1 unless told otherwise. LUNs with storage offload
  *      are refused ---- */
 

@@ -3,6 +3,8 @@
 
 #include <tebosdk/iscsilun.h>
 
+#include <functional>
+
 #include "base/change.h"
 #include "common/common.h"
 #include "common/iscsi_conf.h"
@@ -67,3 +69,6 @@ class IscsiLunHold {
   Fd guard_;
   bool isAway_ = false;
 };
+
+// Deletes a LUN with what holds its data. On failure all else is as it was.
+int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData, Place caller = Here());

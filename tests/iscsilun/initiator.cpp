@@ -80,20 +80,21 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   isWritten();
 
-  // The targets open again though nobody is left who closed them.
+  // The target opens again though nobody is left who closed it.
   ISCSI_LUN_STRUCT back = lun;
   CopyText(back.rootpath, sizeof back.rootpath, "/volume1");
-  const pid_t mover = fork();
-  if (mover == 0) {
-    TEBOiSCSILunUpdate(&back);
-    _exit(0);
+  for (int status = 0; !WIFSIGNALED(status);) {  // until it is caught at work
+    const pid_t mover = fork();
+    if (mover == 0) _exit(TEBOiSCSILunUpdate(&back) == 0 ? 0 : 1);
+    while (TEBOiSCSITargetStatusGet(target.tid, &target) == 3 && waitpid(mover, &status, WNOHANG) == 0) usleep(100);
+    if (kill(mover, SIGKILL) == 0) waitpid(mover, &status, 0);
+    EQUAL(WIFSIGNALED(status) || WEXITSTATUS(status) == 0, true);
+    std::swap(back, lun);
   }
-  Await("ls -A /volume1/@iSCSITrg | grep -q moved");
-  kill(mover, SIGKILL);
-  waitpid(mover, nullptr, 0);
   isWritten();
   EQUAL(TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr), 12);
-  EQUAL(TEBOiSCSILunUpdate(&back), 0);
+  CopyText(lun.rootpath, sizeof lun.rootpath, "/volume1");
+  EQUAL(TEBOiSCSILunUpdate(&lun), 0);
   isWritten();
 
   EQUAL(TEBOiSCSILunDelete(&other), 0);

@@ -1,0 +1,76 @@
+#include <tebosdk/iscsilun.h>
+
+#include "common/iscsi_conf.h"
+#include "tests/iscsilun/volumes.h"
+
+namespace {
+
+SPACE_INFO ASpace(int type, const std::string &reference, const std::string &path, SPACE_INFO *next) {
+  SPACE_INFO space{};
+  space.referenceType = type;
+  CopyText(space.reference, sizeof space.reference, reference);
+  CopyText(space.path, sizeof space.path, path);
+  space.next = next;
+  return space;
+}
+
+std::string Settings() {
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_LOAD_MAPPINGS});
+  std::string text;
+  for (const ISCSI_LUN_STRUCT &lun : conf.Luns())
+    text += Format("%d %s %s %llu\n", lun.lid, lun.name, lun.rootpath, static_cast<unsigned long long>(lun.bytes));
+  return text + Format("%d mappings", conf.mapping_count);
+}
+
+void Configure(ISCSI_LUN_STRUCT lun) {
+  EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
+  EQUAL(TEBOiSCSIConfMappingAdd(1, lun.lid, lun.lid), 0);
+}
+
+}  // namespace
+
+TEST("after a repair the settings of LUNs are what the disks have; a volume that isn't mounted keeps its LUNs") {
+  MountVolumes("20M");
+  ISCSI_TARGET_STRUCT target = ATarget("disk");
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  ISCSI_LUN_STRUCT grown = ALun("grown");
+  EQUAL(TEBOiSCSILunCreate(&grown), 0);
+  EQUAL(TEBOiSCSIConfMappingAdd(1, grown.lid, grown.lid), 0);
+  Shell("truncate -s 3M /volume1/@iSCSITrg/iSCSI_1_grown_000");
+  Configure(ALun("deleted", 2));
+  Configure(ALun("waiting", 3, "/volume3"));
+  Configure(ALun("lost", 4, "/volume4"));
+  Configure(ALun("stick", 5, "/volumeUSB1/usbshare"));
+  Configure(ALun("block", 6, "/dev/md7"));
+  Configure(ALun("gone", 7, "/dev/md8"));
+  Shell("mkdir -p /volume2/@iSCSITrg; truncate -s 2M /volume2/@iSCSITrg/iSCSI_9_found_000");
+  // Left of a move to here that was killed when the settings had it: they know the new place.
+  Shell("cd /volume2/@iSCSITrg; truncate -s 1M iSCSI_1_grown_000; ln iSCSI_1_grown_000 .iSCSI_1_grown_000");
+  Shell("cd /volume1/@iSCSITrg; ln iSCSI_1_grown_000 .iSCSI_1_grown_000; truncate -s 8M /tmp/disk");
+
+  const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
+  SPACE_INFO block = ASpace(SPACE_REF_ISCSI, "block", device, nullptr),
+             third = ASpace(SPACE_REF_VOLUME, "/volume3", "/dev/md4", &block),
+             second = ASpace(SPACE_REF_VOLUME, "/volume2", "/dev/md3", &third),
+             first = ASpace(SPACE_REF_VOLUME, "/volume1", "/dev/md2", &second);
+  const int repaired = TEBOiSCSIRepairConfig(&first), restored = TEBOiSCSIRestoreSpaces(&first),
+            again = TEBOiSCSIRepairConfig(&first) + TEBOiSCSIRestoreSpaces(&first);
+  Shell("losetup -d " + device);
+  EQUAL(Settings(),
+        "1 grown /volume1 3145728\n3 waiting /volume3 1048576\n5 stick /volumeUSB1/usbshare 1048576\n6 block " +
+            device + " 8388608\n9 found /volume2 2097152\n4 mappings");
+  EQUAL(repaired, 5);
+  EQUAL(restored, 1);
+  EQUAL(again, 0);
+  EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_grown_000 volume2/@iSCSITrg/iSCSI_9_found_000\n");
+
+  // All LUNs of a volume go; from one that can't be written only their settings.
+  Shell("mount -o remount,ro /volume2");
+  EQUAL(TEBOiSCSIVolumeLunsRemove("/volume1", 0), 0);
+  EQUAL(TEBOiSCSIVolumeLunsRemove("/volume2", 0), 0);
+  EQUAL(TEBOiSCSIVolumeLunsRemove("/volume2", 0), 0);
+  EQUAL(Settings(),
+        "3 waiting /volume3 1048576\n5 stick /volumeUSB1/usbshare 1048576\n6 block " + device + " 8388608\n3 mappings");
+  EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_9_found_000\n");
+  Shell("umount /volume1 /volume2");
+}
