@@ -89,6 +89,66 @@ std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller) 
   return id;
 }
 
+namespace {
+
+constexpr char kNameList[] = "#NAMES";
+
+std::string NameLine(std::string_view account) {
+  const auto fields = ColonFields(account);
+  return std::string(fields[0]).append(":").append(fields.size() > 2 ? fields[2] : "").append("\n");
+}
+
+std::optional<std::string> GatherNames(PTLIBCBDB names, Place caller) {
+  std::string list;
+  void *key = nullptr, *value = nullptr;
+  int keyLength = 0, valueLength = 0;
+  TLIBCBdbCursorSetType(names, TLIBC_BDB_FIRST);
+  while (TLIBCBdbCursorGet(names, 1, &key, &keyLength, &value, &valueLength) == 0)
+    list += NameLine(static_cast<char *>(value));
+  free(key), free(value);
+  if (TLIBCErrGet() == kErrNoMoreRecords) return list;
+  TLIBCErrSetEx(kErrCursor, caller.file, caller.line);
+  return std::nullopt;
+}
+
+}  // namespace
+
+int NameListSet(PTLIBCBDB names, PTLIBCBDB ids, Place caller) {
+  const auto list = GatherNames(names, caller);
+  return list ? CacheSet(ids, kNameList, *list, caller) : -1;
+}
+
+std::optional<std::string> NameListGet(PTLIBCBDB names, PTLIBCBDB ids, Place caller) {
+  auto list = CacheGet(ids, kNameList);
+  return list ? std::move(list) : GatherNames(names, caller);
+}
+
+void ChangeNameList(const std::vector<CacheChange> &changes, PTLIBCBDB names, PTLIBCBDB ids) {
+  const KeepRecord keep;
+  auto list = CacheGet(ids, kNameList);
+  if (!list) return;
+  for (const auto &[cache, key, value] : changes) {
+    if (cache != names) continue;
+    // The first name from the key on.
+    size_t start = 0, end = list->size();
+    while (start < end) {
+      const size_t middle = (start + end) / 2;
+      const size_t line = middle > start ? std::max(list->rfind('\n', middle - 1) + 1, start) : start;
+      std::string_view rest = std::string_view(*list).substr(line);
+      const auto other = AccountKey(std::string(TakeName(rest).name));
+      if (!other) return static_cast<void>(CacheRemove(ids, kNameList));
+      if (*other < key)
+        start = list->size() - rest.size();
+      else
+        end = line;
+    }
+    std::string_view rest = std::string_view(*list).substr(start);
+    const bool known = !rest.empty() && AccountKey(std::string(TakeName(rest).name)) == key;
+    list->replace(start, known ? list->size() - rest.size() - start : 0, value ? NameLine(*value) : "");
+  }
+  if (CacheSet(ids, kNameList, *list) < 0) CacheRemove(ids, kNameList);
+}
+
 bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller) {
   const auto holder = CacheGet(ids, IdKey(id));
   if (!holder && TLIBCErrGet() == kErrKeyAbsent) return true;

@@ -33,6 +33,21 @@ bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller = Here());
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller = Here());
 
+// Who lists accounts needs the names and ids of all, and of one page the rest. So the former stand together, in a record
+// beside the ids: lines "name:id" in the order of the keys. It is gathered from the accounts when they are read, and changes
+// with them.
+int NameListSet(PTLIBCBDB names, PTLIBCBDB ids, Place caller = Here());
+std::optional<std::string> NameListGet(PTLIBCBDB names, PTLIBCBDB ids, Place caller = Here());
+struct ListedName {
+  std::string_view name, id;
+};
+inline ListedName TakeName(std::string_view &list) {
+  const std::string_view line = list.substr(0, list.find('\n'));
+  list.remove_prefix(std::min(line.size() + 1, list.size()));
+  const size_t colon = std::min(line.rfind(':'), line.size());
+  return {line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))};
+}
+
 // Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it.
 class AccountFilesLock {
  public:
@@ -175,3 +190,5 @@ struct CacheChange {
   std::optional<std::string> value;  // nothing: the record goes
 };
 int ChangeCaches(const std::vector<CacheChange> &changes, Place caller = Here());
+// The same in the list of names, when the accounts have changed. One that can't follow goes.
+void ChangeNameList(const std::vector<CacheChange> &changes, PTLIBCBDB names, PTLIBCBDB ids);

@@ -31,10 +31,11 @@ class LockedToRead {
 // Kind says what is listed:
 //   Record, and Database: a LockedToRead
 //   kDomainType      its number in the lists of a domain
-//   Next, Free       the functions of the database and of the record
-//   Complete         reads what Next leaves out of a record, for those that are handed on
-//   AllocNobody      the record that carries the names of domain accounts
-//   IsHidden         whether a record that the database gives is never listed
+//   kIds             the cache of the ids in the database
+//   IsListed         whether a local account is one for people
+//   Get              reads an account by its key
+//   Free             the function of the record
+//   AllocNobody      the record that carries the names of accounts where nothing else is known or wanted
 template <class Kind>
 using AccountCallback = int (*)(typename Kind::Record *record, int index, void *argument);
 
@@ -44,8 +45,9 @@ class AccountWalk {
  public:
   using Record = typename Kind::Record;
 
-  AccountWalk(UG_ENUM_OPTION &option, AccountCallback<Kind> callback, void *argument, Place caller)
-      : option_(option), callback_(callback), argument_(argument), caller_(caller) {}
+  AccountWalk(UG_ENUM_OPTION &option, AccountCallback<Kind> callback, void *argument, Place caller,
+              bool namesOnly = false)
+      : option_(option), callback_(callback), argument_(argument), caller_(caller), namesOnly_(namesOnly) {}
 
   int Run() {
     const uint32_t types = option_.authType;
@@ -61,12 +63,31 @@ class AccountWalk {
   using Owner = Owned<Record, Kind::Free>;
 
   bool ListStored(const typename Kind::Database &database) {
+    const auto names = NameListGet(database->name, database.Get()->*Kind::kIds, caller_);
     Owner record;
-    while (Kind::Next(database.Get(), Out(record), option_.authType, 0) == 0) {
-      if (Kind::IsHidden(*record) || (option_.szPattern && !TEBOUGNameMatch(&option_, record->szName))) continue;
-      if ((IsOnPage() && Kind::Complete(database.Get(), Out(record)) < 0) || !HandOn(record.get())) return false;
+    if (!names || (namesOnly_ && Kind::AllocNobody(Out(record)) < 0)) return false;
+    for (std::string_view rest = *names; !rest.empty();) {
+      const auto [name, idText] = TakeName(rest);
+      std::string account(name);
+      const int type = TEBOGetAuthType(account.c_str());
+      if (!(static_cast<uint32_t>(type) & option_.authType)) continue;
+      const auto id = CachedId(idText);
+      if (!id) return FAIL_AT(caller_, kErrMalformed, "The account %s has no number", account.c_str()), false;
+      if ((type == AUTH_LOCAL && !Kind::IsListed(account, *id)) ||
+          (option_.szPattern && !TEBOUGNameMatch(&option_, account.c_str())))
+        continue;
+      if (!IsOnPage()) {
+        count_++;
+        continue;
+      }
+      const auto key = namesOnly_ ? std::optional(account) : AccountKey(account);
+      if (namesOnly_)
+        record->szName = account.data();
+      else if (!key || Kind::Get(database.Get(), key->c_str(), Out(record)) < 0)
+        return false;
+      if (!HandOn(record.get())) return false;
     }
-    return TLIBCErrGet() == kErrNoMoreRecords || (TLIBCErrSetEx(kErrCursor, caller_.file, caller_.line), false);
+    return true;
   }
 
   // The page goes on in the domain's lists, which count by themselves.
@@ -119,6 +140,7 @@ class AccountWalk {
   AccountCallback<Kind> callback_;
   void *argument_;
   Place caller_;
+  bool namesOnly_;
   int count_ = 0;
 };
 
@@ -132,7 +154,7 @@ struct NameFilter {
 
 template <class Kind>
 int WalkAccounts(uint32_t types, const char *domain, NameFilter filter, int start, int limit,
-                 AccountCallback<Kind> callback, void *argument, Place caller = Here()) {
+                 AccountCallback<Kind> callback, void *argument, Place caller = Here(), bool namesOnly = false) {
   std::string text = filter.text ? filter.text : "";
   if (filter.text && filter.ignoreCase) {
     const auto upper = AccountKey(text, caller);
@@ -146,7 +168,7 @@ int WalkAccounts(uint32_t types, const char *domain, NameFilter filter, int star
                            .fIgnoreCase = filter.ignoreCase,
                            .offset = start,
                            .limit = limit};
-  return AccountWalk<Kind>(option, callback, argument, caller).Run();
+  return AccountWalk<Kind>(option, callback, argument, caller, namesOnly).Run();
 }
 
 // Appends the names to a caller's list.
@@ -155,5 +177,5 @@ int ListAccountNames(PTLIBSZLIST *names, uint32_t types, const char *domain, Nam
   const auto push = [](typename Kind::Record *record, int, void *list) {
     return TLIBCSzListPush(static_cast<PTLIBSZLIST *>(list), record->szName) < 0 ? -1 : 0;
   };
-  return WalkAccounts<Kind>(types, domain, filter, 0, -1, push, names, caller);
+  return WalkAccounts<Kind>(types, domain, filter, 0, -1, push, names, caller, true);
 }

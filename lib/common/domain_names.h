@@ -13,7 +13,7 @@ inline int StoredDomainName(const char *kind, const char *name, char *realName, 
   const AsRoot root;
   if (access(path.c_str(), F_OK) != 0) return FAIL_AT(caller, kErrNotFound, "domain %s db is not exist", kind);
   int result;
-  const Sqlite database = OpenToRead(path.c_str(), &result);
+  const Sqlite database = OpenUnchanging(path, &result);
   if (result != SQLITE_OK)
     return FAIL_AT(caller, kErrOpen, "Failed to open %s (%s)", path.c_str(), sqlite3_errmsg(database.get()));
   if (WinsDBCheckDomainUserExist(database.get(), name, realName, static_cast<int>(size)) == 1) return 0;

@@ -17,6 +17,15 @@ inline Sqlite OpenToRead(const char *path, int *result) {
   return database;
 }
 
+// The same for one that is never changed, but replaced as a whole: locks and a look for journals would take twice the time
+// of the question. Its path has none of the characters that a URI takes for its own.
+inline Sqlite OpenUnchanging(const std::string &path, int *result) {
+  Sqlite database;
+  *result = sqlite3_open_v2(("file:" + path + "?immutable=1").c_str(), Out(database),
+                            SQLITE_OPEN_READONLY | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
+  return database;
+}
+
 inline SqliteStatement Prepare(sqlite3 *database, const std::string &sql) {
   SqliteStatement statement;
   sqlite3_prepare_v2(database, sql.c_str(), static_cast<int>(sql.size()), Out(statement), nullptr);

@@ -16,6 +16,9 @@ std::optional<std::string> DomainListPath(int type, const std::string &domain);
 // The SQLite file that the names are looked up in, with a table for each domain.
 inline std::string DomainDatabasePath(int type) { return Format("%s.db.domain_%s", kPrivateFolder, kTypeNames[type]); }
 
+// The version of a database whose accounts are numbered from 1 on in the order of their names.
+inline constexpr int kNumberedByName = 1;
+
 // A name in upper case, as domains are stored and compared. Nothing, recorded, for what can't be one.
 std::optional<std::string> DomainKey(const std::string &name, Place caller = Here());
 

@@ -8,7 +8,29 @@ bool RunSql(sqlite3 *database, const std::string &sql) {
   return sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
-// The index has all that is asked for, in the order of the names.
+struct Account {
+  std::string_view name, dn;
+  bool operator<(const Account &other) const {  // as NOCASE has it
+    const auto lower = [](char c) { return static_cast<unsigned char>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c); };
+    return std::lexicographical_compare(name.begin(), name.end(), other.name.begin(), other.name.end(),
+                                        [&](char a, char b) { return lower(a) < lower(b); });
+  }
+};
+
+std::vector<Account> AccountsIn(std::string_view list) {
+  std::vector<Account> accounts;
+  while (!list.empty()) {
+    const std::string_view line = list.substr(0, list.find('\n'));
+    list.remove_prefix(std::min(line.size() + 1, list.size()));
+    const size_t tab = line.find('\t');
+    if (tab != std::string_view::npos && tab > 0 && line.find('\t', tab + 1) == std::string_view::npos)
+      accounts.push_back({line.substr(0, tab), line.substr(tab + 1)});
+  }
+  std::sort(accounts.begin(), accounts.end());
+  return accounts;
+}
+
+// The accounts are numbered in the order of their names. The index has all else that is asked for.
 bool FillTable(sqlite3 *database, const std::string &domain, std::string_view list) {
   const std::string table = TableName(domain);
   if (!RunSql(database,
@@ -17,13 +39,9 @@ bool FillTable(sqlite3 *database, const std::string &domain, std::string_view li
     return false;
   const auto insert = Prepare(database, "INSERT INTO " + table + " (Name, distinguishedName) VALUES (?1, ?2)");
   if (!insert) return false;
-  while (!list.empty()) {
-    const std::string_view line = list.substr(0, list.find('\n'));
-    list.remove_prefix(std::min(line.size() + 1, list.size()));
-    const size_t tab = line.find('\t');
-    if (tab == std::string_view::npos || tab == 0 || line.find('\t', tab + 1) != std::string_view::npos) continue;
-    Bind(insert, 1, line.substr(0, tab));
-    Bind(insert, 2, line.substr(tab + 1));
+  for (const auto &[name, dn] : AccountsIn(list)) {
+    Bind(insert, 1, name);
+    Bind(insert, 2, dn);
     if (sqlite3_step(insert.get()) != SQLITE_DONE || sqlite3_reset(insert.get()) != SQLITE_OK) return false;
   }
   return RunSql(database,
@@ -38,7 +56,8 @@ int WriteDatabase(const std::string &path, const std::vector<DomainList> &lists)
   Sqlite database;
   // Nobody else knows the file yet.
   bool done = sqlite3_open(path.c_str(), Out(database)) == SQLITE_OK &&
-              RunSql(database.get(), "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; BEGIN");
+              RunSql(database.get(), "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA user_version = " +
+                                         std::to_string(kNumberedByName) + "; BEGIN");
   for (const auto &[domain, lines] : lists) done = done && FillTable(database.get(), domain, lines);
   if (!done || !RunSql(database.get(), "COMMIT"))
     return FAIL(kErrQuery, "SQL error: %s", sqlite3_errmsg(database.get()));

@@ -57,6 +57,13 @@ class NameQuery {
   }
   bool IsEmpty() const { return tables_.empty(); }
 
+  // Whether the numbers of the accounts tell where they stand among those that are asked for.
+  bool GoesByNumber() const {
+    const auto version = Prepare(database_, "PRAGMA user_version");
+    return tables_.size() == 1 && conditions_.empty() && version && sqlite3_step(version.get()) == SQLITE_ROW &&
+           sqlite3_column_int(version.get(), 0) == kNumberedByName;
+  }
+
  private:
   sqlite3 *database_;
   std::vector<std::string> tables_;
@@ -80,14 +87,18 @@ int ListNames(PTLIBSZLIST *names, int type, int start, int limit, const Filter &
   if (access(path.c_str(), F_OK) != 0)
     return TLIBCErrSetEx(DownloadOf(type) ? kErrDomainBusy : kErrVanished, caller.file, caller.line), -1;
   int result;
-  const Sqlite database = OpenToRead(path.c_str(), &result);
+  const Sqlite database = OpenUnchanging(path, &result);
   if (result != SQLITE_OK) return FAIL_AT(caller, kErrOpen, "Can't open database: %s", sqlite3_errmsg(database.get()));
   const NameQuery query(database.get(), filter);
   if (query.IsEmpty()) return 0;
 
   std::string end = order == 1 ? " ORDER BY Name ASC" : order == 2 ? " ORDER BY Name DESC" : "";
   const bool isPage = start != 0 || limit != -1;
-  if (isPage) end += Format(" LIMIT %d OFFSET %d", limit, start);
+  const bool byNumber = isPage && order != 2 && query.GoesByNumber();
+  if (byNumber)  // without a look at those before the page and behind it
+    end = Format(" AND Id > %d ORDER BY Id LIMIT %d", start, limit);
+  else if (isPage)
+    end += Format(" LIMIT %d OFFSET %d", limit, start);
   int count = 0;
   const auto push = [&](const SqliteStatement &row) -> int {
     if (TLIBCSzListPush(names, TextOf(row, 0)) < 0) return FAILED_BY("TLIBCSzListPush error");
@@ -97,7 +108,7 @@ int ListNames(PTLIBSZLIST *names, int type, int start, int limit, const Filter &
   if (!isPage) return count;
   count = 0;
   const auto add = [&](const SqliteStatement &row) { return count += sqlite3_column_int(row.get(), 0), 0; };
-  return EachRow(database.get(), query.Select("COUNT(*)"), add, caller) < 0 ? -1 : count;
+  return EachRow(database.get(), query.Select(byNumber ? "MAX(Id)" : "COUNT(*)"), add, caller) < 0 ? -1 : count;
 }
 
 bool IsPageValid(PTLIBSZLIST *names, int type, int start, int limit) {

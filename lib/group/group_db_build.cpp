@@ -67,6 +67,6 @@ int TEBOGroupDbBuild(GROUP_DB *db) {
   if (KeyValue(kSettings, "ldapbinded") == "yes" && TLIBCFileExist(kDirectoryGroups) &&
       LoadFile(db->name, kDirectoryGroups, 2, LoadDirectoryGroup) < 0)
     return -1;
-  if (LoadFile(db->description, kGroupDesc, 2) < 0) return -1;
+  if (NameListSet(db->name, db->gid) < 0 || LoadFile(db->description, kGroupDesc, 2) < 0) return -1;
   return LoadCurrentGid(db->gid);
 }

@@ -11,6 +11,11 @@ int TEBOGroupDbGet(GROUP_DB *db, const char *nameUpper, TEBOGROUP **group) {
   return 0;
 }
 
+bool IsListedGroup(const std::string &name, unsigned gid) {
+  const auto is = [&](const char *other) { return strcasecmp(name.c_str(), other) == 0; };
+  return !TEBOGroupIsReservedLocalGid(gid) || gid == 102 || is("users") || is("administrators") || is("http");
+}
+
 int TEBOGroupDbGetByCursor(GROUP_DB *db, TEBOGROUP **group, uint32_t authType, int all) {
   if (INVALID(!db || !group)) return -1;
   void *key = nullptr, *value = nullptr;
@@ -23,10 +28,7 @@ int TEBOGroupDbGetByCursor(GROUP_DB *db, TEBOGROUP **group, uint32_t authType, i
     if (result != 0) return TLIBCErrGet() == kErrNoMoreRecords ? -1 : RECORD(kErrNoSuchGroup);
     if (!found) return FAILED_BY("TEBOGroupUnpack failed");
     if (!(found->authType & authType)) continue;
-    const auto is = [&](const char *name) { return strcasecmp(found->szName, name) == 0; };
-    if (!all && found->authType == AUTH_LOCAL && TEBOGroupIsReservedLocalGid(found->gid) && found->gid != 102 &&
-        !is("users") && !is("administrators") && !is("http"))
-      continue;
+    if (!all && found->authType == AUTH_LOCAL && !IsListedGroup(found->szName, found->gid)) continue;
     TEBOGroupFree(std::exchange(*group, found.release()));
     return 0;
   }

@@ -37,6 +37,7 @@ int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std:
     if (description) changes.push_back({db->description, *key, *description});
   }
   if (kGroupCaches.MarkChanged(db) < 0 || ChangeCaches(changes) < 0) return -1;
+  ChangeNameList(changes, db->name, db->gid);
   db->changes->lines[kGroupLines].Set(old ? old->szName : "", group ? std::optional(line) : std::nullopt);
   if (!describedName.empty()) db->changes->lines[kGroupDescLines].Set(describedName, description);
   return 0;

@@ -6,14 +6,14 @@ struct Groups {
   using Record = TEBOGROUP;
   using Database = GroupsToRead;
   static constexpr int kDomainType = 1;
-  static constexpr auto Next = TEBOGroupDbGetByCursor;
-  static int Complete(GROUP_DB *, TEBOGROUP **) { return 0; }
+  static constexpr auto kIds = &GROUP_DB::gid;
+  static constexpr auto Get = TEBOGroupDbGet;
   static constexpr auto Free = TEBOGroupFree;
   static int AllocNobody(TEBOGROUP **group) {
     const char *const none = nullptr;
     return TEBOGroupAlloc(group, "nobody", UINT32_MAX, &none);
   }
-  static bool IsHidden(const TEBOGROUP &) { return false; }
+  static constexpr auto IsListed = IsListedGroup;
 };
 
 }  // namespace

@@ -38,6 +38,8 @@ inline bool MayBeCalled(const TEBOGROUP *old, const char *name) {
 // Those who are local users, each once and spelled as the user is, with commas between them.
 std::string KnownMembers(const std::vector<std::string_view> &members, USER_DB *users);
 
+bool IsListedGroup(const std::string &name, unsigned gid);  // others are the system's own
+
 // A group that the name service gave.
 int GroupOfEntry(const struct group &entry, TEBOGROUP **group);
 

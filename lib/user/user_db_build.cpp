@@ -52,7 +52,9 @@ int TEBOUserDbBuild(USER_DB *db) {
   if (KeyValue(kSettings, "ldapbinded") == "yes" && TLIBCFileExist(kDirectoryUsers) &&
       Load(db->name, kDirectoryUsers, 2, LoadDirectoryLine) < 0)
     return -1;
-  if (Load(db->misc, kUserConf, 3) < 0 || Load(db->shadow, kShadow, 9, TEBOUserDbInsertShadow) < 0) return -1;
+  if (NameListSet(db->name, db->uid) < 0 || Load(db->misc, kUserConf, 3) < 0 ||
+      Load(db->shadow, kShadow, 9, TEBOUserDbInsertShadow) < 0)
+    return -1;
   return LoadCurrentUid(db->uid);
 }
 

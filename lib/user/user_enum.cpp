@@ -6,13 +6,13 @@ struct Users {
   using Record = TEBOUSER;
   using Database = UsersToRead;
   static constexpr int kDomainType = 0;
-  static constexpr auto Next = NextUserLine;
-  static constexpr auto Complete = CompleteUser;
+  static constexpr auto kIds = &USER_DB::uid;
+  static constexpr auto Get = ListedUser;
   static constexpr auto Free = TEBOUserFree;
   static int AllocNobody(TEBOUSER **user) {
     return TEBOUserAlloc(user, "nobody", nullptr, UINT32_MAX, UINT32_MAX, nullptr, nullptr, nullptr, -1, 0, nullptr);
   }
-  static bool IsHidden(const TEBOUSER &user) { return user.authType == AUTH_LOCAL && user.uid == 50000; }
+  static bool IsListed(const std::string &, unsigned uid) { return !IsSystemAccount(uid) && uid != 50000; }
 };
 
 }  // namespace

@@ -55,9 +55,9 @@ void SetVpnPrivilege(const char *oldName, const char *name);  // NULL: a new acc
 void ReloadVpn();
 inline constexpr int kAccountsChanged = 0x2F;  // for the daemon of system events
 
-// TEBOUserDbGetByCursor in two steps: what the account's line says, which is enough to count and to sort out; and the rest.
-int NextUserLine(USER_DB *db, TEBOUSER **user, uint32_t authType, int all);
-int CompleteUser(USER_DB *db, TEBOUSER **user);
+bool IsSystemAccount(unsigned uid);  // of a service, which no list has
+// As TEBOUserDbGet without a password. Somebody who can't log in is listed all the same: as one whose account has ended.
+int ListedUser(USER_DB *db, const char *nameUpper, TEBOUSER **user);
 
 // Fills a record with what the name service gave.
 int UserOfEntry(const passwd &entry, TEBOUSER **user);

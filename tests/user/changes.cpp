@@ -54,6 +54,24 @@ void Interrupt(bool (*work)(), const std::vector<std::pair<const char *, const c
 
 }  // namespace
 
+TEST("a list that follows the changes is the one that the files give") {
+  PutMachine({"ann", "Ann-2", "bob", "zoe"});
+  const auto names = [] {
+    PTLIBSZLIST list = TLIBCSzListAlloc(0);
+    std::string all = std::to_string(TLIBUserEnum(&list, AUTH_LOCAL, nullptr));
+    for (int i = 0; i < list->count; i++) all.append(" ").append(list->items[i]);
+    TLIBCSzListFree(list);
+    return all;
+  };
+  EQUAL(names(), "5 admin ann Ann-2 bob zoe");
+  EQUAL(Set({{nullptr, "Zz"}, {nullptr, "aa"}, {nullptr, "Ann-1"}, {"bob", "Yan"}, {"zoe", "ZOE"}}),
+        "0 0000 0000 0000 0000 0000");
+  EQUAL(Delete({"ann"}), "0 0000");
+  EQUAL(names(), "7 aa admin Ann-1 Ann-2 Yan ZOE Zz");
+  EQUAL(TEBOUserDbRebuild(), 0);
+  EQUAL(names(), "7 aa admin Ann-1 Ann-2 Yan ZOE Zz");
+}
+
 TEST("a batch creates, changes and renames users, and what is refused leaves the others") {
   PutMachine({"ann", "bob", "eve"});
   PutHomes();
