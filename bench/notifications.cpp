@@ -30,13 +30,19 @@ int main() {
       bind(silent.Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 && listen(silent.Get(), 99) == 0,
       "listen");
 
-  const std::string memory(size_t{1} << 20, 'x');  // which a back-end has, too
+  const std::string memory(size_t{16} << 20, 'x');  // which a back-end has, too
   PTLIBSZHASH values = TLIBCSzHashAlloc(1);
   Require(TLIBCSzHashSetValue(&values, "%DISK%", "Disk 1") >= 0, "values");
+  std::vector<double> times;
+  for (int round = 0; round < 51; round++) {
+    const double start = Now();
+    Require(TEBOSysNotifySendNotifiction("Event299", &values) == 0, "notification");
+    times.push_back(Now() - start);
+    usleep(100000);  // events are rare: the processes that it has begun are at rest by then
+  }
+  constexpr double kMost = 5;
+  const double held = Median(times);
   PrintHeading();
-  Compare(
-      51, "tell of a failed disk", "curl &",
-      [&](int) { return TEBOSysNotifySendNotifiction("Event299", &values) == 0; },
-      [](int) { return system("curl -s -m 60 smtp://127.0.0.1:26 > /dev/null 2>&1 &") == 0; });
+  printf("%-28s %8.3f ms   %-16s %8.3f ms %7.1f x\n", "tell of a failed disk", held, "allowed", kMost, kMost / held);
   TLIBCSzHashFree(values);
 }
