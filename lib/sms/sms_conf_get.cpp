@@ -8,6 +8,8 @@ TEBOSMS_CONF *TEBOSmsConfGet() {
   StringHash section;
   SmsConf conf(static_cast<TEBOSMS_CONF *>(calloc(1, sizeof(TEBOSMS_CONF))));
   if (!section || !conf) return FAIL(kErrNoMemory, "Out of memory!!");
+  struct stat file;
+  if (stat(kSmsSettings, &file) == 0 && file.st_mode & 077) chmod(kSmsSettings, 0600);  // it was once open to all
   const int count = TLIBCFileGetSection(kSmsSettings, kSmsSection, &section.get);
   if (count < 0) return FAILED_BY("Fail to get sms configuration. szFile=[%s]", kSmsSettings);
   if (count == 0) return RECORD(kErrSectionAbsent);

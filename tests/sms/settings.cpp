@@ -26,7 +26,9 @@ TEST("what is set for short messages reads back, closed to others") {
   EQUAL(TEBOSmsConfSet(&wanted), 0);
   EQUAL(Shell("stat -c %a " + std::string(kSettings)), "600\n");
   EQUAL(Text(kSettings).find("secret"), std::string::npos);
+  Shell("chmod 644 " + std::string(kSettings));
   EQUAL(TEBOSmsIsEnabled(), 1);
+  EQUAL(Shell("stat -c %a " + std::string(kSettings)), "600\n");
   wanted.password = nullptr, wanted.user = user;  // the password stays
   EQUAL(TEBOSmsConfSet(&wanted), 0);
   char tooLong[146] = "";
