@@ -101,13 +101,14 @@ TEST("events keep the distance that the push service wants") {
   const auto wait = [](int64_t last, int pause) {
     Put("/etc/teboinfo.conf", Format("pushservice_last_sending_time=\"%lld\"\npushservice_sending_interval=\"%d\"\n",
                                      static_cast<long long>(last), pause));
-    const time_t start = time(nullptr);
     CheckSendingInterval();
-    return time(nullptr) - start;
   };
-  const time_t now = time(nullptr);
-  CHECK(wait(now - 28, 30) >= 1);
-  CHECK(wait(now + 5000, 2) >= 1);  // the clock was set back
+  const int64_t last = time(nullptr) - 28;
+  wait(last, 30);
+  CHECK(time(nullptr) >= last + 30);
+  const int64_t now = time(nullptr);
+  wait(now + 5000, 2);  // the clock was set back
+  CHECK(time(nullptr) >= now + 2);
   Put("/etc/teboinfo.conf", "");
   CheckSendingInterval();
 }

@@ -30,7 +30,9 @@ TEST("what is set for short messages reads back, closed to others") {
   EQUAL(TEBOSmsIsEnabled(), 1);
   EQUAL(Shell("stat -c %a " + std::string(kSettings)), "600\n");
   wanted.password = nullptr, wanted.user = user;  // the password stays
+  Shell("chmod 644 " + std::string(kSettings));
   EQUAL(TEBOSmsConfSet(&wanted), 0);
+  EQUAL(Shell("stat -c %a " + std::string(kSettings)), "600\n");
   char tooLong[146] = "";
   memset(tooLong, 'x', sizeof tooLong - 1);
   wanted.password = tooLong;

@@ -12,11 +12,13 @@ namespace {
 constexpr char kFilter[] = "/usr/tebo/etc/notification/notification_filter.settings";
 constexpr char kMailSettings[] = "/usr/tebo/etc/tebosmtp.conf", kSmsSettings[] = "/usr/tebo/etc/tebosms.conf";
 
+constexpr char kPaired[] =
+    "smtp_mail_enabled=\"yes\"\npushservice_mobile_enabled=\"yes\"\npushservice_sbtoken=\"T\"\n"
+    "pushservice_sbserial=\"1230ABC000001234567\"\npushservice_sb_info_updated=\"yes\"\n";
+
 // An appliance that speaks German, with all ways switched on: mail.test, sms.test and push.test.
 void SetUp() {
-  StartPushService("200 {\"success\":true,\"interval\":0}\n",
-                   "smtp_mail_enabled=\"yes\"\npushservice_mobile_enabled=\"yes\"\npushservice_sbtoken=\"T\"\n"
-                   "pushservice_sbserial=\"1230ABC000001234567\"\npushservice_sb_info_updated=\"yes\"\n");
+  StartPushService("200 {\"success\":true,\"interval\":0}\n", kPaired);
   StartMailServer();
   Put(kFilter, "DiskFailed=\"mail,sms,mobile\"\n");
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[DiskFailed]\nSubject: %WHAT% has failed\n\nDear user,\n");
@@ -83,6 +85,26 @@ TEST("a dying disk is heard of by mail, message and push service, in the languag
   CHECK(HasMail(2, "Hilfe"));
   EQUAL(CountRequests(4, "text=Hilfe"), 1);
   EQUAL(CountRequests(4, "%22Hilfe%22"), 1);
+}
+
+TEST("who is told of an event is in the settings, unless its caller says it, or the central management tells them") {
+  StartPushService("200 {\"interval\":0}\n", kPaired);
+  Shell("echo 'pushservice_mail_enabled=\"yes\"' >> /etc/teboinfo.conf");
+  Put(kFilter, "DiskFailed=\"mobile\"\n");
+  Put("/usr/tebo/teboman/webman/texts/ger/mails", "[DiskFailed]\nSubject: x\n");
+  Put("/usr/tebo/bin/tebonclient_send", "#!/bin/sh\necho \"$1\" >> /tmp/told\n");
+  PTLIBSZHASH values = TLIBCSzHashAlloc(8);
+  EQUAL(TEBOSysNotifySendNotifictionEx("DiskFailed", nullptr, 1), 0);
+  CHECK(PushBody(1).find("target_filter=mobile&") != std::string::npos);
+  TLIBCSzHashSetValue(&values, "FILTER_SETTING", "mail");
+  EQUAL(TEBOSysNotifySendNotifictionEx("DiskFailed", &values, 1), 0);
+  CHECK(PushBody(2).find("target_filter=%2Cmail&") != std::string::npos);
+  EQUAL(access("/tmp/told", F_OK), -1);
+  Shell("printf 'notification_krl_enable=yes\\njoin_pxm_krl=yes\\npxm_krl_self_join=yes\\n' >> /etc/teboinfo.conf");
+  EQUAL(TEBOSysNotifySendNotifictionEx("DiskFailed", nullptr, 1), 0);
+  EQUAL(Text("/tmp/told"), "tag=DiskFailed\n");
+  CHECK(!IsSent(3));
+  TLIBCSzHashFree(values);
 }
 
 TEST("one way that hangs, refuses or has no settings holds up neither the others nor the caller") {
