@@ -3,7 +3,6 @@
 #include <tebosdk/firewall.h>
 
 #include <functional>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "base/system.h"
 #include "common/failure.h"
 #include "common/owned.h"
+#include "common/sections.h"
 
 inline constexpr char kFirewall[] = "/etc/firewall", kTrafficControl[] = "/etc/tc";
 
@@ -28,14 +28,8 @@ bool IsOneLine(std::string_view text);  // what comes after a line end would be 
 // A new file beside an adapter's, which TEBOFwRuleClose puts in its place; NULL on failure.
 FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller = Here());
 
-// The sections of a rule file in their order, each with its keys.
-struct FwSection {
-  std::string name;
-  std::map<std::string, std::string, std::less<>> keys;
-  const std::string *Find(std::string_view key) const;
-  int Number(std::string_view key) const;  // 0 when it is absent or no number
-};
-std::vector<FwSection> ParseRuleFile(std::string_view text);
+// A number of a rule file; 0 when it is absent or none.
+int NumberOf(const Section &section, std::string_view key);
 
 // A rule's ports: the kind, what follows it, and a direction.
 struct FwPorts {
@@ -50,19 +44,19 @@ bool SetOwnText(char **text, std::string_view now);
 
 // What rules of both kinds say. False, recorded, when a key is missing or no service that they name is left.
 template <class Rule>
-bool ReadCommonKeys(const FwSection &section, TEBO_FW_SERVICE *services, std::initializer_list<const char *> required,
+bool ReadCommonKeys(const Section &section, TEBO_FW_SERVICE *services, std::initializer_list<const char *> required,
                     Rule *rule) {
   for (const char *key : required)
     if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field"), false;
   const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
-  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s'", section.name.c_str()), false;
-  const Heap<char> ports(RemoveUnusedPorts(section.Find("ports")->c_str(), services));
+  if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s'", std::string(section.name).c_str()), false;
+  const Heap<char> ports(RemoveUnusedPorts(std::string(*section.Find("ports")).c_str(), services));
   if (!ports || !SetOwnText(&rule->ports, ports.get())) return false;
-  const std::string *source = section.Find("source");
+  const std::string_view *source = section.Find("source");
   CopyText(rule->source, sizeof rule->source, source ? *source : "all");
   rule->id = *id;
-  rule->enabled = section.Number("enabled") != 0;
-  rule->protocol = std::max(section.Number("protocol"), 1);
+  rule->enabled = NumberOf(section, "enabled") != 0;
+  rule->protocol = std::max(NumberOf(section, "protocol"), 1);
   return true;
 }
 
@@ -81,11 +75,11 @@ int ReadRules(const char *folder, const char *adapter, Rules **out, void (*relea
   if (!services) return FAIL_AT(caller, kErrStep, "Failed to enum firewall info of %s", adapter);
   int count = 0;
   auto **end = &rules->rules;
-  for (const FwSection &section : ParseRuleFile(*text)) {
+  for (const Section &section : SectionsOf(*text)) {
     if (section.name.starts_with("ADAPTER")) {
       setHead(rules.get(), &section);
     } else if (!section.name.starts_with("RULE")) {
-      LOG(LOG_ERR, "unknown section name=[%s]", section.name.c_str());
+      LOG(LOG_ERR, "unknown section name=[%s]", std::string(section.name).c_str());
     } else if (auto rule = parse(section, services.get())) {
       *end = rule.release();
       end = &(*end)->next;

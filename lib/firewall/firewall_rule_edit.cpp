@@ -35,9 +35,9 @@ bool ListAdapters(const char *adapter, StringList *adapters) {
 int CountRules(const char *folder, const char *adapter) {
   const auto text = ReadFile(RuleFile(folder, adapter));
   if (!text) return errno == ENOENT ? 0 : RECORD(kErrRead);
-  const auto sections = ParseRuleFile(*text);
+  const auto sections = SectionsOf(*text);
   return static_cast<int>(std::count_if(sections.begin(), sections.end(),
-                                        [](const FwSection &section) { return section.name.starts_with("RULE"); }));
+                                        [](const Section &section) { return section.name.starts_with("RULE"); }));
 }
 
 }  // namespace

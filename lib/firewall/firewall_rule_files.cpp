@@ -1,5 +1,6 @@
 // The rules of an adapter, in a file of sections: one of the adapter, then one for each rule.
 #include "common/common.h"
+#include "common/lines.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
@@ -11,16 +12,16 @@ bool BeginsWith(std::string_view text, std::string_view prefix) {
   return text.size() >= prefix.size() && strncasecmp(text.data(), prefix.data(), prefix.size()) == 0;
 }
 
-FwRule ParseRule(const FwSection &section, TEBO_FW_SERVICE *services) {
+FwRule ParseRule(const Section &section, TEBO_FW_SERVICE *services) {
   FwRule rule;
   if (TEBOFwBufRuleInit(Out(rule)) < 0 ||
       !ReadCommonKeys(section, services, {"enabled", "ports", "allow", "protocol", "source"}, rule.get()))
     return nullptr;
-  rule->allow = section.Number("allow");
-  const std::string *name = section.Find("name"), *destination = section.Find("destination");
+  rule->allow = NumberOf(section, "allow");
+  const std::string_view *name = section.Find("name"), *destination = section.Find("destination");
   CopyText(rule->destination, sizeof rule->destination, destination ? *destination : "all");
   if (CopyText(rule->name, sizeof rule->name, name ? *name : "New Rule")) return rule;
-  return FAIL(kErrMalformed, "The length of name %s > max len %zu", name->c_str(), sizeof rule->name);
+  return FAIL(kErrMalformed, "The length of name %s > max len %zu", std::string(*name).c_str(), sizeof rule->name);
 }
 
 std::string RuleText(const TEBO_FW_RULES &rule) {
@@ -43,30 +44,9 @@ bool IsAdapterName(const char *adapter) {
 
 std::string RuleFile(const char *folder, const char *adapter) { return Format("%s/%s.conf", folder, adapter); }
 
-const std::string *FwSection::Find(std::string_view key) const {
-  const auto found = keys.find(key);
-  return found == keys.end() ? nullptr : &found->second;
-}
-int FwSection::Number(std::string_view key) const {
-  const std::string *value = Find(key);
-  return value ? atoi(value->c_str()) : 0;
-}
-
-std::vector<FwSection> ParseRuleFile(std::string_view text) {
-  std::vector<FwSection> sections;
-  for (std::string_view line : Split(text, "\n")) {
-    line = Trim(line);
-    if (line.starts_with('[') && line.ends_with(']')) {
-      sections.push_back({std::string(line.substr(1, line.size() - 2)), {}});
-      continue;
-    }
-    const size_t middle = line.find('=');
-    if (sections.empty() || middle == std::string_view::npos) continue;
-    std::string_view value = Trim(line.substr(middle + 1));
-    if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) value = value.substr(1, value.size() - 2);
-    sections.back().keys.emplace(Trim(line.substr(0, middle)), value);
-  }
-  return sections;
+int NumberOf(const Section &section, std::string_view key) {
+  const std::string_view *value = section.Find(key);
+  return value ? atoi(std::string(*value).c_str()) : 0;
 }
 
 FwPorts ParseRulePorts(const char *ports) {
@@ -125,8 +105,8 @@ void TEBOFwRulesFreeByAdapter(TEBO_FW_ADAPTER_RULES *rules) {
 int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out) {
   constexpr int kDeny = 1;
   return ReadRules(folder, adapter, out, TEBOFwRulesFreeByAdapter, ParseRule,
-                   [](TEBO_FW_ADAPTER_RULES *rules, const FwSection *head) {
-                     rules->policy = head ? head->Number("policy") : kDeny;
+                   [](TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
+                     rules->policy = head ? NumberOf(*head, "policy") : kDeny;
                    });
 }
 
@@ -150,7 +130,8 @@ FILE *TEBOFwRuleOpen(const char *folder, const char *adapter, int policy) {
 int TEBOFwRuleWrite(FILE *file, const TEBO_FW_RULES *rule) {
   if (!file || !rule || !rule->ports) return FAIL(kErrBadParameter, "Bad parameters");
   // What comes after a line end would be a rule of its own.
-  if (!IsOneLine(rule->name) || !IsOneLine(rule->ports) || !IsOneLine(rule->source) || !IsOneLine(rule->destination))
+  if (!IsText(rule->name) || !IsText(rule->source) || !IsText(rule->destination) || !IsOneLine(rule->name) ||
+      !IsOneLine(rule->ports) || !IsOneLine(rule->source) || !IsOneLine(rule->destination))
     return FAIL(kErrBadParameter, "Bad parameters");
   return fputs(RuleText(*rule).c_str(), file) < 0 ? RECORD(kErrWrite) : 0;
 }

@@ -175,10 +175,11 @@ int TLIBFwServCheckExist(const char *name) {
     // As the file has it: a service without a definition may still be named.
     const auto text = ReadFile(RuleFile(kFirewall, adapter));
     if (!text) return FAIL(kErrRead, "Failed to get rule from adaptor");
-    for (const FwSection &section : ParseRuleFile(*text)) {
-      const std::string *ports = section.name.starts_with("RULE") ? section.Find("ports") : nullptr;
-      if (!ports || !Prefix(ports->c_str())) continue;
-      const auto names = ParseRulePorts(ports->c_str()).items;
+    for (const Section &section : SectionsOf(*text)) {
+      const std::string_view *value = section.name.starts_with("RULE") ? section.Find("ports") : nullptr;
+      const std::string ports(value ? *value : "");
+      if (!Prefix(ports.c_str())) continue;
+      const auto names = ParseRulePorts(ports.c_str()).items;
       if (std::find(names.begin(), names.end(), name) != names.end()) return 1;
     }
   }

@@ -2,20 +2,21 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
 
 constexpr char kScript[] = "/usr/tebo/etc/rc.d/S01tc.sh";
 
-Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> ParseTrafficRule(const FwSection &section, TEBO_FW_SERVICE *services) {
+Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> ParseTrafficRule(const Section &section, TEBO_FW_SERVICE *services) {
   Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> rule;
   if (TEBOFwTcBufRuleInit(Out(rule)) < 0 ||
       !ReadCommonKeys(section, services, {"ports", "enabled", "protocol", "minrate", "maxrate"}, rule.get()))
     return nullptr;
-  rule->minrate = section.Number("minrate");
-  rule->maxrate = section.Number("maxrate");
-  rule->ipDirection = section.Number("ip_direction");
+  rule->minrate = NumberOf(section, "minrate");
+  rule->maxrate = NumberOf(section, "maxrate");
+  rule->ipDirection = NumberOf(section, "ip_direction");
   return rule;
 }
 
@@ -29,13 +30,13 @@ void TEBOFwTcRulesFreeByAdapter(TEBO_FW_TC_ADAPTER_RULES *rules) {
 
 int TEBOFwTcRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_TC_ADAPTER_RULES **out) {
   return ReadRules(folder, adapter, out, TEBOFwTcRulesFreeByAdapter, ParseTrafficRule,
-                   [](TEBO_FW_TC_ADAPTER_RULES *, const FwSection *) {});
+                   [](TEBO_FW_TC_ADAPTER_RULES *, const Section *) {});
 }
 
 FILE *TEBOFwTcRuleOpen(const char *folder, const char *adapter) { return OpenRuleDraft(folder, adapter); }
 
 int TEBOFwTcRuleWrite(FILE *file, const TEBO_FW_TC_RULE *rule) {
-  if (!file || !rule || !rule->ports || !IsOneLine(rule->ports) || !IsOneLine(rule->source))
+  if (!file || !rule || !rule->ports || !IsText(rule->source) || !IsOneLine(rule->ports) || !IsOneLine(rule->source))
     return FAIL(kErrBadParameter, "Bad parameters");
   const int length =
       fprintf(file,

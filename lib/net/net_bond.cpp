@@ -2,6 +2,7 @@
 // and the network script restarts what a change touches.
 #include "common/plugin_event.h"
 
+#include "common/lines.h"
 #include "net/net_internal.h"
 
 const NET_BOND_MODE grgBondDesc[5] = {
@@ -78,9 +79,12 @@ int Change(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
 }
 
 bool IsValid(const NET_LINK_AGGR_INFO &info) {
-  if (!IsInterfaceName(info.name) || info.mode < BOND_NONE || info.mode > BOND_BALANCE_RR) return false;
+  if (!IsText(info.name) || !IsInterfaceName(info.name) || info.mode < BOND_NONE || info.mode > BOND_BALANCE_RR)
+    return false;
   if (info.mode == BOND_NONE) return true;
-  if (info.count < 2 || info.count > NET_INTERFACES_MAX) return false;
+  if (info.count < 2 || info.count > NET_INTERFACES_MAX ||
+      !std::all_of(info.slaves, info.slaves + info.count, [](const auto &port) { return IsText(port); }))
+    return false;
   Names ports = Ports(info);
   std::sort(ports.begin(), ports.end());
   return std::adjacent_find(ports.begin(), ports.end()) == ports.end() &&

@@ -19,6 +19,7 @@ std::optional<std::vector<NET_V6_ADDR_INFO>> ReadIpv6Addresses(const char *inter
   if (!table) return FAIL(kErrOpen, "Fail to open [%s], errno=[%d/%m]", kTable, errno), std::nullopt;
   std::vector<NET_V6_ADDR_INFO> addresses;
   for (const std::string_view line : Split(std::string_view(*table), "\n")) {
+    if (!line.ends_with(interface)) continue;
     const auto fields = Split(line);  // address, interface's number, prefix length, scope, flags, name
     if (fields.size() < 6 || fields[5] != interface || fields[0].size() != 32) continue;
     const auto number = [&](size_t field) { return ParseNumber(fields[field], 16).value_or(0); };

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -124,7 +125,7 @@ int TEBOILnxSetDHCP(const char *interface) {
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {
-  if (INVALID(!card)) return -1;
+  if (INVALID(!card || !IsText(card->name) || !IsText(card->ip) || !IsText(card->netmask))) return -1;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
   if (!card->isStatic) {

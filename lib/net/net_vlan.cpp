@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <tebosdk/firewall.h>
 
+#include "common/lines.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -103,7 +104,8 @@ int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan) {
 }
 
 int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
-  if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address) ||
+  if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address || !IsText(address->ip) ||
+              !IsText(address->netmask)) ||
       INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
     return -1;
   const std::string name = Format("%s.%d", base, id);

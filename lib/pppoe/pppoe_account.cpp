@@ -1,4 +1,3 @@
-#include "base/change.h"
 #include "pppoe/pppoe_internal.h"
 
 namespace {
@@ -26,27 +25,21 @@ std::string StoredPassword(const std::string &user) {
   return {};
 }
 
-// Both files without some users, and with one account more.
-int Rewrite(const std::vector<std::string> &gone, const std::string &user, const std::string &password) {
+AccountTexts Texts(const std::vector<std::string> &gone, const std::string &user, const std::string &password) {
+  std::vector<NewText> texts;
   for (const char *path : kSecrets) {
-    const int code = ChangeFile(path,
-                                [&](std::string &text) {
-                                  std::string now;
-                                  for (const std::string_view line : Split(std::string_view(text), "\n")) {
-                                    const auto secret = ParseSecret(line);
-                                    if (secret && std::find(gone.begin(), gone.end(), secret->user) == gone.end())
-                                      now.append(line).append("\n");
-                                  }
-                                  if (!user.empty())
-                                    now += QuoteForPppd(user) + "\t*\t" + QuoteForPppd(password) + "\n";
-                                  text = now;
-                                  return true;
-                                },
-                                {.create = true, .mode = 0600});
-    if (code) return FAIL(code, "Failed to write PPPoE setting\n");
-    if (chmod(path, 0600) != 0) return FAIL(kErrWrite, "Failed to write PPPoE setting\n");
+    auto old = ReadFile(path);
+    if (!old && errno == ENOENT) old = "";
+    if (!old) return FAIL(kErrRead, "Failed to open %s\n", path), std::nullopt;
+    std::string now;
+    for (const std::string_view line : Split(std::string_view(*old), "\n")) {
+      const auto secret = ParseSecret(line);
+      if (secret && std::find(gone.begin(), gone.end(), secret->user) == gone.end()) now.append(line).append("\n");
+    }
+    if (!user.empty()) now += QuoteForPppd(user) + "\t*\t" + QuoteForPppd(password) + "\n";
+    texts.push_back({path, now, 0600});
   }
-  return 0;
+  return texts;
 }
 
 int CountUsers(const std::string &user) {
@@ -90,20 +83,21 @@ std::optional<std::string> TakeWord(std::string_view *text, bool isShell) {
   return word;
 }
 
-void PutPppoeAccount(const std::string &user, const std::string &password) {
-  if (!user.empty()) Rewrite({user}, user, password);
+AccountTexts WithPppoeAccount(const std::string &user, const std::string &password) {
+  return user.empty() ? AccountTexts(std::in_place) : Texts({user}, user, password);
 }
 
-int DropPppoeAccount(int id) {
+AccountTexts WithoutPppoeAccount(int id) {
   const std::string user = PppoeUser(id);
-  if (user.empty() || CountUsers(user) != 1) return 0;
-  return Rewrite({user}, "", "");
+  const int count = CountUsers(user);
+  if (count < 0) return std::nullopt;
+  return count == 1 ? Texts({user}, "", "") : AccountTexts(std::in_place);
 }
 
-int ChangePppoeAccount(const std::string &user, const std::string &password, int id) {
-  if (user.empty()) return DropPppoeAccount(id);
+AccountTexts WithPppoeAccountOf(int id, const std::string &user, const std::string &password) {
+  if (user.empty()) return WithoutPppoeAccount(id);
   const std::string old = PppoeUser(id), stored = StoredPassword(old), now = password.empty() ? stored : password;
-  if (user == old && now == stored) return 0;
+  if (user == old && now == stored) return AccountTexts(std::in_place);
   const bool isOldShared = user != old && CountUsers(old) > 1;
-  return Rewrite(isOldShared ? std::vector{user} : std::vector{user, old}, user, now);
+  return Texts(isOldShared ? std::vector{user} : std::vector{user, old}, user, now);
 }

@@ -1,7 +1,7 @@
 #include <arpa/inet.h>
 
-#include "base/change.h"
 #include "common/config_text.h"
+#include "common/lines.h"
 #include "pppoe/pppoe_internal.h"
 
 namespace {
@@ -28,6 +28,11 @@ bool IsPlain(const char *text) {
 bool IsOneLine(const char *text) { return !strpbrk(text, "\r\n"); }
 
 bool IsValid(const TEBO_PPPOE_CONF &conf) {
+  const auto areTexts = [](const auto &...fields) { return (IsText(fields) && ...); };
+  if (!areTexts(conf.portId, conf.profile, conf.interface, conf.user, conf.password, conf.dns, conf.mtu, conf.mru,
+                conf.serviceName, conf.acName, conf.lcpInterval, conf.lcpFailure, conf.connectTimeout, conf.pppdExtra,
+                conf.localAddress, conf.netmask, conf.gateway, conf.idle))
+    return false;
   for (const char *number : {conf.mtu, conf.mru, conf.lcpInterval, conf.lcpFailure, conf.connectTimeout, conf.idle})
     if (!IsNumberOrEmpty(number)) return false;
   for (const char *text : {conf.serviceName, conf.acName, conf.pppdExtra})
@@ -92,30 +97,53 @@ std::string OptionsText(const std::string &old, const TEBO_PPPOE_CONF &conf) {
   return text + Format("ipparam %d\n", conf.id);
 }
 
-int WriteSettings(const TEBO_PPPOE_CONF &conf, Place caller = Here()) {
-  const auto write = [&](const std::string &path,
-                         std::string (*compose)(const std::string &, const TEBO_PPPOE_CONF &)) {
-    const int code = ChangeFile(path, [&](std::string &text) { return text = compose(text, conf), true; });
-    return code == 0 || (FAIL_AT(caller, code, "Failed to set config file, %s\n", path.c_str()), false);
-  };
-  return write(PppoeConfig(conf.id), ConfigText) && write(PppoeOptions(conf.id), OptionsText) ? 0 : -1;
-}
-
 void TakeInterface(TEBO_PPPOE_CONF *conf) {
   const std::string interface = InterfaceOfPort(conf->portId);
   if (!interface.empty()) CopyText(conf->interface, sizeof conf->interface, interface);
 }
 
-// The files of a new connection, from those of the system.
-int CreateFiles(int id) {
-  for (const auto &[path, from] : {std::pair(PppoeConfig(id), "/etc.defaults/ppp/pppoe.conf"),
-                                   std::pair(PppoeOptions(id), "/etc.defaults/ppp/options")}) {
-    if (access(path.c_str(), F_OK) == 0) return FAIL(kErrExists, "%s has existed.", path.c_str());
-    const auto text = ReadFile(from);
-    const int code = text ? ReplaceFile(path, *text, 0600, Links::kReplace) : kErrOpen;
-    if (code) return FAIL(code, "Failed to copy %s to %s", from, path.c_str());
+// The index with another section of a connection, or without it.
+std::string IndexText(std::string_view old, int id, const std::string &section) {
+  const std::string head = Format("[%d]", id);
+  std::string text;
+  bool isOwn = false, isPlaced = false;
+  for (const std::string_view line : Split(old, "\n")) {
+    if (Trim(line).starts_with('[')) {
+      isOwn = Trim(line) == head;
+      if (isOwn && !isPlaced) text += section, isPlaced = true;
+    }
+    if (!isOwn) text.append(line).append("\n");
   }
-  return 0;
+  return isPlaced ? text : text + section;
+}
+
+// A connection's files, its section and its account change together. The files are composed from those of the connection,
+// or of the system; without a configuration the connection goes. 0 or -1.
+int Write(int id, const TEBO_PPPOE_CONF *conf, bool isNew, const AccountTexts &accounts, Place caller = Here()) {
+  if (!accounts) return -1;
+  std::vector<NewText> texts = *accounts;
+  const auto read = [&](const std::string &path, bool mayBeAbsent) {
+    auto text = ReadFile(path);
+    if (!text && mayBeAbsent && errno == ENOENT) text = "";
+    if (!text) FAIL_AT(caller, kErrOpen, "Failed to open %s, errno=%m", path.c_str());
+    return text;
+  };
+  const auto index = read(kPppoeIndex, true);
+  if (!index) return -1;
+  std::string section;
+  if (conf) {
+    const auto config = read(isNew ? "/etc.defaults/ppp/pppoe.conf" : PppoeConfig(id), false),
+               options = read(isNew ? "/etc.defaults/ppp/options" : PppoeOptions(id), false);
+    if (!config || !options) return -1;
+    texts.push_back({PppoeConfig(id), ConfigText(*config, *conf), 0600});
+    texts.push_back({PppoeOptions(id), OptionsText(*options, *conf), 0600});
+    const std::string port = *conf->portId || isNew ? conf->portId : PppoeIndexValue(id, "port_id");
+    section = Format("[%d]\n\tpppoe_enable=%s\n\tport_id=%s\n\tprofile=%s\n", id,
+                     isNew ? "no" : PppoeIndexValue(id, "pppoe_enable").c_str(), port.c_str(), conf->profile);
+  }
+  texts.push_back({kPppoeIndex, IndexText(*index, id, section), 0644});
+  for (const NewText &account : *accounts) chmod(account.path.c_str(), 0600);  // an older one may be open to others
+  return ReplaceTogether(kPppoeJournal, texts, {}, caller);
 }
 
 void RemoveFiles(int id) {
@@ -168,33 +196,21 @@ std::string PppoeUser(int id) {
 
 int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
   if (INVALID(!IsValid(conf))) return -1;
-  const ChangeLock lock(std::string(kPppoeIndex) + ".connections", 30);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to create %s\n", kPppoeIndex);
-  const auto ids = PppoeIds();
+  const PppoeChange change;
+  const auto ids = change ? PppoeIds() : std::nullopt;
   if (!ids) return FAILED("Failed to generate PPPoE service ID\n");
   for (conf.id = 1; std::find(ids->begin(), ids->end(), conf.id) != ids->end();) conf.id++;
   TakeInterface(&conf);
-  const std::string section = std::to_string(conf.id);
-  StringHash keys;
-  keys.Set("pppoe_enable", "no"), keys.Set("port_id", conf.portId), keys.Set("profile", conf.profile);
-  if (CreateFiles(conf.id) < 0 || WriteSettings(conf) < 0 ||
-      TLIBCFileAddSection(kPppoeIndex, section.c_str(), keys.get, nullptr) != 1) {
-    FAILED_BY("Failed to set PPPoE config files\n");
-    RemoveFiles(conf.id);
-    return -1;
-  }
-  const KeepRecord keep;
-  PutPppoeAccount(conf.user, conf.password);
-  return conf.id;
+  if (Write(conf.id, &conf, true, WithPppoeAccount(conf.user, conf.password)) == 0) return conf.id;
+  return FAILED_BY("Failed to set PPPoE config files\n");
 }
 
 int TEBOPPPoEDelete(int id) {
-  if (!HasPppoe(id)) return -1;
-  if (DropPppoeAccount(id) < 0) return FAILED("Failed to delete PPPoE user account\n");
-  // Without its section there is no such connection, whatever files are left.
-  if (TLIBCFileRemoveSection(kPppoeIndex, std::to_string(id).c_str()) < 0)
+  const PppoeChange change;
+  if (!change || !HasPppoe(id)) return -1;
+  if (Write(id, nullptr, false, WithoutPppoeAccount(id)) < 0)
     return FAILED("Failed to remove %s\n", PppoeConfig(id).c_str());
-  RemoveFiles(id);
+  RemoveFiles(id);  // without its section there is no such connection, whatever files are left
   return 0;
 }
 
@@ -241,16 +257,14 @@ int TEBOPPPoEConfigGetAll(TEBO_PPPOE_CONF **confs) {
 }
 
 int TEBOPPPoEConfigSet(TEBO_PPPOE_CONF conf) {
-  if (!HasPppoe(conf.id) || INVALID(!IsValid(conf))) return -1;
+  const PppoeChange change;
+  if (!change || !HasPppoe(conf.id) || INVALID(!IsValid(conf))) return -1;
   if (!*conf.portId)
     CopyText(conf.interface, sizeof conf.interface, KeyOf(ReadFile(PppoeConfig(conf.id)).value_or(""), "ETH"));
   else
     TakeInterface(&conf);
-  if ((*conf.portId && SetPppoeIndexValue(conf.id, "port_id", conf.portId) < 0) ||
-      SetPppoeIndexValue(conf.id, "profile", conf.profile) < 0)
-    return FAILED("Failed to set PPPoE config files.\n");
-  if (ChangePppoeAccount(conf.user, conf.password, conf.id) < 0) LOG(LOG_ERR, "Failed to set PPPoE account.\n");
-  return WriteSettings(conf) < 0 ? FAILED("Failed to set PPPoE config files.\n") : 0;
+  const auto accounts = WithPppoeAccountOf(conf.id, conf.user, conf.password);
+  return Write(conf.id, &conf, false, accounts) < 0 ? FAILED("Failed to set PPPoE config files.\n") : 0;
 }
 
 int ModifyConfig(const char *path, const char *match, const char *line) {

@@ -7,10 +7,12 @@
 #include <string_view>
 #include <vector>
 
+#include "base/change.h"
 #include "common/common.h"
 #include "common/interface_names.h"
+#include "common/together.h"
 
-inline constexpr char kPppoeIndex[] = "/etc/ppp/tebo_pppoe.conf";
+inline constexpr char kPppoeIndex[] = "/etc/ppp/tebo_pppoe.conf", kPppoeJournal[] = "/etc/ppp/.changing";
 inline std::string PppoeConfig(int id) { return Format("/etc/ppp/pppoe_%d.conf", id); }
 inline std::string PppoeOptions(int id) { return Format("/etc/ppp/options_%d", id); }
 
@@ -18,6 +20,17 @@ std::optional<std::vector<int>> PppoeIds(Place caller = Here());  // in the orde
 bool HasPppoe(int id, Place caller = Here());                     // false is logged
 std::string PppoeIndexValue(int id, const char *key);
 int SetPppoeIndexValue(int id, const char *key, const char *value);
+
+// Held by whoever changes connections: one at a time. What a killed change has left half-way is completed first.
+class PppoeChange {
+ public:
+  explicit PppoeChange(Place caller = Here());
+  explicit operator bool() const { return isReady_; }
+
+ private:
+  ChangeLock lock_;
+  bool isReady_;
+};
 
 // The interface of a port: "WAN1" and "1" are the first one. Empty for others, and when it can't be told.
 std::string InterfaceOfPort(const std::string &portId);
@@ -30,6 +43,9 @@ std::string QuoteForShell(std::string_view text);
 std::optional<std::string> TakeWord(std::string_view *text, bool isShell);
 
 std::string PppoeUser(int id);  // of a stored connection
-void PutPppoeAccount(const std::string &user, const std::string &password);
-int DropPppoeAccount(int id);  // unless another connection uses it. 0 or -1
-int ChangePppoeAccount(const std::string &user, const std::string &password, int id);
+
+// What both files are to hold; no texts when nothing changes, and nothing at all, recorded, when they can't be read.
+using AccountTexts = std::optional<std::vector<NewText>>;
+AccountTexts WithPppoeAccount(const std::string &user, const std::string &password);
+AccountTexts WithoutPppoeAccount(int id);  // unless another connection uses it
+AccountTexts WithPppoeAccountOf(int id, const std::string &user, const std::string &password);  // in place of its own

@@ -2,7 +2,6 @@
 #include <signal.h>
 #include <tebosdk/net.h>
 
-#include "base/change.h"
 #include "base/deadline.h"
 #include "common/config_text.h"
 #include "pppoe/pppoe_internal.h"
@@ -57,6 +56,18 @@ bool HasIpv6(const std::string &interface) {
   return !interface.empty() && TEBOLnxV6IPGet(interface.c_str(), &address, 1) > 0;
 }
 
+// The port may have another interface by now.
+int TakeInterfaceOfPort(int id) {
+  const PppoeChange change;
+  if (!change) return -1;
+  const std::string interface = InterfaceOfPort(PppoeIndexValue(id, "port_id"));
+  if (interface.empty()) return 0;
+  const int code = ChangeFile(PppoeConfig(id), [&](std::string &text) {
+    return text = WithKeys(text, {{"ETH", interface}}, {}), true;
+  });
+  return code ? FAIL(code, "Failed to set config file, %s\n", PppoeConfig(id).c_str()) : 0;
+}
+
 int Change(int id, bool start) {
   if (!HasPppoe(id)) return -1;
   const ChangeLock lock(Format("/run/pppoe_%d", id), 10);
@@ -71,13 +82,7 @@ int Change(int id, bool start) {
     return result < 0 ? FAILED("Failed to stop PPPoE service [%d]\n", id) : 0;
   }
   if (status != PPPOE_STOPPED && status != PPPOE_ABORTED && status != PPPOE_REFUSED) return 0;
-  const std::string interface = InterfaceOfPort(PppoeIndexValue(id, "port_id"));
-  if (!interface.empty()) {
-    const int code = ChangeFile(PppoeConfig(id), [&](std::string &text) {
-      return text = WithKeys(text, {{"ETH", interface}}, {}), true;
-    });
-    if (code) return FAIL(code, "Failed to set config file, %s\n", PppoeConfig(id).c_str());
-  }
+  if (TakeInterfaceOfPort(id) < 0) return -1;
   EndDialers(id);
   const int result = RunTool(kStart, id);
   if (result != 0) LOG(LOG_DEBUG, "Failed to start PPPoE [%d], ret=%d\n", id, result);
@@ -192,7 +197,8 @@ int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *in
 int TEBOPPPoEChangeInterfaceRunningUpon(const char *oldInterface, const char *newInterface) {
   if (!oldInterface || !*oldInterface || !IsInterfaceName(newInterface))
     return FAIL(kErrBadParameter, "Invalid interface");
-  const auto ids = PppoeIds();
+  const PppoeChange change;
+  const auto ids = change ? PppoeIds() : std::nullopt;
   if (!ids) return -1;
   int result = 0;
   for (const int id : *ids) {

@@ -7,6 +7,7 @@
 #include <tebosdk/tunnel.h>
 
 #include "base/deadline.h"
+#include "common/lines.h"
 
 namespace {
 
@@ -50,7 +51,8 @@ bool ReadSettings(TEBO_TUNNEL_CONF *conf) {
 }
 
 bool IsValid(const TEBO_TUNNEL_CONF &conf) {
-  return !strpbrk(conf.server, "\r\n \"'") && !strpbrk(conf.userId, "\r\n") && !strpbrk(conf.password, "\r\n");
+  return IsText(conf.server) && IsText(conf.userId) && IsText(conf.password) && !strpbrk(conf.server, "\r\n \"'") &&
+         !strpbrk(conf.userId, "\r\n") && !strpbrk(conf.password, "\r\n");
 }
 
 std::string ClientConfig(const TEBO_TUNNEL_CONF &conf, bool isRestart) {

@@ -1,3 +1,9 @@
+#include <linux/ethtool.h>
+#include <linux/sockios.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 #include <tebosdk/net.h>
 
 #include "tests/test.h"
@@ -20,4 +26,34 @@ TEST("a packet may wake the machine where model and settings say so") {
   EQUAL(TEBONetWOLIsEnabled("eth0"), 1);
   EQUAL(TEBONetWOLIsEnabled("eth1"), 0);
   EQUAL(TEBONetWOLIsEnabled("eth2"), 0);
+}
+
+KERNEL_TEST("a card's driver is told which packets wake the machine") {
+  // The card is the emulated machine's own.
+  const Fd network = Open("/run/machine-net", O_RDONLY);
+  CHECK(setns(network.Get(), CLONE_NEWNET) == 0);
+  Shell("modprobe 8139cp; touch /tmp/panel; mount --bind /tmp/panel /dev/ttyS1");
+  const std::string card(Trim(Shell("basename /sys/bus/pci/drivers/8139cp/*/net/*")));
+  Put("/etc.defaults/teboinfo.conf", "support_wol=\"yes\"\nwol_enabled_options=\"pumbg\"\n");
+  Put("/etc/teboinfo.conf", "");
+  const auto told = [&card] {
+    const Fd socket(::socket(AF_INET, SOCK_DGRAM, 0));
+    ethtool_wolinfo answer = {};
+    answer.cmd = ETHTOOL_GWOL;
+    ifreq request = {};
+    CopyText(request.ifr_name, sizeof request.ifr_name, card);
+    request.ifr_data = reinterpret_cast<char *>(&answer);
+    CHECK(ioctl(socket.Get(), SIOCETHTOOL, &request) == 0);
+    return answer.wolopts;
+  };
+  EQUAL(TEBONetWOLEnable(card.c_str(), 1), 0);
+  EQUAL(told(), WAKE_PHY | WAKE_UCAST | WAKE_MCAST | WAKE_BCAST | WAKE_MAGIC);
+  EQUAL(Text("/tmp/panel"), "l\n");
+  EQUAL(TEBONetWOLIsEnabled(card.c_str()), 1);
+  Put("/etc.defaults/teboinfo.conf", "support_wol=\"yes\"\nwol_enabled_options=\"px\"\n");
+  EQUAL(TEBONetWOLEnable(card.c_str(), 1), -1);  // no such packet
+  EQUAL(TEBONetWOLEnable(card.c_str(), 0), 0);
+  EQUAL(told(), 0);
+  EQUAL(Text("/tmp/panel"), "k\n");
+  EQUAL(TEBONetWOLIsEnabled(card.c_str()), 0);
 }

@@ -1,5 +1,6 @@
 #include <tebosdk/pppoe.h>
 
+#include "tests/faults.h"
 #include "tests/test.h"
 
 namespace {
@@ -74,6 +75,45 @@ TEST("connections keep their settings, and accounts as long as one uses them") {
   int *ids;
   EQUAL(TEBOPPPoEServIdsByPort(&ids, "WAN1"), 2);
   free(ids);
+}
+
+TEST("whatever interrupts a change of a connection, it is the old or the new one, with its account") {
+  PutPppoe();
+  TEBO_PPPOE_CONF first = Conf("ann", "first"), second = Conf("bob", "second");
+  CopyText(second.mtu, sizeof second.mtu, "1400");
+  CopyText(second.idle, sizeof second.idle, "60");
+  CopyText(second.profile, sizeof second.profile, "other");
+  first.id = second.id = TEBOPPPoECreate(first);
+  const auto state = [] {
+    TEBOPPPoEChangeInterfaceRunningUpon("none", "eth9");  // any change completes what was begun
+    return Shell("cd /etc/ppp; cat pppoe_1.conf options_1 *secrets tebo_pppoe.conf");
+  };
+  const std::string old = state();
+  EQUAL(TEBOPPPoEConfigSet(second), 0);
+  const std::string now = state();
+  EQUAL(TEBOPPPoEConfigSet(first), 0);
+  EQUAL(state(), old);
+  for (const Fault fault : {kKilled, kRefused}) {
+    SpoilEachWrite(
+        fault, [&] { return TEBOPPPoEConfigSet(second) == 0; },
+        [&](bool ended, bool result) {
+          const std::string found = state();
+          CHECK(ended ? found == (result ? now : old) : found == old || found == now);
+          EQUAL(TEBOPPPoEConfigSet(first), 0);
+          EQUAL(state(), old);
+        },
+        9);
+    SpoilEachWrite(
+        fault, [&] { return TEBOPPPoECreate(second) == 2 && TEBOPPPoEDelete(2) == 0; },
+        [&](bool, bool) {
+          state();
+          const int added = TEBOPPPoECreate(second);
+          CHECK(added == 2 || (added == 3 && TEBOPPPoEDelete(2) == 0));
+          EQUAL(TEBOPPPoEDelete(added), 0);
+          EQUAL(state(), old);
+        },
+        9);
+  }
 }
 
 KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
