@@ -2,6 +2,7 @@
 #include <tebosdk/iscsilun.h>
 #include <tebosdk/iscsipool.h>
 
+#include "tests/emulated.h"
 #include "tests/iscsi/records.h"
 
 namespace {
@@ -62,6 +63,10 @@ TEST("deleted LUNs of an extent pool get names that nobody else has") {
 }
 
 KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of deleted ones; a long name is no other file") {
+  if (getenv("CLEAN")) {
+    EQUAL(TEBOiSCSIVAAITrashClean(), 0);
+    return;
+  }
   Put("/etc.defaults/teboinfo.conf",
       "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\nvaai_journal_size_in_megabyte=\"1\"\n");
   Shell("modprobe -a loop target_core_mod");
@@ -107,7 +112,11 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
   EQUAL(TEBOiSCSIVAAILunReload(&lun), -1);
   EQUAL(Shell("grep -o 'File: .* Size: [0-9]*' /sys/kernel/config/target/core/fileio_1/*/info"),
         "File: /volume1/@EP_trash/iSCSI_3_Extent_@volume1~vm~0_000  Size: 67108864\n");
-  EQUAL(TEBOiSCSIVAAITrashClean(), 0);
+  const std::string trace = IsEmulated() ? "" : "strace -f -s 64 -e trace=write -o /tmp/writes ";
+  Shell("CLEAN=1 ASAN_OPTIONS=detect_leaks=0 " + trace + CaseCommand() +
+        " 'iscsikernel/offload: the kernel gets LUNs by their maps, and frees the extents of deleted ones; a long name "
+        "is no other file'");
+  if (!IsEmulated()) Shell("grep -F 'fd_unmap_all=1\\n' /tmp/writes");
   EQUAL(Trash(), "\n");
   EQUAL(Shell("ls /sys/kernel/config/target/core/fileio_1 | grep -c @ || true"), "0\n");
   EQUAL(TEBOiSCSIStopAll(), 0);

@@ -93,8 +93,10 @@ TEST("a volume has one extent pool, and each LUN in it a map") {
   uint64_t bytes;
   EQUAL(TEBOiSCSILunSizeGet(&lun, &bytes), 0);
   EQUAL(bytes, lun.bytes);
-  lun.bytes /= 2;
-  EQUAL(TEBOiSCSIVAAIFileTrunc(map.c_str(), 0, &reached, &lun), -1);
+  for (const uint64_t smaller : {lun.bytes - 8192, lun.bytes / 2}) {
+    lun.bytes = smaller;
+    EQUAL(TEBOiSCSIVAAIFileTrunc(map.c_str(), 0, &reached, &lun), -1);
+  }
 
   // Another disk's file is no map.
   Put("/volume1/@iSCSITrg/iSCSI_6_Extent_b_000", std::string(2 << 20, 'x'));
@@ -151,13 +153,31 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(Numbers("/var/db/iscsi/EP_JNL", {16, 68, 72}), " 00000005 00001000 00000000");
   CHECK(IsSealed("/var/db/iscsi/EP_JNL", 4160));
 
+  // The kernel would make files that are missing.
+  Shell(Format("mkdir -p /volume2; cd %s; cp -r EP_1 EP_2; echo 0 > EP_2/enable", kPool));
+  EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume2"), -1);
+  EQUAL(Text(std::string(kPool) + "/EP_2/enable"), "0\n");
+
   // What the kernel has it isn't given again; and its journal stays where it is.
   Shell(Format("cd %s/EP_1; echo 1 > unmap_enable; echo 1 > rod_enable; truncate -s 0 *_path", kPool));
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), 0);
   EQUAL(Shell(Format("cat %s/EP_1/*_path", kPool)), "");
   EQUAL(TEBOiSCSIVAAIJournalRootPathChange("/volume1/journal"), -1);
 
-  // One that is there is checked before it is used.
+  // One that was never finished is no journal; one that is there is checked before it is used.
+  Put("/usr/tebo/sbin/epck", "#!/bin/sh\n");
+  for (const Fault fault : {kKilled, kRefused}) {
+    Shell(Format("echo 0 > %s/ext_jnl_enable", kPool));
+    SpoilEachWrite(
+        fault, [] { return TEBOiSCSIVAAIJournalFileCreate(nullptr) == 0; },
+        [&](bool, bool) {
+          EQUAL(Shell("stat -c %s /var/db/iscsi/EP_JNL 2> /dev/null || echo 3145728"), "3145728\n");
+          EQUAL(TEBOiSCSIVAAIJournalFileCreate(nullptr), 0);
+          CHECK(IsSealed("/var/db/iscsi/EP_JNL", 0));
+          Shell(Format("echo 0 > %s/ext_jnl_enable; rm /var/db/iscsi/EP_JNL", kPool));
+        });
+  }
+  EQUAL(TEBOiSCSIVAAIJournalFileCreate(nullptr), 0);
   Shell(Format("echo 0 > %s/ext_jnl_enable", kPool));
   Put("/usr/tebo/sbin/epck", "#!/bin/sh\necho \"$*\" > /tmp/epck; exit 1\n");
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), -1);
