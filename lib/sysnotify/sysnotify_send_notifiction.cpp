@@ -131,7 +131,10 @@ int TEBOSysNotifySendNotificationCustomizedExWithExtraData(const char *tag, cons
   const bool hasText = MailSection(file, tag).value_or("").find("Subject:") != std::string::npos;
   Notification event = {tag, textFolder, file, values ? *values : nullptr, extraData, phoneMode, {}};
   const auto deliver = [&] { Deliver(event, filterFile, hasText, blocking); };
-  if (blocking || InBackground(deliver) < 0) deliver();
+  const auto leave = [&] {
+    if (chdir("/") == 0) deliver();  // the caller's folder may lie on a volume that is to go
+  };
+  if (blocking || InBackground(leave) < 0) deliver();
   return hasText ? 0 : FAIL(kErrNotFound, "Failed to get mail content of %s in %s.", tag, file.c_str());
 }
 
