@@ -88,10 +88,27 @@ void ReturnSsd() {
 
 bool IsMounted() { return Shell("mountpoint -q /volume1 && echo yes || true") == "yes\n"; }
 
+// Its layers are made anew over the larger space, while nobody uses the volume.
+void GrowSpace() {
+  Shell("mdadm -q --grow /dev/md2 -z max");
+  const Space space = ReadSpace();
+  const auto leave = [](SPACE_PROGRESS *progress) {
+    if (progress->step == 10) EQUAL(VolumeUnmount("/volume1"), 0);
+  };
+  const VSPACE_RESIZE_REQ request = {space.get(), leave};
+  char top[128];
+  EQUAL(TEBOVSpaceResizeAll(&request, top, sizeof top), 0);
+  EQUAL(top, "/dev/mapper/cachedev_md3");
+  EQUAL(Shell("blockdev --getsize64 /dev/mapper/cachedev_md3"), Shell("blockdev --getsize64 /dev/md2"));
+  TEBOVolumeMountAll();
+  CHECK(IsMounted());
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
   MakeVolume();
+  Shell("mdadm -q --grow /dev/md2 -z 512M");
   AddCache(SSD_CACHE_MODE_BACK);
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
   FillFolder("/volume1");
@@ -113,6 +130,8 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   EQUAL(TLIBSpaceCacheInfoSet(ReadSpace().get(), config), 0);
   ReturnSsd();
   EQUAL(Boot(), 0);
+  CheckFolder("/volume1");
+  GrowSpace();
   CheckFolder("/volume1");
 
   EQUAL(VolumeUnmount("/volume1"), 0);
