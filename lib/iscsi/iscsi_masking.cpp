@@ -54,6 +54,14 @@ int Update(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
   return TEBOiSCSIConfACLUpdate(acl->tid, acl->initiator, acl->authority);
 }
 
+// To the kernel, which has names in small letters, "...:PC" and "...:pc" are one initiator with the rights of the last.
+bool IsKnown(ISCSI_TARGET_MASKING &stored, const ISCSI_ACL_STRUCT &acl, Change change) {
+  if (change != Change::kCreate) return TEBOiSCSIACLIsIncluded(&stored, &acl) == 1;
+  for (const ISCSI_ACL_STRUCT &each : IscsiRing<ISCSI_ACL_STRUCT>(stored.acls))
+    if (strcasecmp(each.initiator, acl.initiator) == 0) return true;
+  return false;
+}
+
 int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here()) {
   if (!acls || count < 1) return FAIL_AT(caller, kErrBadParameter, "Bad parameters");
   const int tid = acls->tid;
@@ -68,7 +76,7 @@ int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here(
   if (!conf.Target() && (count > 1 || change == Change::kUpdate))
     return FAIL_AT(caller, kErrNotFound, "Failed to get target config of tid:%d", tid);
   for (int i = 0; i < count; i++)
-    if (TEBOiSCSIACLIsIncluded(&stored.get, &acls[i]) != (change != Change::kCreate))
+    if (IsKnown(stored.get, acls[i], change) != (change != Change::kCreate))
       return FAIL_AT(caller, change == Change::kCreate ? kErrExists : kErrNotFound,
                      "Failed to Checking Masking Exist, tid:%d InitiatorIQN:%s", tid, acls[i].initiator);
   const auto apply = change == Change::kCreate ? Create : change == Change::kRemove ? Remove : Update;

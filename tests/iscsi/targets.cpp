@@ -116,6 +116,11 @@ TEST("LUNs get numbers under their targets; one that a target shows already gets
   EQUAL(TEBOiSCSIConfACLIsExist(4, kPc), 0);
   EQUAL(TEBOiSCSITargetCreate(&twin), -1);
 
+  ISCSI_ACL_STRUCT pc = AnAcl(1, kPc, ISCSI_TARGET_AUTH_READ),
+                   samePc = AnAcl(1, "iqn.2000-01.net.example:PC", ISCSI_TARGET_AUTH_RW);
+  EQUAL(TEBOiSCSIMaskingCreate(&pc), 0);
+  EQUAL(TEBOiSCSIMaskingCreate(&samePc), -1);
+
   int made = 0, status;
   for (int i = 0; i < 8; i++)
     if (fork() == 0) {
