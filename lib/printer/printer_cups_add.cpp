@@ -39,7 +39,9 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
   if (gethostname(host, sizeof host - 1) == 0 && *host) command.insert(command.end(), {"-L", host});
   command.insert(command.end(), {"-v", uri});
   command.insert(command.end(), model.begin(), model.end());
-  return Run(command, caller);
+  const int status = Run(command, caller);
+  if (status == 0) TellSambaOfPrinters();
+  return status;
 }
 
 int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {

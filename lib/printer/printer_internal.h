@@ -29,6 +29,7 @@ int SetPrinterSettings(const std::string &section, const PrinterSettings &set, c
 
 // Makes sure that Samba shares printers.
 int PrinterSmbConfSetup();
+void TellSambaOfPrinters();  // of itself it looks for new ones every quarter of an hour
 
 // ---- CUPS ----
 

@@ -2,8 +2,14 @@
 
 #include "printer/printer_internal.h"
 
+static const char kConf[] = "/usr/tebo/etc/smb.conf";
+
+void TellSambaOfPrinters() {
+  if (TLIBCBlProcessIsAlive("smbd")) Run({"/usr/bin/smbcontrol", "-s", kConf, "all", "reload-config"});
+}
+
 int PrinterSmbConfSetup() {
-  constexpr char kConf[] = "/usr/tebo/etc/smb.conf", kSection[] = "printers";
+  constexpr char kSection[] = "printers";
   // TEBOPrinterIsActive counts them all, also the one that today's Samba passes over.
   constexpr std::pair<const char *, const char *> kShare[] = {
       {"comment", "All Printers"}, {"path", "/var/services/printer"},
@@ -21,5 +27,6 @@ int PrinterSmbConfSetup() {
   if (!lock) return RECORD(kErrLock);
   if (TLIBCFileAddSection(kConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
     return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+  TellSambaOfPrinters();
   return 0;
 }

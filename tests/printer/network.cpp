@@ -27,6 +27,16 @@ void StartPrinter() {
       "while nc -l 9100 > /tmp/part; do mv /tmp/part /tmp/page; done > /dev/null 2>&1 &");
 }
 
+void StartSamba() {
+  Put("/usr/tebo/etc/smb.conf",
+      "[global]\nserver role = standalone server\nprivate dir = /tmp/samba\nlock directory = /tmp/samba\n"
+      "state directory = /tmp/samba\ncache directory = /tmp/samba\npid directory = /tmp/samba\n"
+      "ncalrpc dir = /tmp/samba/rpc\nlog file = /tmp/samba/log\nmap to guest = bad user\n");
+  Shell(
+      "mkdir -p /tmp/samba/rpc /var/services/printer; chmod 1777 /var/services/printer; chmod 755 /tmp; "
+      "smbd -D -s /usr/tebo/etc/smb.conf; /usr/libexec/samba/samba-bgqd -D -s /usr/tebo/etc/smb.conf");
+}
+
 std::string Told(const NP_INFO &info) {
   return Format("%s|%s|%s|%s|%s", info.backend, info.remoteQueue, info.brand, info.model, info.deviceId);
 }
@@ -36,6 +46,7 @@ std::string Told(const NP_INFO &info) {
 TEST("a network printer is found, gets a queue, and prints what comes from here and through Samba") {
   StartPrinter();
   PreparePrintServer();
+  StartSamba();
   NP_INFO info{};
   EQUAL(TEBOPrinterNetInfoGetByIP(kIp, &info), 0);
   EQUAL(Told(info), "ipp|ipp/print|ACME|The \"9\"|MFG:ACME;CMD:PCL;MDL:The \"9\";CLS:PRINTER;DES:Laser;");
@@ -62,10 +73,6 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterNetConfGet(printer.id, &read), 0);
   EQUAL(Format("%s|%s|%s|%s", read.address, read.queue, read.backend, read.brand), "127.0.0.1|office|socket|two lines");
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), 0);
-  Put("/usr/tebo/etc/smb.conf",
-      "[global]\nserver role = standalone server\nprivate dir = /tmp/samba\nlock directory = /tmp/samba\n"
-      "state directory = /tmp/samba\ncache directory = /tmp/samba\npid directory = /tmp/samba\n"
-      "ncalrpc dir = /tmp/samba/rpc\nlog file = /tmp/samba/log\nmap to guest = bad user\n");
   EQUAL(TEBOPrinterNetUpdateConf(1, &printer), 0);
   EQUAL(TEBOPrinterIsActive(), 1);
   EQUAL(ListQueues(), "office: socket://127.0.0.1/\n");
@@ -81,9 +88,8 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   Put("/tmp/file", "a page\n");
   EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
   EQUAL(TakePage(), "a page\n");
+  // Samba has run since before there was a printer.
   Shell(
-      "mkdir -p /tmp/samba/rpc /var/services/printer; chmod 1777 /var/services/printer; chmod 755 /tmp; "
-      "smbd -D -s /usr/tebo/etc/smb.conf; /usr/libexec/samba/samba-bgqd -D -s /usr/tebo/etc/smb.conf; "
       "for i in $(seq 300); do smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/office -N -c 'print /tmp/file' "
       "> /tmp/said 2>&1 && exit; sleep 0.1; done; cat /tmp/said; exit 1");
   EQUAL(TakePage(), "a page\n");

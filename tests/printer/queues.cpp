@@ -21,7 +21,9 @@ void PrepareUsbPrinters() {
 TEST("each USB printer has a queue of its own, which prints once it is enabled") {
   PrepareUsbPrinters();
   Put(kSettingsOfPrinters,
-      Format("[%s]\n\tmode = lpr\n\tusblp string id = CMD:PCL;\n[%s]\n\tmode = lpr\n[new]\n\ta = b\n", kOne, kTwo));
+      Format(
+          "[%s]\n\tmode = lpr\n\tusblp string id = CMD:PCL;\n[%s]\n\tcups printer name = usbprinter1\n[new]\n\ta = b\n",
+          kOne, kTwo));
   EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
   EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);  // again: it keeps its own
