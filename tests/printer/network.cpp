@@ -11,7 +11,7 @@ void StartPrinter() {
   Put("/tmp/snmpd.conf",
       "agentaddress udp:161\nrocommunity public\n"
       "override .1.3.6.1.4.1.99999.1.1 octet_str \"http://127.0.0.1/ipp://\"\n"
-      "override .1.3.6.1.4.1.99999.1.2 octet_str \"MFG:Short;MDL:1;\"\n"
+      "override .1.3.6.1.4.1.99999.1.5 octet_str \"MFG:Short;MDL:1;\"\n"
       "override .1.3.6.1.4.1.99999.1.3 octet_str 'MFG:ACME;CMD:PCL;MDL:The \"9\";CLS:PRINTER;DES:Laser;'\n"
       "override .1.3.6.1.4.1.99999.1.4 octet_str \"IPP://127.0.0.1:631/ipp/print\"\n");
   Put("/etc/avahi/services/printer.service",
