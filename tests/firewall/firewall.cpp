@@ -99,6 +99,40 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
 }
 
+TEST("rules become lines for iptables, each for its own kind of address") {
+  PutTools();
+  Shell("ip link add lbr0 type bridge");
+  PutRules({{"SYS:ssh", "all", "all", 1, 0},
+            {"SELF:22,80:src", "10.0.0.0/8", "ROUTER:", 3, 1},
+            {"ALL", "2001:db8::/32", "2001:db8::5", 1, 0},
+            {"ALL", "10.0.0.1", "2001:db8::5", 1, 0}},
+           1);
+  Shell(
+      "sed 's/enabled=1/enabled=0/; s/=SYS.*/=ALL/' /etc/firewall/global.conf | sed -n 3,10p >> "
+      "/etc/firewall/global.conf");
+  const TEBO_FW_DUMP_FILES files = {"/tmp/v4", "/tmp/v6", 0};
+  const auto lines = [](const char *file) { return Shell(Format("sed '1,/#global/d' %s | tr -s ' '", file)); };
+  EQUAL(TEBOFwRulesDump("/etc/firewall", &files), 6);
+  EQUAL(lines("/tmp/v4"),
+        "-A FORWARD_FIREWALL -p tcp --dport 22 -j RETURN \n"
+        "-A INPUT_FIREWALL -p tcp --dport 22 -j RETURN \n"
+        "-A INPUT_FIREWALL -s 10.0.0.0/8 -p tcp -m multiport --sports 22,80 -j DROP \n"
+        "-A INPUT_FIREWALL -s 10.0.0.0/8 -p udp -m multiport --sports 22,80 -j DROP \n"
+        "-A INPUT_FIREWALL -j DROP \n-A FORWARD_FIREWALL -j RETURN \nCOMMIT\n");
+  EQUAL(lines("/tmp/v6"),
+        "-A FORWARD_FIREWALL -p tcp --dport 22 -j RETURN \n"
+        "-A INPUT_FIREWALL -p tcp --dport 22 -j RETURN \n"
+        "-A FORWARD_FIREWALL -s 2001:db8::/32 -d 2001:db8::5 -j RETURN \n"
+        "-A FORWARD_FIREWALL -p icmpv6 -j RETURN \n-A INPUT_FIREWALL -p icmpv6 -j RETURN \n"
+        "-A INPUT_FIREWALL -j DROP \n-A FORWARD_FIREWALL -j DROP \nCOMMIT\n");
+  // What this machine itself has asked for comes in, and it finds its neighbours.
+  EQUAL(Shell("grep -c ESTABLISHED /tmp/v4; grep -c 'icmpv6-type\\|dport 546\\|ESTABLISHED' /tmp/v6"), "2\n11\n");
+  for (const auto &[policy, count] : {std::pair(1, 2), std::pair(0, 0), std::pair(2, 0)}) {
+    PutRules({}, policy);
+    EQUAL(TEBOFwRulesDump("/etc/firewall", &files), count);
+  }
+}
+
 TEST("a country is known by its file, and a line has no more of them than iptables takes") {
   PutTools();
   Shell("ip link add lbr0 type bridge");
@@ -136,6 +170,21 @@ TEST("whatever interrupts a change, the rules are the old or the new ones, and t
       EQUAL(Text("/tmp/in-force"), old);
       EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
     });
+
+  // Two at once: each builds on what the other one has done.
+  const auto insertTen = [] {
+    bool isDone = true;
+    for (int i = 0; i < 10; i++)
+      isDone = TEBOFwRuleServInsertByAdapter("global", "ipp", 1, 0, FW_PORTS_SERVICE) == 0 && isDone;
+    return isDone;
+  };
+  const pid_t other = fork();
+  if (other == 0) _exit(!insertTen());
+  CHECK(insertTen());
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  EQUAL(TEBOFwRuleCountGet("/etc/firewall", "global"), 21);
 
   TEBO_FW_TC_RULE rule = {};
   char ports[] = "ALL::src";

@@ -174,6 +174,7 @@ TEST("the host has one name everywhere") {
 TEST("the default route changes without a moment without one") {
   PutHosts();
   Shell("ip addr add 10.1.0.2/16 dev lan1; ip tuntap add dev ppp0 mode tun; ip link set ppp0 up");
+  const std::string dialled = "default via 10.9.0.1 dev ppp0 metric 3 linkdown \n";
   char gateway[20];
   EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
   EQUAL(gateway, "");
@@ -182,9 +183,12 @@ TEST("the default route changes without a moment without one") {
   EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
   EQUAL(gateway, "10.1.0.8");
   EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);  // it can't be reached
-  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \n");
+  // That of a dialled connection is its own.
+  Shell("ip addr add 10.9.0.2 peer 10.9.0.1 dev ppp0; ip route add default via 10.9.0.1 dev ppp0 metric 3");
+  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \n" + dialled);
   EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
-  EQUAL(Shell("ip route show default"), "");
+  EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
+  EQUAL(Shell("ip route show default"), dialled);
   EQUAL(TEBONetDefaultGatewaySetConf("10.1.0.9"), 0);
   EQUAL(TEBONetDefaultGatewayGetConf(gateway, sizeof gateway), 0);
   EQUAL(gateway, "10.1.0.9");
@@ -297,6 +301,13 @@ TEST("the DHCPv6 client runs with all that is asked of it") {
   EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
   EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
   EQUAL(Jobs(), "start ACTION=client\nstop\nstart ACTION=pd-client\nstop\nstart ACTION=pd\nstop\n");
+
+  Put("/etc/dhclient/ipv6/dhclient.conf", "timeout 30;\n");
+  EQUAL(Dhcpv6OptionQuery("lan1", DHCPV6_TUNNEL_NAME), 0);
+  EQUAL(Text("/etc/dhclient/ipv6/dhcpv6.conf.lan1"), "timeout 30;\nalso request dhcp6.aftr-name;\n");
+  EQUAL(Jobs(), "start ACTION=info\n");
+  EQUAL(Dhcpv6OptionClean("lan1", DHCPV6_TUNNEL_NAME), 0);
+  EQUAL(Text("/etc/dhclient/ipv6/dhcpv6.conf.lan1"), "timeout 30;\n");
 }
 
 KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable, and are freed again") {
