@@ -107,6 +107,7 @@ int TEBOFwRuleInsertLegalCheck(const char *folder, const char *adapter) {
 
 int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, int restart) {
   if (!rule || rule->id < 1 || !rule->ports) return FAIL(kErrBadParameter, "Bad parameters");
+  const ChangeLock lock(kFirewall, 60);  // they are counted and changed under one
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;
   if (adapters.size() == 0) return FAIL(kErrCommand, "No adpater to be processed");

@@ -5,6 +5,7 @@
 #include <tebosdk/net.h>
 #include <tebosdk/relayservice.h>
 
+#include "base/deadline.h"
 #include "base/lock_file.h"
 #include "common/tmp_files.h"
 
@@ -20,16 +21,15 @@ struct [[gnu::packed]] Peer {  // numbers have their lowest byte first
 };
 static_assert(sizeof(Peer) == 8);
 
-// Opens the map and locks a part of it, waiting for others; the lock ends with the file. Anybody may have put a file there:
+// Opens the map and locks a part of it, waiting some seconds for others: who may read it can lock it, too. The lock ends with the file. Anybody may have put a file there:
 // only root's counts.
 Fd OpenMap(short lock, off_t start, off_t length, Place caller = Here()) {
   const bool writes = lock == F_WRLCK;
   if (!(writes ? MakeOwnFile(kMap) : IsOwnFile(kMap))) return TLIBCErrSetEx(kErrOpen, caller.file, caller.line), Fd();
   Fd map = Open(kMap, (writes ? O_RDWR : O_RDONLY) | O_NOFOLLOW);
-  struct flock place = LockPlace(lock, start, length);
   if (!map) TLIBCErrSetEx(kErrOpen, caller.file, caller.line);
-  if (map && TEMP_FAILURE_RETRY(fcntl(map.Get(), F_OFD_SETLKW, &place)) != 0)
-    return TLIBCErrSetEx(kErrLock, caller.file, caller.line), Fd();
+  for (Deadline end(5); map && !SetLock(map, lock, start, length);)
+    if (!end.Sleep()) return TLIBCErrSetEx(kErrLock, caller.file, caller.line), Fd();
   return map;
 }
 

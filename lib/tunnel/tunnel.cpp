@@ -51,8 +51,9 @@ bool ReadSettings(TEBO_TUNNEL_CONF *conf) {
 }
 
 bool IsValid(const TEBO_TUNNEL_CONF &conf) {
-  return IsText(conf.server) && IsText(conf.userId) && IsText(conf.password) && !strpbrk(conf.server, "\r\n \"'") &&
-         !strpbrk(conf.userId, "\r\n") && !strpbrk(conf.password, "\r\n");
+  constexpr char kShell[] = "\r\n \t\"'$`\\;&|<>()";  // the scripts of the network read the file
+  return IsText(conf.server) && IsText(conf.userId) && IsText(conf.password) && !strpbrk(conf.server, kShell) &&
+         !strpbrk(conf.userId, kShell) && !strpbrk(conf.password, "\r\n");
 }
 
 std::string ClientConfig(const TEBO_TUNNEL_CONF &conf, bool isRestart) {

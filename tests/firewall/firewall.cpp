@@ -185,6 +185,10 @@ TEST("whatever interrupts a change, the rules are the old or the new ones, and t
   EQUAL(waitpid(other, &status, 0), other);
   EQUAL(status, 0);
   EQUAL(TEBOFwRuleCountGet("/etc/firewall", "global"), 21);
+  PutRules(std::vector<Rule>(99, {"ALL", "all", "all", 1, 0}), 1);
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ipp", 1, 0, FW_PORTS_SERVICE), 0);
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ipp", 1, 0, FW_PORTS_SERVICE), -1);
+  EQUAL(TLIBCErrGet(), 0x0300);
 
   TEBO_FW_TC_RULE rule = {};
   char ports[] = "ALL::src";

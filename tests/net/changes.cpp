@@ -80,9 +80,20 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(TEBOILnxSetIPNetmask("a\nIPADDR=$(id)", "10.1.0.4", "255.255.0.0"), -1);
   EQUAL(Address(), "10.1.0.2");
 
+  // An address from the network.
+  Put("/tmp/lease",
+      "#!/bin/sh\n[ $1 = bound ] || exit 0\nifconfig.real lan1 $ip netmask $subnet\n"
+      "printf 'IPADDR=%s\\nNETMASK=%s\\n' $ip $subnet > /etc/dhcpc/dhcpcd-lan1.info\n");
+  Put("/sbin/start",
+      "#!/bin/sh\necho start \"$@\" >> /tmp/jobs\nexec busybox udhcpc -q -n -t 9 -T 1 -i lan1 -s /tmp/lease\n");
+  Shell(
+      "chmod 755 /tmp/lease /sbin/start; mkdir -p /etc/dhcpc; ip netns exec other dnsmasq --port=0 --interface=port "
+      "--dhcp-range=10.1.0.50,10.1.0.59 --user=root --dhcp-leasefile=/tmp/leases --pid-file=/tmp/dnsmasq.pid");
   Jobs();
   card = Card(nullptr);
   EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(TEBONetIFGetIPConfig("lan1", &card), 0);
+  CHECK(Address().starts_with("10.1.0.5") && Address() == card.ip);
   EQUAL(Text(kLan1), "DEVICE=lan1\nONBOOT=yes\nBOOTPROTO=dhcp\n");
   EQUAL(Jobs(), "stop dhcp-client STAGE=sdk IFACE=lan1\nstart dhcp-client STAGE=sdk IFACE=lan1\n");
   card = Card("10.1.0.3");

@@ -19,6 +19,9 @@ TEST("a tunnel's account is kept, whatever the cipher makes of its password") {
   EQUAL(Shell("stat -c '%s %a' /usr/tebo/etc/.tunnel_passwd"), "64 600\n");
   CHECK(Text("/usr/tebo/etc/.tunnel_passwd").find("zzz") == std::string::npos);
 
+  CopyText(conf.userId, sizeof conf.userId, "$(reboot)");
+  EQUAL(TEBOTunnelConfigSet(&conf), -1);
+
   Put("/usr/tebo/etc/rc.tun",
       "#!/bin/sh\ncp /usr/tebo/gogoc/bin/gogoc.conf /tmp/given; stat -c %a /tmp/given > /tmp/mode\n");
   Shell("chmod 755 /usr/tebo/etc/rc.tun");
