@@ -90,16 +90,20 @@ int Name(const std::string &from, const std::string &volume, int lid, std::strin
   return 0;
 }
 
-// Calls visit(volume, entry) for all that lies in the trash of any volume. False, recorded, when nobody can tell.
+// Calls visit(volume, entry) for what lies in the trash of any volume. False, recorded, when nobody can tell all of it.
 template <class Visit>
 bool VisitTrash(Visit visit, Place caller = Here()) {
   SpaceInfo spaces;
   if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0)
     return LogLine(LOG_ERR, caller.file, caller.line, "failed to enum volume info"), false;
-  for (const SPACE_INFO &space : Each(spaces))
-    for (const Entry &entry : Entries(space.reference, caller).value_or(std::vector<Entry>()))
-      visit(space.reference, entry);
-  return true;
+  bool isKnown = true;
+  for (const SPACE_INFO &space : Each(spaces)) {
+    const auto entries = Entries(space.reference, caller);
+    isKnown = isKnown && entries;
+    if (!entries) continue;
+    for (const Entry &entry : *entries) visit(space.reference, entry);
+  }
+  return isKnown;
 }
 
 bool IsTrashRecord(const ISCSI_LUN_STRUCT *trashed) {

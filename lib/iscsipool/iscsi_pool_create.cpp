@@ -1,4 +1,5 @@
 #include "base/change.h"
+#include "common/tree.h"
 #include "iscsipool/iscsipool_internal.h"
 
 namespace {
@@ -38,6 +39,22 @@ bool IsWhole(const std::string &volume) {
   return IsPoolFile(PoolFile(volume, kTable), ISCSI_POOL_TABLE) &&
          IsPoolFile(PoolFile(volume, kFreeList), ISCSI_POOL_FREE) &&
          IsPoolFile(PoolFile(volume, kData), ISCSI_POOL_DATA);
+}
+
+// A map tells where its LUN lies in a pool: in another one that would be the data of others. What was deleted went with
+// the pool.
+int ForgetOldPool(const std::string &volume, Place caller) {
+  const std::string folder = IscsiLunFolder(volume);
+  const Fd open = Open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  const auto files = open ? ListFolder(open.Get()) : std::nullopt;
+  if (!files && errno != ENOENT) return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", folder.c_str());
+  if (files)
+    for (const FolderEntry &file : *files) {
+      const std::string path = folder + "/" + file.name;
+      if (IsPoolFile(path, ISCSI_POOL_MAP) && !IsPoolBodyEmpty(path))
+        return FAIL_AT(caller, kErrMalformed, "The extent pool of %s is gone", path.c_str());
+    }
+  return RemoveTree(volume + "/@EP_trash", caller);
 }
 
 // The map of a LUN that is larger than any.
@@ -100,6 +117,7 @@ int TEBOiSCSIVAAICreateExtentPoolFilesEx(const char *volume, const uint32_t *ext
     for (const char *file : {kTable, kFreeList, kData})
       if (!IsPoolBodyEmpty(PoolFile(volume, file)))
         return FAIL(kErrMalformed, "The extent pool of %s has lost a file", volume);
+    if (ForgetOldPool(volume, Here()) < 0) return -1;
     if (MakePool(volume, size) < 0) return FAILED("Failed to make the extent pool of %s", volume);
   }
   const KeepRecord record;

@@ -123,6 +123,19 @@ TEST("a pool that was never finished is made anew; one that lost a file is left 
   Shell("cd /volume1/@EP; rm EP_FRI; printf extents | dd of=EP_TBL bs=1M seek=3 conv=notrunc 2> /dev/null");
   EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), -1);
   EQUAL(Shell("cd /volume1/@EP; ls; tail -c +3145729 EP_TBL | head -c 7"), "EP_DAT_00000\nEP_TBL\nextents");
+
+  // A LUN isn't led into a pool where others get its extents.
+  Shell("rm -r /volume1/@EP");
+  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), 0);
+  uint64_t reached;
+  EQUAL(TEBOiSCSIMkdir("/volume1"), 0);
+  const char map[] = "/volume1/@iSCSITrg/iSCSI_1_Extent_a_000";
+  EQUAL(TEBOiSCSIVAAIMAPFileTrunc(map, "/volume1", 8 << 20, &reached, 0), 0);
+  Shell(Format("printf extents | dd of=%s bs=1M seek=1 conv=notrunc 2> /dev/null; rm -r /volume1/@EP", map));
+  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), -1);
+  Shell(Format("mkdir /volume1/@EP_trash; mv %s /volume1/@EP_trash", map));
+  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), 0);
+  CHECK(access("/volume1/@EP_trash", F_OK) != 0);
   Shell("umount /volume1");
 }
 
