@@ -37,24 +37,15 @@ inline std::string_view WithoutTail(std::string_view line) {
   return line.substr(0, line.find_last_not_of("\t\n\r ") + 1);
 }
 
-// The whole file at once: a text that grows piece by piece would take most of a notification's time.
-inline std::string ReadTexts(const std::string &path) {
-  const Fd file = Open(path.c_str(), O_RDONLY);
-  struct stat status;
-  if (!file || fstat(file.Get(), &status) != 0) return {};
-  std::string text(static_cast<size_t>(status.st_size), '\0');
-  const ssize_t count = read(file.Get(), text.data(), text.size());
-  text.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
-  return text;
-}
-
-// The lines of an event's section, without what is blank at their ends; nothing when there is no such section.
+// The lines of an event's section, without what is blank at their ends; nothing when there is no such section. The file is
+// read line by line: to hold it whole would take most of a notification's time.
 inline std::optional<std::string> MailSection(const std::string &path, std::string_view event) {
-  const std::string text = ReadTexts(path);
+  const File file(fopen(path.c_str(), "re"));
   std::optional<std::string> section;
-  for (std::string_view rest = text; !rest.empty();) {
-    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
-    rest.remove_prefix(line.size());
+  char *buffer = nullptr;
+  size_t size = 0;
+  for (ssize_t length; file && (length = getline(&buffer, &size, file.get())) > 0;) {
+    const std::string_view line(buffer, static_cast<size_t>(length));
     const size_t end = line.starts_with('[') ? line.rfind(']') : std::string_view::npos;
     const bool isHeader = line.size() >= 3 && end != std::string_view::npos;
     if (section && isHeader && end + 2 >= line.size()) break;  // text may follow a word in brackets: it is no header
@@ -63,6 +54,7 @@ inline std::optional<std::string> MailSection(const std::string &path, std::stri
     else if (isHeader && line.substr(1, end - 1) == event)
       section.emplace();
   }
+  free(buffer);
   return section;
 }
 

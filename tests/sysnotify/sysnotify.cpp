@@ -15,7 +15,7 @@ TEST("administrators are told of an event in their language, or in their own wor
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", &values, 1), 0);
   Put("/etc/teboinfo.conf", "maillang=\"ger\"\n");
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", &values, 1), 0);
-  Put(kOwnTexts, "[Ejected]\nSubject: gone\n");
+  Put(kOwnTexts, "[Ejected]\nSubject: gone");  // edited by hand
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", nullptr, 1), 0);
   EQUAL(TEBOSysNotifySendNotifiction("Unheard", &values), -1);
   EQUAL(Text("/tmp/told"),
