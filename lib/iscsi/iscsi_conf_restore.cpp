@@ -1,4 +1,5 @@
 #include <tebosdk/disk.h>
+#include <tebosdk/iscsilun.h>
 #include <tebosdk/space.h>
 
 #include "common/iscsi_lun_files.h"
@@ -45,6 +46,20 @@ std::optional<ISCSI_LUN_STRUCT> RecordOf(const IscsiLunFileName &file, const cha
   return lun;
 }
 
+// Initiators know a disk by its serial number, which follows from the LUN's name: another one of that name gets a new one.
+int Add(ISCSI_LUN_STRUCT &lun) {
+  const int others = TEBOiSCSIIsLunNameExist(lun.name);
+  if (others <= 0) return others < 0 ? -1 : TEBOiSCSIConfLunAdd(&lun);
+  ISCSI_LUN_STRUCT renamed = lun;
+  if (TEBOiSCSIUnusedLunNameFind(lun.name, renamed.name, sizeof renamed.name) < 0 ||
+      TEBOiSCSIFileRename(&renamed, &lun) < 0)
+    return -1;
+  const int result = TEBOiSCSIConfLunAdd(&renamed);
+  const KeepRecord record;
+  TEBOiSCSIFileRemove(result == 0 ? &lun : &renamed);  // the other name of its files
+  return result;
+}
+
 }  // namespace
 
 int TEBOiSCSIConfRestoreFile(const char *volume) {
@@ -74,7 +89,7 @@ int TEBOiSCSIConfRestoreFile(const char *volume) {
     }
     auto lun = RecordOf(file, volume, known);
     if (!lun) continue;
-    if (TEBOiSCSIConfLunAdd(&*lun) == 0)
+    if (Add(*lun) == 0)
       restored.push_back(lun->lid);
     else
       LOG(LOG_ERR, "Failed to add lun configuration, lid:%d", lun->lid);

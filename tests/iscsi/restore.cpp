@@ -53,6 +53,14 @@ TEST("the settings of a volume's LUNs come back from their files") {
         "6 vm /volume1 1073750016 01 512\n"
         "7 known /volume2 1048576 00 512\n");
   EQUAL(TEBOiSCSIConfRestoreFile("/volume1"), 0);
+
+  // A LUN that came from another machine bears a name that one of this machine has.
+  Shell("mkdir -p /volume3/@iSCSITrg; printf foreign > /volume3/@iSCSITrg/iSCSI_9_known_000");
+  EQUAL(TEBOiSCSIConfRestoreFile("/volume3"), 1);
+  IscsiConf foreign({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = 9});
+  CHECK(foreign && foreign.Lun());
+  EQUAL(foreign.Lun()->name, "known-1");
+  EQUAL(Shell("cd /volume3/@iSCSITrg; ls; cat *"), "iSCSI_9_known-1_000\nforeign");
 }
 
 TEST("the settings of a LUN on a space of its own come back under a name that is free") {
