@@ -13,11 +13,22 @@ inline bool IsNameForSamba(std::string_view name) {
          name.find_first_of("@+&") != 0 && !name.starts_with("S-") && !name.starts_with("s-");
 }
 
-// A user, or "@" and a group, as an entry of a list. The name holds no quote, comma or line break.
+// A user, or "@" and a group, as an entry of a list. The name holds no quote, comma or line break. That of a directory's
+// account, ann@corp.test, begins with a backslash: without one Samba looks for ann in a domain corp.test.
 inline std::string SambaName(std::string_view account) {
-  if (account.find_first_of(" \t;") == std::string_view::npos) return std::string(account);
-  const size_t name = account.starts_with('@');
-  return std::string(account.substr(0, name)) + '"' + std::string(account.substr(name)) + '"';
+  const size_t start = account.starts_with('@');
+  std::string name(account.substr(start));
+  if (name.find('@') != std::string::npos && name.find('\\') == std::string::npos) name.insert(0, 1, '\\');
+  if (name.find_first_of(" \t;") != std::string::npos) name = '"' + name + '"';
+  return name.insert(0, account.substr(0, start));
+}
+// A list as everybody else writes it: without those backslashes, and without quotes.
+inline std::string ListFromSamba(std::string_view list) {
+  std::string names;
+  for (const char letter : list)
+    if (letter != '"' && !(letter == '\\' && (names.empty() || names.ends_with(',') || names.ends_with('@'))))
+      names += letter;
+  return names;
 }
 
 // The entries between the commas, without their quotes.

@@ -2,6 +2,7 @@
 #include <tebosdk/wins.h>
 
 #include "common/account_list.h"
+#include "common/samba_names.h"
 #include "share/share_internal.h"
 
 namespace {
@@ -54,8 +55,7 @@ int RemoveSameUsers(char *list) {
 
 char *RemoveNobody(const char *list) {
   if (!list) return nullptr;
-  std::string names = list;
-  std::erase(names, '"');
+  std::string names = ListFromSamba(list);
   if (names == "nobody,nobody") names.clear();
   if (names.starts_with("nobody,")) names.erase(0, strlen("nobody,"));
   if (names.ends_with(",nobody")) names.resize(names.size() - strlen(",nobody"));
@@ -64,8 +64,7 @@ char *RemoveNobody(const char *list) {
 
 char *TLIBShareGetValidUGList(const char *list) {
   if (INVALID(!list)) return nullptr;
-  std::string names = list;
-  std::erase(names, '"');
+  const std::string names = ListFromSamba(list);
   const bool usesDomain = UsesDomain();
   const AccountsToRead groups;
   if (!groups) return nullptr;

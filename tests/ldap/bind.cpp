@@ -1,8 +1,4 @@
-#include <tebosdk/ldap.h>
-
-#include "tests/ldap/directory.h"
-#include "tests/service/services.h"
-#include "tests/user/accounts.h"
+#include "tests/ldap/client.h"
 
 namespace {
 
@@ -11,19 +7,9 @@ constexpr char kServices[] = "/etc/nsswitch.conf", kAdmin[] = "cn=admin,dc=corp,
 }  // namespace
 
 TEST("the machine is bound to a directory and leaves it") {
-  const std::string user = Shell("grep ^nslcd: /etc/passwd"), group = Shell("grep ^nslcd: /etc/group");
-  PutMachine({"tom"});
-  Put("/etc/passwd", Text("/etc/passwd") + user);
-  Put("/etc/group", Text("/etc/group") + group);
-  PutInit();
+  PutClient();
   StartDirectory();
-  Shell(
-      "mkdir -p /usr/tebo/etc/rc.d /usr/tebo/bin; cp platform/tools/S11nslcd.sh /usr/tebo/etc/rc.d/; "
-      "ln -s /usr/bin/ldapsearch /usr/tebo/bin/ldapsearch");
-  Put("/usr/tebo/etc/smb.conf", "[global]\n\tsecurity=user\n");
   Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n");
-  Put(kServices, "passwd: files\nshadow: files\ngroup: files\n");
-  Put("/etc/teboinfo.conf", "");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
   EQUAL(TLIBCErrGet(), 0x0D00);
   PutSpy("dirsvs_join");

@@ -1,0 +1,29 @@
+#include "tests/ldap/client.h"
+#include "tests/share/directory_shares.h"
+
+TEST("a directory's users and groups log in to the file server and have their rights on shares") {
+  std::string entries;
+  int uid = 5100;
+  for (const char *name : {"kim", "lea", "max"})
+    entries += Format(
+        "dn: uid=%s,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: %s\nsn: x\n"
+        "uid: %s@corp.test\nuid: %s\nuidNumber: %d\ngidNumber: 5100\nhomeDirectory: /\n\n",
+        name, name, name, name, ++uid);
+  entries +=
+      "dn: cn=staff,dc=corp,dc=test\nobjectClass: posixGroup\ncn: staff@corp.test\ncn: staff\ngidNumber: 5101\n"
+      "memberUid: lea@corp.test\nmemberUid: lea\n\n";
+  PutClient();
+  StartDirectory(entries);
+  PutServer("");
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", "cn=admin,dc=corp,dc=test", "pass word"), 0);
+  EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
+  for (const char *name : {"kim", "lea", "max"})
+    Shell(Format("printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a %s@corp.test", name));
+  PutShare("kim@corp.test", "@staff@corp.test");
+  StartServer();
+  EQUAL(Right("kim@corp.test", "x"), "write");
+  EQUAL(Right("lea@corp.test", "x"), "read");
+  EQUAL(Right("max@corp.test", "x"), "none");
+  EQUAL(Right("kim@corp.test", "wrong"), "no login");
+  StopDirectory();
+}
