@@ -161,7 +161,7 @@ int TEBOiSCSILIOLunIsLoad(const ISCSI_LUN_STRUCT *lun) {
 }
 
 int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
-  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!lun || lun->bytes == 0) return FAIL(kErrBadParameter, "Bad parameters");  // to the kernel, 0 is no end at all
   // The file of one with storage offload is a map of extents: to a kernel without their pools it would be the disk.
   if (lun->vaai && !TEBOiSCSIVAAIIsModuleAlive())
     return FAIL(kErrNotInKernel, "Fail to enable vaai on this volume (%s)", lun->rootpath);

@@ -46,6 +46,7 @@ int Link(const std::string &folder, const char *name, const std::string &target,
     return FAIL_AT(caller, kErrConflict, "%s shows %s, not %s", folder.c_str(), linked.c_str(), target.c_str());
   if (symlink(target.c_str(), (folder + "/" + name).c_str()) == 0) return 0;
   const int why = errno;
+  if (why == EEXIST && LioLinked(folder) == target) return 0;  // another process was faster
   rmdir(folder.c_str());
   errno = why;
   return FAIL_AT(caller, kErrWrite, "Failed to link %s to %s, errno=%m", folder.c_str(), target.c_str());

@@ -95,6 +95,9 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
 
   const std::string file = Format("/volume1/@iSCSITrg/iSCSI_2_%s_000", plain.name);
   Put(file, std::string(1 << 20, 'x'));
+  ISCSI_LUN_STRUCT endless = plain;
+  endless.bytes = 0;
+  EQUAL(TEBOiSCSILIOLunLoad(&endless), -1);
   EQUAL(TEBOiSCSILIOLunLoad(&plain), 0);
   EQUAL(Shell("ls /volume1/@iSCSITrg | wc -l"), "2\n");
   EQUAL(TEBOiSCSILIOLunUnload(&plain), 0);

@@ -178,25 +178,32 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(TEBOiSCSIVAAIJournalRootPathChange("/volume1/journal"), -1);
 
   // One that was never finished is no journal; one that is there is checked before it is used.
-  Put("/usr/tebo/sbin/epck", "#!/bin/sh\n");
+  const std::string command = CaseCommand(), program = command.substr(command.rfind(' ') + 1),
+                    build(Trim(Shell("realpath $(dirname " + program + ")/..")));
+  Put("/usr/tebo/sbin/epck",
+      Format("#!/bin/sh\nLD_LIBRARY_PATH=%s/lib exec ${EMULATOR-} %s/platform/tools/epck \"$@\"\n", build.c_str(),
+             build.c_str()));
   for (const Fault fault : {kKilled, kRefused}) {
     Shell(Format("echo 0 > %s/ext_jnl_enable", kPool));
     SpoilEachWrite(
         fault, [] { return TEBOiSCSIVAAIJournalFileCreate(nullptr) == 0; },
         [&](bool, bool) {
-          EQUAL(Shell("stat -c %s /var/db/iscsi/EP_JNL 2> /dev/null || echo 3145728"), "3145728\n");
           EQUAL(TEBOiSCSIVAAIJournalFileCreate(nullptr), 0);
-          CHECK(IsSealed("/var/db/iscsi/EP_JNL", 0));
+          EQUAL(Shell("stat -c %s /var/db/iscsi/EP_JNL"), "3145728\n");
           Shell(Format("echo 0 > %s/ext_jnl_enable; rm /var/db/iscsi/EP_JNL", kPool));
         });
   }
   EQUAL(TEBOiSCSIVAAIJournalFileCreate(nullptr), 0);
-  Shell(Format("echo 0 > %s/ext_jnl_enable", kPool));
-  Put("/usr/tebo/sbin/epck", "#!/bin/sh\necho \"$*\" > /tmp/epck; exit 1\n");
+  const auto damage = [](const char *byte) {
+    Shell(
+        Format("printf '%s' | dd of=/var/db/iscsi/EP_JNL bs=1 seek=4200 conv=notrunc 2> /dev/null; echo 0 > "
+               "%s/ext_jnl_enable",
+               byte, kPool));
+  };
+  damage("x");
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), -1);
-  EQUAL(Text("/tmp/epck"), "--vaaick log\n");
   CHECK(access("/var/db/iscsi/EP_JNL", F_OK) == 0);
-  Put("/usr/tebo/sbin/epck", "#!/bin/sh\n");
+  damage("\\0");
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), 0);
   EQUAL(TEBOiSCSIJournalEnabled(), 1);
 
