@@ -46,6 +46,19 @@ TEST("a LUN with storage offload is made and changed as others are, and its map 
 
   ISCSI_LUN_STRUCT changed = lun;
   CopyText(changed.name, sizeof changed.name, "b");
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(
+        fault, [&] { return TEBOiSCSILunUpdate(&changed) == 0; },
+        [&](bool, bool) {
+          IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = 1});
+          CHECK(conf && conf.Lun());
+          EQUAL(
+              Shell(Format("tail -c +1048577 /volume1/@iSCSITrg/iSCSI_1_Extent_%s_000 | head -c 7", conf.Lun()->name)),
+              "extents");
+          ISCSI_LUN_STRUCT back = lun;
+          EQUAL(TEBOiSCSILunUpdate(&back), 0);
+          CHECK(access(map.c_str(), F_OK) == 0);
+        });
   changed.bytes *= 2;
   EQUAL(TEBOiSCSILunUpdate(&changed), 0);
   EQUAL(Shell("ls -A /volume1/@iSCSITrg"), "iSCSI_1_Extent_b_000\n");
