@@ -1,4 +1,7 @@
+#include <linux/cdrom.h>
+#include <scsi/scsi_ioctl.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
@@ -8,18 +11,24 @@
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
+#include "tests/share/shares.h"
 #include "tests/volume/writer.h"
 
 namespace {
 
-// "/2/3": the bus and the device number of the machine's USB disk.
-std::string DeviceNumber() {
-  return Shell(
-      "for d in /sys/bus/usb/devices/*/serial; do [ $(cat $d) != USB0 ] || "
-      "printf '/%d/%d' $(cat ${d%serial}busnum) $(cat ${d%serial}devnum); done");
+// The folder of a USB disk in /sys, by its serial number.
+std::string DeviceOf(const char *serial) {
+  return std::string(Trim(Shell(Format("dirname $(grep -lx %s /sys/bus/usb/devices/*/serial)", serial))));
 }
 
-int MountUsb(const char *guid = "GUID-A") { return TLIBVolumeExternalMount("sdh", DeviceNumber().c_str(), guid); }
+// The disk is known by its bus and device number, such as "/2/3".
+int MountUsb(const char *disk = "sdh", const char *serial = "USB0") {
+  const std::string device = DeviceOf(serial);
+  const auto attribute = [&](const char *name) { return std::string(Trim(Text(device + name))); };
+  return TLIBVolumeExternalMount(disk,
+                                 Format("/%s/%s", attribute("/busnum").c_str(), attribute("/devnum").c_str()).c_str(),
+                                 Format("GUID-%s", serial).c_str());
+}
 
 // What is mounted from a disk: "usbshare1-1 vfat /volumeUSB1/usbshare1-1 [USB Disk 1 Partition 1]; ..."
 std::string Parts(const char *disk, bool isUsb = true) {
@@ -119,28 +128,95 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
 }
 
-KERNEL_TEST("a USB disk pulled out while it is written to leaves its place to the next") {
+namespace {
+
+void Plug(const std::string &command) { Shell("echo '" + command + "' > /dev/ttyS2"); }
+
+// Gives the disk's name when its partitions are there.
+std::string PlugIn(const char *serial, const char *port, const char *properties = "") {
+  Plug(Format("device_add usb-storage,id=%s,drive=%s,serial=%s,port=%s%s", serial, serial, serial, port, properties));
+  return std::string(Trim(Shell(
+      Format("for i in $(seq 600); do disk=$(ls -d $(dirname $(grep -lx %s /sys/bus/usb/devices/*/serial))/*/host*/"
+             "target*/*/block/*) && break; sleep 0.1; done 2> /dev/null; udevadm settle; basename $disk",
+             serial))));
+}
+
+std::string KeyOf(const char *name) {
+  char value[64] = "";
+  TLIBCFileGetKeyValue("/tmp/usbdiskapplying", name, value, sizeof value, 0);
+  return value;
+}
+
+void PullOut(const char *serial, const std::string &disk) {
+  Plug(Format("device_del %s", serial));
+  Shell(Format("for i in $(seq 600); do [ -e /sys/block/%s ] || exit 0; sleep 0.1; done; exit 1", disk.c_str()));
+}
+
+}  // namespace
+
+KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port, and other disks stay") {
   Prepare();
-  Shell("printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F /dev/sdh1");
+  Put("/tmp/copy",
+      "#!/bin/sh\ntrap 'echo stopped > /tmp/stopped; exit' USR2\necho $$ > /var/run/tebousbcopy.pid\n"
+      "while :; do cp -r /volumeUSB2/usbshare/. /srv/copy; done\n");
+  Shell(
+      "sed -i 's/^usbportcfg=.*/usbportcfg=\"0xf80\"\\nusbcopy=\"yes\"/' /etc.defaults/teboinfo.conf; mkdir /srv/copy; "
+      "printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F /dev/sdh1");
+  EQUAL(StoreShare("public", "/srv/copy"), 0);
+
+  // A card's reader behind a hub.
+  Plug("device_add usb-hub,id=hub,port=2");
+  const std::string card = PlugIn("CARD", "2.1", ",removable=on");
+  Put("/tmp/cardreader", Shell(Format("readlink -f /sys/block/%s/device | cut -c5-", card.c_str())));
+  Shell(Format("mkfs.vfat -I /dev/%s", card.c_str()));
+  EQUAL(MountUsb(card.c_str(), "CARD"), 0);
+  const std::string onCard = "sdshare1 vfat /volumeUSB1/usbshare1 [SD Card 1]";
+  EQUAL(Parts(card.c_str()), onCard);
+  Put("/volumeUSB1/usbshare1/photo", "kept");
+
+  // The disk's port is at the front, where copies begin.
+  Put("/tmp/port", "1.99\n");
+  Shell(Format("mount --bind /tmp/port %s/devpath", DeviceOf("USB0").c_str()));
   EQUAL(MountUsb(), 0);
-  FillFolder("/volumeUSB1/usbshare");
-  const pid_t writer = StartWriter("/volumeUSB1/usbshare/growing");
-  const std::string controller = Shell("basename $(readlink -f /sys/bus/usb/devices/usb1/..)");
-  const auto plug = [&](const char *action) {
-    Shell(Format("printf %s > /sys/bus/pci/drivers/xhci_hcd/%s", std::string(Trim(controller)).c_str(), action));
-  };
-  plug("unbind");
+  FillFolder("/volumeUSB2/usbshare");
+  EQUAL(KeyOf("usbcopydev"), "sdh");
+  CHECK(TLIBCFileSetKeyValue("/tmp/usbdiskapplying", "sdh", "usbcopy", "%s=\"%s\"\n") > 0);
+  Shell("/tmp/copy > /dev/null 2>&1 & until [ -e /srv/copy/file9 ]; do sleep 0.1; done");
+  const pid_t writer = StartWriter("/volumeUSB2/usbshare/growing");
+  PullOut("USB0", "sdh");
   EQUAL(TEBOUSBCheckAllDevUnmount(), 1);
   EQUAL(TEBOUSBCheckAllDevUnmount(), 0);
-  CHECK(Text("/proc/mounts").find("/volumeUSB1") == std::string::npos);
+  Shell("until [ -e /tmp/stopped ]; do sleep 0.1; done");
+  EQUAL(KeyOf("usbcopydev"), "");
+  CHECK(Text("/proc/mounts").find("/volumeUSB2") == std::string::npos);
+  EQUAL(Parts(card.c_str()), onCard);
   CheckFolder("/volumeSATA/satashare");
+  EQUAL(Text("/volumeUSB1/usbshare1/photo"), "kept");
+
+  // It has another name now, because somebody still holds the old one, but its own number.
+  const std::string disk = PlugIn("USB0", "2.3");
+  CHECK(disk != "sdh");
+  EQUAL(MountUsb(disk.c_str()), 0);
+  EQUAL(Parts(disk.c_str()), "usbshare2 ext4 /volumeUSB2/usbshare [USB Disk 2 Partition 1]");
+  CheckFolder("/volumeUSB2/usbshare");
   kill(writer, SIGKILL);
   waitpid(writer, nullptr, 0);
 
-  plug("bind");
-  Shell("for i in $(seq 100); do [ ! -b /dev/sdh1 ] || break; sleep 0.1; done; udevadm settle; [ -b /dev/sdh1 ]");
-  EQUAL(MountUsb(), 0);
-  EQUAL(Parts("sdh"), "usbshare1 ext4 /volumeUSB1/usbshare [USB Disk 1 Partition 1]");
-  CheckFolder("/volumeUSB1/usbshare");
-  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+  // A reader without its card is there, but no disk.
+  EQUAL(TLIBVolumeExternalUnmount(card.c_str(), 1), 0);
+  const Fd reader = Open(("/dev/" + card).c_str(), O_RDONLY | O_NONBLOCK);
+  USB_DEV_INFO info;
+  EQUAL(ioctl(reader.Get(), SCSI_IOCTL_DOORUNLOCK), 0);
+  for (const auto &[request, result] : {std::pair(CDROMEJECT, -1), std::pair(CDROMCLOSETRAY, 0)}) {
+    EQUAL(ioctl(reader.Get(), request), 0);
+    EQUAL(TEBOUSBDevGetInfo(card.c_str(), &info), result);
+    EQUAL(TEBOUSBCheckAllDevUnmount(), 0);
+  }
+
+  PullOut("hub", disk);
+  EQUAL(TEBOUSBCheckAllDevUnmount(), 1);
+  EQUAL(Text("/tmp/usbtab"), "");
+  CHECK(Text("/proc/mounts").find("/volumeUSB") == std::string::npos);
+  EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
+  for (std::string back; (back = PlugIn("USB0", "1")) != "sdh";) PullOut("USB0", back);  // as other tests know it
 }
