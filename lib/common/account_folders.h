@@ -2,14 +2,10 @@
 #pragma once
 
 #include "common/common.h"
+#include "common/folders.h"
 #include "common/tree.h"
 
 inline constexpr char kPreferences[] = "/usr/tebo/etc/preference";
-
-// Whether an account's name can be the name of a folder there.
-inline bool IsFolderName(std::string_view name) {
-  return !name.empty() && name != "." && name != ".." && name.find('/') == std::string_view::npos;
-}
 
 inline void MakePreferenceFolder(const char *path, mode_t mode, uid_t uid, gid_t gid) {
   const AsRoot root;

@@ -24,9 +24,11 @@ int Switch(const TEBO_SERVICE_INFO &service, bool on) {
   if (const int code = ChangeFile(kInetd, change, {.create = true}))
     return FAIL(code, "Failed to change %s, errno=%m", kInetd);
   if (SetSetting(service.runkey, on ? "yes" : "no") < 0) return -1;
-  if (!on) TLIBCKill("telnetd", 1);
-  if (RunDaemonScript(service.script, "restart") < 0 && on) return -1;
-  for (Deadline end(3); on && TLIBCProcAliveByPidFile(kPid) != 1;)
+  const int restarted = RunDaemonScript(service.script, "restart");
+  if (!on) TLIBCKill("telnetd", 1);  // when no more of them can begin
+  // An inetd that has nothing to serve may not start; one that runs on serves what it did.
+  if (restarted < 0 && (on || TLIBCProcAliveByPidFile(kPid) == 1)) return -1;
+  for (Deadline end(10); on && TLIBCProcAliveByPidFile(kPid) != 1;)
     if (!end.Sleep()) return FAIL(kErrJobNotRunning, "inetd doesn't run");
   return 0;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
+#include "common/homes.h"
 #include "fs/fs_internal.h"
 
 namespace {
@@ -40,7 +41,7 @@ int TEBOFSISORemoteUnmountHomeMp(unsigned int authTypes, unsigned int filter) {
     const KeepRecord keep;
     return TEBOServiceRemoteHomeCheck(static_cast<int>(authTypes), nullptr, 0) == 1;
   }();
-  const char *const link = isRemote ? "/var/services/dirhomes" : "/var/services/homes";
+  const char *const link = isRemote ? kDirectoryHomes : kLocalHomes;
   char target[PATH_MAX];
   const ssize_t length = readlink(link, target, sizeof target);
   if (length < 0) return FAILED("Fail to read the symbolic link '%s' (%m)", link);

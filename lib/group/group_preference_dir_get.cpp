@@ -2,7 +2,7 @@
 #include "group/group_internal.h"
 
 int TEBOGroupPreferenceDirGet(const char *name, char *path, int size) {
-  if (INVALID(!name || !path || size <= 0 || !IsFolderName(name))) return -1;
+  if (INVALID(!name || !path || size <= 0 || !IsEntryName(name))) return -1;
   uint32_t gid;
   if (TEBOGroupGetGID(name, &gid) < 0) return -1;
   if (!CopyText(path, static_cast<size_t>(size), Format("%s/@%s", kPreferences, name)))

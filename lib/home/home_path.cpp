@@ -5,6 +5,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
+#include "common/folders.h"
 #include "common/tree.h"
 #include "home/home_internal.h"
 
@@ -14,11 +15,6 @@ using User = Owned<TEBOUSER, TEBOUserFree>;
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 
 constexpr TEBOACLENTRY Allow(int kind, unsigned id, unsigned permissions) { return {kind, id, permissions, 6, 1, 0}; }
-
-bool IsFolderAt(const std::string &path) {
-  struct stat status;
-  return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
 
 // "/var/services/homes/@DH-CORP/61/ann-1000003": some 16,000 users share a folder.
 int DirectoryHome(int authType, const char *domain, const char *user, uint32_t uid, char *path, int size,
@@ -47,7 +43,7 @@ int TakeOlderHome(const std::string &home, Place caller = Here()) {
   for (const FolderEntry &entry :
        folder ? ListFolder(folder.Get()).value_or(std::vector<FolderEntry>()) : std::vector<FolderEntry>()) {
     const std::string path = parent + '/' + entry.name;
-    if (!entry.name.ends_with(suffix) || !IsFolderAt(path)) continue;
+    if (!entry.name.ends_with(suffix) || !IsFolder(path)) continue;
     const Fd found = Open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
     const auto content = found ? ListFolder(found.Get()) : std::nullopt;
     const bool hasContent = !content || !content->empty();
@@ -82,7 +78,7 @@ int HaveSite(const std::string &home, uid_t uid, gid_t gid, Place caller = Here(
 // On a volume that isn't there, homes would fill the system's own disk.
 bool HasVolume(const std::string &home) {
   for (const char *homes : {kLocalHomes, kDirectoryHomes})
-    if (home.starts_with(std::string(homes) + '/')) return IsFolderAt(homes);
+    if (home.starts_with(std::string(homes) + '/')) return IsFolder(homes);
   return true;
 }
 
@@ -92,7 +88,7 @@ int HaveHomeOf(const TEBOUSER &user) {
   if (!HasVolume(home)) return FAIL(kErrNoVolume, "There is no place for the home %s", home.c_str());
   const bool isLocal = user.authType == AUTH_LOCAL;
   if (!isLocal && std::string_view(user.szName).ends_with('$')) return 0;  // a machine
-  if (!isLocal && !IsFolderAt(home)) {
+  if (!isLocal && !IsFolder(home)) {
     const std::string parent = home.substr(0, home.rfind('/'));
     if (TEBOFSMkdirP(parent.c_str(), nullptr, 1, 0, 0, 0755) < 0)
       return FAILED_BY("TEBOFSMkdirP(%s) failed (%m)", parent.c_str());
@@ -138,7 +134,7 @@ int AddFolders(const std::string &pattern, PTLIBSZLIST *paths) {
   if (!found) return -1;
   int count = 0;
   for (const std::string &path : *found) {
-    if (!IsFolderAt(path)) continue;
+    if (!IsFolder(path)) continue;
     if (TLIBCSzListPush(paths, path.c_str()) < 0) return RECORD(kErrNoMemory);
     count++;
   }

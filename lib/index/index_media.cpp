@@ -4,6 +4,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/share.h>
 
+#include "common/homes.h"
 #include "common/numbers.h"
 #include "common/tmp_files.h"
 #include "index/index_internal.h"
@@ -11,7 +12,7 @@
 namespace {
 
 constexpr char kMediaQueue[] = "/var/spool/tebo_indexing_queue", kWaiting[] = "/tmp/teboindex.timestamp";
-constexpr char kHomes[] = "/var/services/homes/";
+bool IsInHomes(std::string_view path) { return path.starts_with(std::string(kLocalHomes) + '/'); }
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 using Home = Owned<TEBO_HOME_CHECK_RESULT, TEBOHomeCheckResultFree>;
@@ -99,10 +100,10 @@ char *TEBOPathResolve(const char *path, char *buffer, int size) {
     const Heap<char> here(getcwd(nullptr, 0));
     if (!here) return nullptr;
     full = std::string(here.get()) + '/' + full;
-  } else if (!full.starts_with(kHomes)) {
+  } else if (!IsInHomes(full)) {
     return const_cast<char *>(path);
   }
-  const Heap<char> resolved(full.starts_with(kHomes) ? realpath(full.c_str(), nullptr) : nullptr);
+  const Heap<char> resolved(IsInHomes(full) ? realpath(full.c_str(), nullptr) : nullptr);
   if (!resolved && *path == '/') return const_cast<char *>(path);
   return CopyText(buffer, static_cast<size_t>(size), resolved ? resolved.get() : full) ? buffer : nullptr;
 }

@@ -6,6 +6,7 @@
 #include <tebosdk/user.h>
 
 #include "common/as_user.h"
+#include "common/homes.h"
 #include "common/sqlite.h"
 #include "index/index_internal.h"
 
@@ -89,7 +90,7 @@ int TEBOIndexUserQPLEnable(const char *user, int on) {
 int TEBOIndexQPLPhotoPathGet(const char *user, char *path, int size) {
   if (INVALID(!user || !*user || strchr(user, '/') || !path || size < 1)) return -1;
   char homes[PATH_MAX];
-  const ssize_t length = readlink("/var/services/homes", homes, sizeof homes);
+  const ssize_t length = readlink(kLocalHomes, homes, sizeof homes);
   if (length < 0 || length == sizeof homes) return RECORD(kErrOpen);
   const std::string folder = std::string(homes, static_cast<size_t>(length)) + '/' + user + "/photo";
   return CopyText(path, static_cast<size_t>(size), folder) ? 0 : RECORD(kErrBufferTooSmall);

@@ -1,5 +1,6 @@
 #include <tebosdk/home.h>
 
+#include "common/homes.h"
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPHomeCreate() {
@@ -8,7 +9,7 @@ int TEBOLDAPHomeCreate() {
   if (strchr(suffix, '/')) return FAIL(kErrMalformed, "Not a name of a folder: %s", suffix);
   if (TLIBCUnicodeUTF8StrUpper(suffix, upper, sizeof upper) < 0)
     return FAILED_BY("TLIBCUnicodeUTF8StrUpper failed. [%s]", suffix);
-  const std::string path = Format("/var/services/homes/@LH-%s", upper);
+  const std::string path = Format("%s/@LH-%s", kLocalHomes, upper);
   const AsRoot root;
   struct stat old;
   if (lstat(path.c_str(), &old) == 0) {

@@ -29,7 +29,7 @@ int SetPaused(const char *service, int why) {
 bool ComesUp(const char *service) {
   constexpr useconds_t kMoment = 400000;
   int status;
-  for (Deadline end(3); TLIBServiceStatusGet(service, &status) == 0;) {
+  for (Deadline end(10); TLIBServiceStatusGet(service, &status) == 0;) {
     if (status == SERVICE_STATUS_RUNNING) return usleep(kMoment), TLIBServiceIsRunning(service);
     if (!end.Sleep()) return false;
   }

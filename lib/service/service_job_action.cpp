@@ -65,7 +65,8 @@ int StopJobs(const Names &jobs, bool isPause, bool stopOnError = true) {
   return failed;
 }
 
-// What runs isn't stopped when it couldn't start again, and starts with the system also when we end here.
+// What runs isn't stopped when it couldn't start again, and starts with the system also when we end here. When one can't
+// be stopped, those before it run again all the same.
 int RestartJobs(const Names &jobs, bool stopOnError) {
   int result = 0;
   for (const std::string &job : jobs)
@@ -74,7 +75,7 @@ int RestartJobs(const Names &jobs, bool stopOnError) {
   for (const std::string &job : jobs)
     if (TLIBServicectlJobStop(job.c_str()) < 0) {
       result = FAILED_BY("Failed to stop job [%s]", job.c_str());
-      if (stopOnError) return -1;
+      if (stopOnError) break;
     }
   return StartJobs(jobs, false) < 0 ? -1 : result;
 }

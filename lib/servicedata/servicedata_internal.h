@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/failure.h"
+#include "common/folders.h"
 #include "common/owned.h"
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
@@ -15,5 +16,3 @@ constexpr int kFirstService = SERVICE_DATA_WEB, kLastService = SERVICE_DATA_PGSQ
 
 // The folder that the data of services has on a volume; it may be missing.
 std::string FolderOfVolume(const std::string &volume, int type);
-
-bool IsFolder(const std::string &path);

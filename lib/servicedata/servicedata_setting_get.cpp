@@ -44,11 +44,6 @@ std::string StoredName(const char *name) {
 
 }  // namespace
 
-bool IsFolder(const std::string &path) {
-  struct stat folder;
-  return stat(path.c_str(), &folder) == 0 && S_ISDIR(folder.st_mode);
-}
-
 int TEBOServiceVolumeGetbyLink(const char *link, char *target, int targetSize, char *volume, int volumeSize) {
   if (INVALID(!link || !*link || !target || targetSize < 1 || !volume || volumeSize < 1)) return -1;
   *target = *volume = '\0';

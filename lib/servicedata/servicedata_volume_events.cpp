@@ -4,7 +4,9 @@
 #include <tebosdk/daemon.h>
 #include <tebosdk/external.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/home.h>
 #include <tebosdk/service.h>
+#include <tebosdk/user.h>
 
 #include "servicedata/servicedata_internal.h"
 
@@ -163,7 +165,9 @@ int TEBOServiceDisableSet(int id) {
     case SERVICE_DATA_SURVEILLANCE:
       return off({"runsurveillance"});
     case SERVICE_DATA_HOMES:
-      return TEBOServiceActionSet(LEGACY_USERHOME, LEGACY_STOP);
+      // Those of domains and directories may be elsewhere.
+      if (!TEBOServiceRemoteHomeCheckAll(nullptr, 0)) return TEBOHomeDisable();
+      return TLIBServiceHomeDisablePure(AUTH_LOCAL) < 0 ? -1 : TLIBServiceHomeReload(0);
     case SERVICE_DATA_PGSQL:
       return TLIBServicePauseByReason("pgsql", "no-volume");
     default:

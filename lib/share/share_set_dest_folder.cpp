@@ -3,12 +3,12 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/share.h>
 
+#include "common/folders.h"
 #include "common/tree.h"
 
 int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode) {
   if (INVALID(!path || !*path)) return -1;
-  struct stat status;
-  const bool exists = stat(path, &status) == 0 && S_ISDIR(status.st_mode);
+  const bool exists = IsFolder(path);
   if (exists && keep) return 0;
   if (exists && RemoveTree(path) < 0) return FAILED("Failed to rmdir : %s", path);
   if (mkdir(path, mode) == 0 || (exists && errno == EEXIST)) return 0;

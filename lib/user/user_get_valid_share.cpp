@@ -1,20 +1,16 @@
 #include <tebosdk/share.h>
 
+#include "common/folders.h"
 #include "user/user_internal.h"
 
 namespace {
 
 using SharesToRead = LockedToRead<LOCK_SHARE, TEBOShareDBOpen, TEBOShareDBClose>;
 
-bool FolderExists(const char *path) {
-  struct stat status;
-  return stat(path, &status) == 0 && S_ISDIR(status.st_mode);
-}
-
 bool MayUse(const char *name, const TEBOSHARE &share, bool writableOnly) {
   if (share.status & SHARE_LOCKED || TLIBIsGlusterShare(&share)) return false;
   const int privilege = TEBOShareUserPrivGet(name, &share);
-  return privilege != SHARE_PRIV_NONE && !(writableOnly && privilege == SHARE_PRIV_READ) && FolderExists(share.szPath);
+  return privilege != SHARE_PRIV_NONE && !(writableOnly && privilege == SHARE_PRIV_READ) && IsFolder(share.szPath);
 }
 
 // 1 when the user has a home folder, which is made when it is missing; 0 when he gets none; -1.
@@ -25,7 +21,7 @@ int HasHome(const TEBOUSER &user) {
   const bool isPerson = user.uid == 0 || (user.uid >= kFirstUid && user.uid != 1025);
   if (strcasecmp(enabled, "yes") != 0 || !isPerson) return 0;
   const AsRoot root;
-  return FolderExists(user.szHomeDir) || MakeHome(user.szHomeDir, user.uid, user.gid) == 0 ? 1 : -1;
+  return IsFolder(user.szHomeDir) || MakeHome(user.szHomeDir, user.uid, user.gid) == 0 ? 1 : -1;
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ std::string TakeHomesAway(const std::vector<std::string> &names) {
   if (!target) return FAIL(kErrMakeFolder, "Create %s failed (%m)", trash.c_str()), std::string();
   for (const std::string &name : names) {
     const std::string home = std::string(share->szPath) + '/' + name;
-    if (!IsFolderName(name)) continue;
+    if (!IsEntryName(name)) continue;
     // What is mounted there is somebody's disk or server: the home stays with it.
     if (TEBOFSISORemoteUnmount(home.c_str(), kMountedByUsers, 1) < 0 || TEBOFSHasMountPoint(home.c_str()) != 0)
       LOG(LOG_ERR, "%s stays: something is mounted there", home.c_str());
@@ -37,7 +37,7 @@ std::string TakeHomesAway(const std::vector<std::string> &names) {
 
 void RemoveLeftovers(const std::string &name) {
   const KeepRecord keep;
-  if (!IsFolderName(name)) return;
+  if (!IsEntryName(name)) return;
   const Fd root = Open("/", O_RDONLY | O_DIRECTORY);
   std::vector<std::string> folders = {kPreferences, "/tmp/PXMTaskMgr"};
   for (const FolderEntry &entry : ListFolder(root.Get()).value_or(std::vector<FolderEntry>()))

@@ -1,28 +1,18 @@
 #include "common/account_folders.h"
 #include "user/user_internal.h"
 
-namespace {
-
-bool IsFolder(const char *path) {
-  struct stat status;
-  return lstat(path, &status) == 0 && S_ISDIR(status.st_mode);
-}
-
-}  // namespace
-
 int TEBOUserPreferenceDirGet(const char *name, char *path, int size) {
   if (INVALID(!name || !path || size <= 0)) return -1;
   User user;
   char realName[492];
   if (TEBOUserGet(name, Out(user)) < 0 || TLIBUserRealNameGet(name, realName, sizeof realName) < 0) return -1;
-  if (INVALID(!IsFolderName(realName))) return -1;
+  if (INVALID(!IsEntryName(realName))) return -1;
   if (!CopyText(path, static_cast<size_t>(size), Format("%s/%s", kPreferences, realName)))
     return FAIL(kErrFailure, "No room for the folder of %s", realName);
   if (IsFolder(path)) return 0;
   const std::string older = Format("%s/%s", kPreferences, user->szName);  // as winbind spells it
   const AsRoot root;
-  if (user->authType == AUTH_DOMAIN && IsFolderName(user->szName) && IsFolder(older.c_str()) &&
-      rename(older.c_str(), path) == 0)
+  if (user->authType == AUTH_DOMAIN && IsEntryName(user->szName) && IsFolder(older) && rename(older.c_str(), path) == 0)
     return 0;
   MakePreferenceFolder(path, 0700, user->uid, user->gid);
   return 0;

@@ -157,7 +157,7 @@ class UserSet {
   // What users have mounted there is known by its path.
   void UnmountFromRenamedHomes() {
     for (const Item &item : items_)
-      if (item.oldName && IsFolderName(item.oldName) && strcmp(item.oldName, item.user->szName) != 0 &&
+      if (item.oldName && IsEntryName(item.oldName) && strcmp(item.oldName, item.user->szName) != 0 &&
           TEBOFSISORemoteUnmount(HomeOf(item.oldName).c_str(), kMountedByUsers, 1) < 0)
         LOG(LOG_ERR, "Fail to unmount iso/remote mount points of %s", item.oldName);
   }
@@ -177,7 +177,7 @@ class UserSet {
   static void MovePreferences(const std::string &from, const std::string &to) {
     const Fd folder = Open(kPreferences, O_PATH | O_DIRECTORY);
     struct stat old;
-    if (!folder || !IsFolderName(from) || fstatat(folder.Get(), from.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0) return;
+    if (!folder || !IsEntryName(from) || fstatat(folder.Get(), from.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0) return;
     // Nobody has had that name: what is there was left behind.
     if (RemoveTree(folder.Get(), to) < 0 || renameat(folder.Get(), from.c_str(), folder.Get(), to.c_str()) != 0)
       LOG(LOG_ERR, "Failed to move the preferences of %s to %s, errno=%m", from.c_str(), to.c_str());

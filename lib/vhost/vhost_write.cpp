@@ -1,6 +1,7 @@
 // Writes sites as the web server takes them: one fault in these files, and it serves nothing at all after its next reload.
 #include "common/common.h"
 
+#include "common/folders.h"
 #include "common/together.h"
 #include "vhost/vhost_internal.h"
 
@@ -21,11 +22,11 @@ bool IsHostName(std::string_view name) {
          });
 }
 
-// A name in a folder, and in quotes: "$" begins a variable there.
-bool IsFolderName(std::string_view name) {
-  return !name.empty() && name.size() <= NAME_MAX && name != "." && name != ".." && Trim(name) == name &&
+// It stands in quotes, where "$" begins a variable.
+bool IsSiteFolder(std::string_view name) {
+  return IsEntryName(name) && name.size() <= NAME_MAX && Trim(name) == name &&
          std::none_of(name.begin(), name.end(), [](char letter) {
-           return strchr("/\"\\$", letter) || static_cast<unsigned char>(letter) < ' ' || letter == 0x7F;
+           return strchr("\"\\$", letter) || static_cast<unsigned char>(letter) < ' ' || letter == 0x7F;
          });
 }
 
@@ -42,7 +43,7 @@ int JudgeSite(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const Se
     return FAIL_AT(caller, kErrBadParameter, "The type [%d] of virtual host is wrong!!", site.type);
   if (site.port < 1 || site.port > 65535 || Clashes(site, list, own))
     return FAIL_AT(caller, kErrBadParameter, "AppendPort() failed! port=[%d]", site.port);
-  if (!site.serverName || !IsHostName(site.serverName) || !site.documentFolder || !IsFolderName(site.documentFolder))
+  if (!site.serverName || !IsHostName(site.serverName) || !site.documentFolder || !IsSiteFolder(site.documentFolder))
     return FAIL_AT(caller, kErrBadParameter, "No name of a host or of a folder");
   return 0;
 }

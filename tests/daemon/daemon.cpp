@@ -27,7 +27,7 @@ TEST("telnet is open when it is switched on, and no longer") {
   EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
   CHECK(!TelnetAnswers());
   Put("/usr/tebo/etc/rc.d/S03inetd.sh", "#!/bin/sh\nexit 1\n");
-  EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START), -1);
+  for (const int action : {LEGACY_START, LEGACY_STOP}) EQUAL(TEBOServiceActionSet(LEGACY_TELNET, action), -1);
 }
 
 TEST("daemons without a configuration are told what to do, and who did it is the answer") {

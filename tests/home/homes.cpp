@@ -1,5 +1,6 @@
 #include <tebosdk/error.h>
 #include <tebosdk/home.h>
+#include <tebosdk/servicedata.h>
 
 #include "tests/copy/copy_test.h"
 #include "tests/user/file_server.h"
@@ -52,6 +53,12 @@ TEST("homes are switched on, move with their share, and are switched off") {
   EQUAL(Text("/usr/tebo/etc/smb.conf").find("%U"), std::string::npos);
   EQUAL(Text("/volumeUSB2/usbshare/homes/ann/letter"), "dear");
   EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 0);
+
+  // Their volume goes for good.
+  for (const int kind : {AUTH_LOCAL, AUTH_DOMAIN})
+    EQUAL(TLIBServiceHomeEnablePure("/volumeUSB2/usbshare", kind, 0, 0), 0);
+  EQUAL(TEBOServiceRemovebyVolume("/volumeUSB2/usbshare"), 0);
+  EQUAL(Text("/etc/teboinfo.conf").find("yes"), std::string::npos);
 }
 
 TEST("remote homes stay while users of another kind have theirs there") {

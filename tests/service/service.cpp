@@ -129,6 +129,13 @@ TEST("a restart doesn't stop what can't start again, and whatever happens the se
   EQUAL(TLIBServiceRestart("print"), -1);
   EQUAL(Done(), "-cupsd ");
   EQUAL(access("/etc/init/cupsd.override", F_OK), -1);
+  // The second of two jobs doesn't stop: the first one isn't left down.
+  PutInit();
+  PutService("mail", "", "smtpd\", \"imapd");
+  EQUAL(TLIBServiceStart("mail", 0), 0);
+  Shell("rm /tmp/running/imapd; mkdir /tmp/running/imapd; rm /tmp/done");
+  EQUAL(TLIBServiceRestart("mail"), -1);
+  EQUAL(Done(), "-smtpd +smtpd ");
 }
 
 TEST("services that require each other are not started") {
