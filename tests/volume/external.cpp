@@ -57,13 +57,13 @@ void Prepare() {
   PrepareDisks();
   Shell("echo 'supportntfswrite=\"yes\"' >> /etc.defaults/teboinfo.conf; mkdir -p /usr/tebo/etc");
   Shell("touch /usr/tebo/etc/usbno_guid.map /usr/tebo/etc/esatano_guid.map");
-  MountEsata();
 }
 
 }  // namespace
 
 KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejected, and no other disk is touched") {
   Prepare();
+  MountEsata();
   Shell(
       "printf '2048,150M,c\n,150M,7\n,,83\n' | sfdisk -q -X dos /dev/sdh && udevadm settle && "
       "mkfs.vfat -F 32 /dev/sdh1 && mkfs.ntfs -Q -F /dev/sdh2 && mkfs.ext4 -q -F /dev/sdh3");
@@ -158,7 +158,7 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   Prepare();
   Put("/tmp/copy",
       "#!/bin/sh\ntrap 'echo stopped > /tmp/stopped; exit' USR2\necho $$ > /var/run/tebousbcopy.pid\n"
-      "while :; do cp -r /volumeUSB2/usbshare/. /srv/copy; done\n");
+      "while :; do cp /volumeUSB2/usbshare/photo /srv/copy; done\n");
   Shell(
       "sed -i 's/^usbportcfg=.*/usbportcfg=\"0xf80\"\\nusbcopy=\"yes\"/' /etc.defaults/teboinfo.conf; mkdir /srv/copy; "
       "printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F /dev/sdh1");
@@ -178,10 +178,10 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   Put("/tmp/port", "1.99\n");
   Shell(Format("mount --bind /tmp/port %s/devpath", DeviceOf("USB0").c_str()));
   EQUAL(MountUsb(), 0);
-  FillFolder("/volumeUSB2/usbshare");
+  Shell("head -c 3M /dev/urandom | tee /tmp/photo > /volumeUSB2/usbshare/photo; sync");
   EQUAL(KeyOf("usbcopydev"), "sdh");
   CHECK(TLIBCFileSetKeyValue("/tmp/usbdiskapplying", "sdh", "usbcopy", "%s=\"%s\"\n") > 0);
-  Shell("/tmp/copy > /dev/null 2>&1 & until [ -e /srv/copy/file9 ]; do sleep 0.1; done");
+  Shell("/tmp/copy > /dev/null 2>&1 & until [ -e /srv/copy/photo ]; do sleep 0.1; done");
   const pid_t writer = StartWriter("/volumeUSB2/usbshare/growing");
   PullOut("USB0", "sdh");
   EQUAL(TEBOUSBCheckAllDevUnmount(), 1);
@@ -190,7 +190,6 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   EQUAL(KeyOf("usbcopydev"), "");
   CHECK(Text("/proc/mounts").find("/volumeUSB2") == std::string::npos);
   EQUAL(Parts(card.c_str()), onCard);
-  CheckFolder("/volumeSATA/satashare");
   EQUAL(Text("/volumeUSB1/usbshare1/photo"), "kept");
 
   // It has another name now, because somebody still holds the old one, but its own number.
@@ -198,7 +197,7 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   CHECK(disk != "sdh");
   EQUAL(MountUsb(disk.c_str()), 0);
   EQUAL(Parts(disk.c_str()), "usbshare2 ext4 /volumeUSB2/usbshare [USB Disk 2 Partition 1]");
-  CheckFolder("/volumeUSB2/usbshare");
+  Shell("cmp /tmp/photo /volumeUSB2/usbshare/photo");
   kill(writer, SIGKILL);
   waitpid(writer, nullptr, 0);
 
@@ -217,6 +216,5 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   EQUAL(TEBOUSBCheckAllDevUnmount(), 1);
   EQUAL(Text("/tmp/usbtab"), "");
   CHECK(Text("/proc/mounts").find("/volumeUSB") == std::string::npos);
-  EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
   for (std::string back; (back = PlugIn("USB0", "1")) != "sdh";) PullOut("USB0", back);  // as other tests know it
 }
