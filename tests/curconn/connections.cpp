@@ -5,23 +5,22 @@
 
 namespace {
 
-// Waits for connections of a kind: "user address service", each in a line, without their times.
-std::string Connections(int type, int expected = 1) {
+// Waits until these are the connections of a kind: "user address service", each in a line, without their times.
+void ExpectConnections(int type, const char *expected) {
   std::string text;
   for (Deadline end(60);;) {
     TEBO_CURCONN *all;
     const int count = TEBOCurConnGet(&all);
     CHECK(count >= 0);
-    int found = 0;
     text.clear();
     for (int i = 0; i < count; i++) {
       if (all[i].type != type) continue;
-      found++;
       text += Format("%s %s %s\n", all[i].user, all[i].address, all[i].service);
       CHECK(strlen(all[i].time) == strlen("2026/12/24 18:30:00") && strncmp(all[i].time, "20", 2) == 0);
     }
     free(all);
-    if (found == expected || !end.Sleep()) return text;
+    if (text == expected) return;
+    if (!end.Sleep()) EQUAL(text, expected);
   }
 }
 
@@ -40,11 +39,11 @@ TEST("clients of the file server and who has logged in are found") {
       "(exec 3<> /tmp/slow; sleep 1; exec smbclient -N '//127.0.0.1/my files' -c 'put /tmp/slow letter') > /dev/null "
       "2>&1 "
       "< /dev/null & (sleep 30 | ssh -tt -o StrictHostKeyChecking=no ann@127.0.0.1) > /dev/null 2>&1 &");
-  EQUAL(Connections(CURCONN_SMB), "nobody 127.0.0.1 my files\n");
-  EQUAL(Connections(CURCONN_SSH), "ann 127.0.0.1 -\n");
+  ExpectConnections(CURCONN_SMB, "nobody 127.0.0.1 my files\n");
+  ExpectConnections(CURCONN_SSH, "ann 127.0.0.1 -\n");
   Shell("sleep 30 | ssh ann@127.0.0.1 cat > /dev/null 2>&1 & sleep 30 | sftp ann@127.0.0.1 > /dev/null 2>&1 &");
-  EQUAL(Connections(CURCONN_SSH, 2), "ann 127.0.0.1 -\nann 127.0.0.1 -\n");
-  EQUAL(Connections(CURCONN_SFTP), "ann 127.0.0.1 SFTP Service\n");
+  ExpectConnections(CURCONN_SSH, "ann 127.0.0.1 -\nann 127.0.0.1 -\n");
+  ExpectConnections(CURCONN_SFTP, "ann 127.0.0.1 SFTP Service\n");
 }
 
 TEST("clients of inetd's servers are found when they have logged in") {
@@ -59,8 +58,8 @@ TEST("clients of inetd's servers are found when they have logged in") {
   Shell(
       "exec > /dev/null 2>&1; sleep 100 > /tmp/slow & curl -sT /tmp/slow ftp://ann:secret@127.0.0.1/letter & "
       "sleep 100 | curl -s telnet://127.0.0.1:21 & /tmp/telnet &");
-  EQUAL(Connections(CURCONN_FTP), "ann 127.0.0.1 FTP Service\n");
-  EQUAL(Connections(CURCONN_TELNET), "ann 127.0.0.1 -\n");
+  ExpectConnections(CURCONN_FTP, "ann 127.0.0.1 FTP Service\n");
+  ExpectConnections(CURCONN_TELNET, "ann 127.0.0.1 -\n");
 }
 
 TEST("servers' logs lose the connections that have ended") {
@@ -69,16 +68,16 @@ TEST("servers' logs lose the connections that have ended") {
   const std::string line = pid + "\t1700000000\tann\t10.0.0.7\n", other = pid + "\t1700000000\tbob\t10.0.0.8\n";
   for (const char *log : {"/var/tmp/ftp_cur_con.log", "/var/tmp/sftp_cur_con.log"})
     Put(log, std::string("999999\t1700000000\tbob\t10.0.0.8\n").append(line).append(other));
-  EQUAL(Connections(CURCONN_FTP), "ann 10.0.0.7 FTP Service\n");
+  ExpectConnections(CURCONN_FTP, "ann 10.0.0.7 FTP Service\n");
   EQUAL(Text("/var/tmp/ftp_cur_con.log"), line);
-  EQUAL(Connections(CURCONN_SFTP, 2), "ann 10.0.0.7 SFTP Service\nbob 10.0.0.8 SFTP Service\n");
+  ExpectConnections(CURCONN_SFTP, "ann 10.0.0.7 SFTP Service\nbob 10.0.0.8 SFTP Service\n");
   EQUAL(Text("/tmp/apple/AT_LOG"), "");
   EQUAL(TEBOCurConnCheckLog("/etc/passwd", "/tmp/x"), -1);
 
   // Somebody has made the folder before the server, and a link in it.
   Put("/etc/precious", "kept\n");
   Shell("rm /tmp/apple/AT_LOG; chown nobody /tmp/apple; ln -s /etc/precious /tmp/apple/AT_LOG");
-  Connections(CURCONN_AFP, 0);
+  ExpectConnections(CURCONN_AFP, "");
   EQUAL(Text("/etc/precious"), "kept\n");
 }
 
