@@ -61,9 +61,9 @@ bool Load(const Texts &texts, bool isNew) {
   return true;
 }
 
-// What was in force stays so when the new texts are refused.
-bool PutInForce(const Texts &texts) {
-  if (!Load(texts, true)) return Load(texts, false), false;
+// Where there are no new texts, or they are refused, the last ones that were taken are in force, also after a restart.
+bool PutInForce(const Texts &texts, bool areMade) {
+  if (!areMade || !Load(texts, true)) return Load(texts, false), false;
   for (const char *path : texts.files) TakeNew(path);
   return true;
 }
@@ -72,7 +72,10 @@ int ReloadRules() {
   const std::string paths[2] = {New(kFilter.files[0]), New(kFilter.files[1])};
   for (const std::string &path : paths) unlink(path.c_str());
   const TEBO_FW_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), 0};
-  return TEBOFwRulesDump("/etc/firewall", &files) >= 0 && PutInForce(kFilter) ? 0 : 1;
+  const bool areMade = TEBOFwRulesDump("/etc/firewall", &files) >= 0;
+  // A router whose bridge isn't up yet is no open house.
+  if (areMade && IsSBInRouterMode() && !HasLanInterface()) return Load(kFilter, false) ? 0 : 1;
+  return PutInForce(kFilter, areMade) ? 0 : 1;
 }
 
 int ChangeTraffic(bool isOn, const char *folder) {
@@ -82,7 +85,7 @@ int ChangeTraffic(bool isOn, const char *folder) {
   const TEBO_FW_TC_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), newScript.c_str()};
   const int count = isOn ? TEBOFwTcRulesDump(folder, &files) : 0;
   if (count < 0) return 256 + count;  // 254 and 253 tell which limits can't be
-  if (!PutInForce(kMarks)) return 1;
+  if (!PutInForce(kMarks, true)) return 1;
   Call("sh", reset + " 2> /dev/null");
   TakeNew(script);
   if (rename((newScript + ".reset").c_str(), reset.c_str()) != 0) unlink(reset.c_str());

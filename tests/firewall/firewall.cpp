@@ -91,6 +91,11 @@ TEST("another host reaches what the rules allow, and nothing else") {
   PutRules({{"ALL", "GEOIP:DE", "all", 1, 0}}, 0);
   EQUAL(TEBOFwRuleHup(), -1);
   EQUAL(Open("10.0.1.1"), "80 8005 ");
+  // So it is when the machine starts, before the bridge is there.
+  Shell("iptables -F; ip link del lbr0");
+  EQUAL(TEBOFwRuleHup(), 0);
+  EQUAL(Open("10.0.1.1"), "80 8005 ");
+  Shell("ip link add lbr0 type bridge");
 
   PutRules({}, 0);
   EQUAL(TEBOFwRuleHup(), 0);

@@ -224,6 +224,24 @@ TEST("a second interface of a network doesn't cut the first one off") {
   EQUAL(Shell("ip route | grep -c lan2 || :"), "0\n");
 }
 
+TEST("who has no cable has no way to his network, when others have one") {
+  PutHosts();
+  Shell("ip addr add 10.1.0.2/16 dev lan1");
+  Put(kLan1, "BOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\n");
+  Put("/etc/sysconfig/network-scripts/ifcfg-lan2", "BOOTPROTO=static\nIPADDR=10.2.0.2\nNETMASK=255.255.0.0\n");
+  const auto routes = [] { return Shell("ip route | cut -d' ' -f1-3"); };
+  Shell("ip -n other link set port down; until ip link show lan1 | grep -q NO-CARRIER; do sleep 0.1; done");
+  EQUAL(NetRoutetableCheck(), 0);
+  EQUAL(routes(), "10.1.0.0/16 dev lan1\n");  // the only one
+  Shell(
+      "ip -n other link set port up; ip link add lan2 type veth peer name loose; ip addr add 10.2.0.2/16 dev lan2; "
+      "ip link set lan2 up; until ip link show lan1 | grep -q LOWER_UP; do sleep 0.1; done");
+  EQUAL(NetRoutetableCheck(), 0);
+  EQUAL(routes(), "10.1.0.0/16 dev lan1\n");
+  EQUAL(NetRoutetableHandler(0, "lan2"), 0);  // the cable is back
+  EQUAL(routes(), "10.1.0.0/16 dev lan1\n10.2.0.0/16 dev lan2\n");
+}
+
 TEST("name servers come from the one who is to tell them") {
   Shell("mkdir -p /etc/iproute2/config; rm -f /etc/resolv.conf; umount /etc/resolv.conf 2> /dev/null || :");
   Put("/etc/teboinfo.conf", "");
