@@ -258,8 +258,9 @@ TEST("a refused change of the firewall leaves the old rules in force") {
   PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
   PutTool("exit 1");
   Shell("mkdir /etc/firewall.tmp; touch /etc/firewall.tmp/old.conf");
+  const std::string old = Text("/etc/firewall/global.conf");
   EQUAL(TEBOFwReset(), -1);
-  EQUAL(PortsOf(), "1:SYS:ssh ");
+  EQUAL(Text("/etc/firewall/global.conf"), old);
   EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
   Shell("mv /etc/firewall /etc/firewall.tmp");  // an older version was cut off here
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "afp", 1, 0, FW_PORTS_SERVICE), 0);
@@ -312,6 +313,7 @@ KERNEL_TEST("traffic is limited as the rules say") {
 
   Shell("sed -i 's/maxrate=500/maxrate=4294000/' /etc/tc/eth1.conf");
   EQUAL(TEBOFwTcRuleHup(), -2);
+  EQUAL(Shell("tc class show dev eth1 | grep -c 'class htb 1[0-9]:10[123]'"), "3\n");  // the old limits stay
   TEBOFwTcReset();
   EQUAL(TEBOFwTcIsRun(), 0);
   EQUAL(Shell("grep -c enabled=0 /etc/tc/eth1.conf"), "3\n");
