@@ -1,6 +1,7 @@
 // Changes of several interfaces at once: their configurations, and then the interfaces themselves.
 #include "common/common.h"
 
+#include <arpa/inet.h>
 #include <signal.h>
 
 #include <deque>
@@ -51,6 +52,17 @@ InterfaceChange::InterfaceChange(Place caller) : lock_("/run/interfaces", 60), i
     isReady_ = FinishInterfaceChange() == 0;
 }
 
+// Whether the interfaces have the addresses that their configurations give them.
+static bool HaveAddresses(const InterfaceConfigs &configs) {
+  return std::all_of(configs.begin(), configs.end(), [](const auto &config) {
+    const auto &[interface, text] = config;
+    in_addr wanted;
+    uint32_t ip, netmask;
+    return KeyOf(text, "BOOTPROTO") != "static" || !inet_aton(KeyOf(text, "IPADDR").c_str(), &wanted) ||
+           (TLIBNetGetIfCfg(interface.c_str(), &ip, &netmask) && ip == wanted.s_addr);
+  });
+}
+
 static int Change(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
   std::vector<std::string> touched;
   InterfaceConfigs before;
@@ -63,7 +75,7 @@ static int Change(const InterfaceConfigs &configs, const std::function<bool()> &
   RunNetworkScript("start", touched);
   if (written < 0) return -1;
   for (Deadline end(10);;) {
-    if (isInForce()) return 0;
+    if (isInForce() && HaveAddresses(configs)) return 0;
     if (!end.Sleep()) break;
   }
   FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", touched.front().c_str());
