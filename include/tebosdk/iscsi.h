@@ -144,7 +144,7 @@ typedef struct ISCSI_PROGRESS {
   char org_path[128];   /* where the LUN is */
   char new_path[128];   /* where it will be */
   char name[256];
-  int32_t unused;
+  int32_t use_mapped; /* for whoever tells of it: the total is what the kernel has mapped of the LUN */
 } ISCSI_PROGRESS;
 
 TEBO_API_BEGIN

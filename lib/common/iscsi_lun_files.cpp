@@ -10,6 +10,15 @@ constexpr std::string_view kLunPrefix = "iSCSI_", kExtents = "Extent_";
 
 }  // namespace
 
+std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, const char *what) {
+  const AsRoot root;
+  const std::string info = ReadFile(Format("/sys/kernel/config/target/core/%s/%s/info", kind, lun)).value_or(""),
+                    name = std::string("    ") + what + ": ";
+  for (const std::string_view line : Split(info, "\n"))
+    if (line.starts_with(name)) return ParseNumber<uint64_t>(line.substr(name.size()));
+  return std::nullopt;
+}
+
 bool IsPoolFile(const std::string &path, int kind) {
   const unsigned char signature[] = {0x33, 0x06, 0x14, 0x18, 0x52, 0x25, 0x86, 0x08, static_cast<uint8_t>(kind),
                                      0,    0,    0};

@@ -23,6 +23,10 @@ struct IscsiLunFileName {
 };
 std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file);
 
+// What the kernel counts of a LUN with storage offload, such as "MappedExtent", in its folder of that kind: "fileio_0", or
+// "fileio_1" while it is removed. Nothing when the kernel doesn't have it.
+std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, const char *what);
+
 // Whether a file begins as that kind of an extent pool's files does: ISCSI_POOL_...
 bool IsPoolFile(const std::string &path, int kind);
 

@@ -2,6 +2,8 @@
 
 #include <tebosdk/iscsi.h>
 
+#include "common/iscsi_conf.h"
+#include "common/iscsi_lun_files.h"
 #include "common/tmp_files.h"
 
 namespace {
@@ -10,6 +12,24 @@ constexpr char kProgress[] = "/tmp/iscsitrg.progress_";
 
 uint64_t Bytes(const std::string &path, const char *key, uint64_t unknown) {
   return ParseNumber<uint64_t>(OwnKeyValue(path.c_str(), key).value_or("")).value_or(unknown);
+}
+
+constexpr int kRemoving = 4, kSyncingLast = 6;
+
+// How far the kernel has come with a LUN that lies in an extent pool.
+int CountExtents(ISCSI_PROGRESS *progress) {
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = progress->lid});
+  if (!conf) return FAILED("Failed to get config");
+  const ISCSI_LUN_STRUCT *lun = conf.Lun();
+  if (!lun) return 0;
+  if (progress->step != kRemoving) {
+    progress->total = IscsiExtentCount("fileio_0", lun->name, "ParentTotalExtent").value_or(1);
+    progress->done = IscsiExtentCount("fileio_0", lun->name, "SyncExtent").value_or(0);
+  } else if (lun->vaai) {
+    const auto left = IscsiExtentCount("fileio_1", lun->name, "MappedExtent");
+    progress->done = progress->total - std::min(progress->total, left.value_or(progress->total));
+  }
+  return 0;
 }
 
 int Read(const std::string &path, ISCSI_PROGRESS *progress, Place caller = Here()) {
@@ -27,6 +47,7 @@ int Read(const std::string &path, ISCSI_PROGRESS *progress, Place caller = Here(
         Bytes(Format("/tmp/iscsitrg.file.progress_%d%s", *pid, *step == 4 ? Format("_%d", *lid).c_str() : ""),
               "done_bytes", 0);
   }
+  if (*step >= kRemoving && *step <= kSyncingLast && CountExtents(progress) < 0) return -1;
   CopyText(progress->org_path, sizeof progress->org_path, OwnKeyValue(path.c_str(), "org_path").value_or(""));
   CopyText(progress->new_path, sizeof progress->new_path, OwnKeyValue(path.c_str(), "new_path").value_or(""));
   CopyText(progress->name, sizeof progress->name, OwnKeyValue(path.c_str(), "name").value_or(""));

@@ -57,10 +57,12 @@ int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress) {
   if (!progress || progress->lid < 1 || progress->lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters");
   for (const char *text : {progress->org_path, progress->new_path, progress->name})
     if (strpbrk(text, "\r\n")) return FAIL(kErrBadParameter, "Bad parameters");
-  const std::string text =
-      Format("lid=%d\npid=%d\nstep=%d\ntotal_bytes=%llu\norg_path=%s\nnew_path=%s\nname=%s\n", progress->lid,
-             progress->pid, progress->step, static_cast<unsigned long long>(progress->total), progress->org_path,
-             progress->new_path, progress->name);
+  const auto mapped = [progress](const char *kind) { return IscsiExtentCount(kind, progress->name, "MappedExtent"); };
+  const uint64_t total =
+      progress->use_mapped ? mapped("fileio_0").value_or(mapped("fileio_1").value_or(0)) : progress->total;
+  const std::string text = Format("lid=%d\npid=%d\nstep=%d\ntotal_bytes=%llu\norg_path=%s\nnew_path=%s\nname=%s\n",
+                                  progress->lid, progress->pid, progress->step, static_cast<unsigned long long>(total),
+                                  progress->org_path, progress->new_path, progress->name);
   const int code = ReplaceFile(ProgressOf(progress->lid), text, 0644, Links::kReplace);
   return code ? FAIL(code, "failed to fopen /tmp/iscsitrg.progress, errno=%m") : 0;
 }

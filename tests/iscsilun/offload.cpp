@@ -77,3 +77,35 @@ TEST("a LUN with storage offload is made and changed as others are, and its map 
   CHECK(access(newMap.c_str(), F_OK) == 0);
   Shell("umount /volume1 /volume2");
 }
+
+TEST("others read how far the kernel has come with a LUN of an extent pool") {
+  Put(kLunFile, "");
+  ISCSI_LUN_STRUCT lun = ALun("vm", 5);
+  lun.vaai = 1;
+  EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
+  Shell("mount -t tmpfs none /sys/kernel");
+  const std::string core = "/sys/kernel/config/target/core/";
+  Put(core + "fileio_0/vm/info",
+      "Status: ACTIVATED\n    MappedExtent: 90\n    ParentTotalExtent: 80\n    SyncExtent: 30\n");
+  Put(core + "fileio_1/vm/info", "    MappedExtent: 70\n");
+  ISCSI_PROGRESS progress{}, seen{};
+  progress.lid = 5;
+  // The first process of a machine, as this one is, does no such work.
+  progress.pid = fork();
+  if (progress.pid == 0) return void(pause());
+  progress.use_mapped = 1;
+  CopyText(progress.name, sizeof progress.name, "vm");
+  const struct {
+    int step;
+    uint64_t total, done;
+  } cases[] = {{4, 90, 20}, {5, 80, 30}, {6, 80, 30}, {7, 1, 0}};
+  for (const auto &each : cases) {
+    progress.step = each.step;
+    EQUAL(TEBOiSCSIProgressFileBuildSet(&progress), 0);
+    EQUAL(TEBOiSCSIProgressRead(5, &seen), 1);
+    EQUAL(seen.total, each.total);
+    EQUAL(seen.done, each.done);
+  }
+  kill(progress.pid, SIGKILL);
+  Shell("umount /sys/kernel");
+}
