@@ -6,6 +6,7 @@
 #include "common/tool_at.h"
 
 inline constexpr char kNet[] = "/usr/bin/net";
+inline constexpr char kOperationState[] = "/var/log/winlock.state";  // how a join goes
 
 // Whether tools take the text for an account's name: not for an option, whose success would be taken for a login's, and
 // not for a name and its password, NAME%PASSWORD.

@@ -162,8 +162,8 @@ static ToolOutput RunToldBy(std::string_view input, const Arguments &command, Wa
   return RunTool(command, wanted, caller, file.Get(), variable);
 }
 
-ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller) {
-  return RunToldBy(input, command, Wanted::kOutput, caller);
+ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller, bool withErrors) {
+  return RunToldBy(input, command, withErrors ? Wanted::kOutputAndErrors : Wanted::kOutput, caller);
 }
 int RunWithSecret(const Arguments &command, std::string_view secret, const std::string &variable, Place caller) {
   return RunToldBy(secret, command, Wanted::kSilence, caller, variable).status;

@@ -3,8 +3,9 @@
 
 #include "common/run.h"
 
-// As RunForOutput, with a text as standard input. It lives in memory alone.
-ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller = Here());
+// As RunForOutput, or RunForOutputAndErrors, with a text as standard input. It lives in memory alone.
+ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller = Here(),
+                        bool withErrors = false);
 
 // As RunForOutputAndErrors, with one more variable in the tool's environment, "NAME=value", which root alone can read.
 ToolOutput RunWithVariable(const Arguments &command, const std::string &variable, Place caller = Here());

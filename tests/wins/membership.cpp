@@ -3,36 +3,23 @@
 #include "tests/service/services.h"
 #include "tests/wins/domain.h"
 
-TEST("a controller says whose password is right, and knows the machine") {
-  Controller("lab");
-  Put(kSamba, "[global]\n\tsecurity=ads\n\trealm=LAB.TEST\n\tworkgroup=LAB\n");
+TEST("a membership that the controllers no longer know is renewed") {
+  Put(kSamba, "[global]\n\tsecurity=ads\n\trealm=LAB.TEST\n\tworkgroup=LAB\n\tpassword server=10.0.0.1:389,*\n");
   PutInit();
   PutService("winbindd");
-  EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 0);  // no controller is known
-  Put("/usr/tebo/etc/private/pdc_ip", "10.9.0.2\n");
-  const struct {
-    const char *user, *password;
-    int right;
-  } kLogins[] = {{"alice", "Passw0rd.2", 1}, {"LAB\\alice", "Passw0rd.2", 1}, {"alice", "Passw0rd.1", 0},
-                 {"alice", "", 0},           {"nobody", "Passw0rd.2", 0},     {"--help", "x", 0},
-                 {"LAB\\--help", "x", 0},    {"alice%Passw0rd.2", "x", 0},    {"", "Passw0rd.2", 0}};
-  for (const auto &[user, password, right] : kLogins) EQUAL(BlTLIBUserPassDCAuth(user, password), right);
-
+  Put("/usr/bin/net",
+      "#!/bin/sh\necho \"$* $PASSWD\" >> /tmp/asked\ncase \"$*\" in\ngetauthuser) cat /tmp/account ;;\n"
+      "'ads testjoin') [ -e /tmp/joined ] ;;\n*10.0.0.1*) touch /tmp/joined ;;\n*) exit 1 ;;\nesac\n");
   EQUAL(TEBOWinTestJoin(1), -1);  // the service that maps accounts is off
   EQUAL(TLIBServicecfgRunKeySet("winbindd", 1), 0);
-  EQUAL(TEBOWinTestJoin(1), -1);  // nobody may renew the membership
-  TEBOWinSetWbinfoAuthUser("LAB", "Administrator", "Passw0rd.1");
-  char domain[16], user[16], password[16];
-  EQUAL(TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, sizeof user, password, sizeof password), 0);
-  EQUAL(std::string(domain) + user + password, "LABAdministratorPassw0rd.1");
-  EQUAL(TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, 13, password, sizeof password), -1);
+  Put("/tmp/account", "No authorised user configured\n");
+  EQUAL(TEBOWinTestJoin(1), -1);
+  Put("/tmp/account", "LAB\\ann%se%cret\n");
+  Shell("rm /tmp/asked");
   EQUAL(TEBOWinTestJoin(1), 0);
-  EQUAL(Shell("net ads testjoin"), "Join is OK\n");
-
-  Controller("away");
-  EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 0);
-  Controller("back");
-  EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 1);
+  const std::string join = "ads join -s /usr/tebo/etc/smb.conf ";
+  EQUAL(Text("/tmp/asked"), "ads testjoin \ngetauthuser \n" + join + "-U ann se%cret\n" + join +
+                                "-S 10.0.0.1 -U ann se%cret\nads testjoin \n");
 }
 
 TEST("a domain's accounts are looked up while the machine is a member, and those of a directory stay") {

@@ -1,0 +1,50 @@
+// What the steps of a join share.
+#pragma once
+
+#include <tebosdk/wins.h>
+
+#include "common/common.h"
+#include "common/domain_tools.h"
+#include "common/samba_global.h"
+
+// Tells how the operation has failed, and is its result.
+inline int Stop(const char *function, const char *why) { return ErrWINIState1Set(function, why), -1; }
+
+// What a controller says about its domain: "Realm: LAB.TEST" and so on. The option is "-S" for a controller and "-w" for a
+// domain's short name; without one it is the machine's own domain. Empty when nobody answers.
+std::string AskDomain(const Arguments &option, Place caller = Here());
+std::string FactIn(std::string_view answer, std::string_view key);
+
+// The controllers of a request as Samba wants them: without ports.
+std::string PasswordServers(const WIN_JOIN_INFO &info);
+
+// Whether a machine's old domain has a controller that takes only logins of its time is found out by the join, and then
+// stands in the configuration.
+int JoinWithTool(const WIN_JOIN_INFO &info, bool ads, bool sign, bool *oldLogins);
+int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins);
+
+inline constexpr char kKerberosConf[] = "/etc/krb5.conf";
+inline constexpr char kJoinConf[] = "/usr/tebo/etc/smb.ads";  // Samba's while the machine asks for membership
+inline constexpr char kJoinLog[] = "/usr/tebo/etc/private/last_join_info";
+inline constexpr char kControllerFile[] = "/usr/tebo/etc/private/pdc_ip";  // of whom passwords are asked
+inline constexpr char kUnfinished[] = "/usr/tebo/etc/private/.join_unfinished";
+inline constexpr char kRangeKey[] = "idmap config * : range";
+inline constexpr const char *kDomainKeys[] = {
+    "security", "realm", "workgroup", "password server", "client NTLMv2 auth", "client ldap sasl wrapping", kRangeKey};
+inline constexpr const char *kSambaServices[] = {"samba", "nmbd", "winbindd"};
+inline constexpr char kPauseReason[] = "TEBOWinJoin1";
+
+// Between the first two nothing is final: TakeBack puts the domain's settings back as they were, also for an operation
+// that was killed, and does nothing otherwise. 0; or -1, and the next operation tries again.
+int BeginToChange();
+int EndChange();
+int TakeBack();
+
+int PauseSamba();  // 0 or -1, as the next one
+int ResumeSamba();
+
+// Finds the domain and joins it. 0; 1 when it is no Active Directory; -1, and the state of the operation tells why.
+int JoinActiveDirectory(WIN_JOIN_INFO &info);
+int JoinOlderDomain(WIN_JOIN_INFO &info);  // 0 or -1
+// Finds the address of whom passwords are asked, or nobody's.
+std::string FindController(const WIN_JOIN_INFO &info);

@@ -1,0 +1,166 @@
+#include "common/plugin_event.h"
+
+#include <signal.h>
+#include <tebosdk/domainlist.h>
+#include <tebosdk/group.h>
+#include <tebosdk/home.h>
+#include <tebosdk/user.h>
+
+#include "base/change.h"
+#include "base/deadline.h"
+#include "common/domain_download.h"
+#include "domainjoin/domainjoin_internal.h"
+
+namespace {
+
+constexpr char kFunction[] = "TEBOWinJoin1", kSystemError[] = "Error System.";
+
+// The error of an earlier operation, or of a way that another one has made up for, is over.
+void ReportAnew(const char *state) {
+  TLIBCFileSetKeyValue(kOperationState, "winstate_error", "start", nullptr);
+  ErrWINIState1Set(kFunction, state);
+}
+
+struct Membership {
+  char domain[256], sid[256];
+  int joined;
+
+  bool Read() {
+    *sid = '\0';
+    if (WINIQuery1(domain, sizeof domain, &joined, nullptr) < 0) return FAILED("Failed to get domain info."), false;
+    const KeepRecord keep;
+    if (joined && TEBOWinsDomSIDGet(sid, sizeof sid) != 1) *sid = '\0';
+    return true;
+  }
+  bool IsSameDomain(const Membership &other) const {
+    return *sid && *other.sid ? strcmp(sid, other.sid) == 0 : strcmp(domain, other.domain) == 0;
+  }
+};
+
+template <size_t size>
+bool ToUpper(const char *text, char (&upper)[size]) {
+  return TLIBCUnicodeUTF8StrUpper(text, upper, size) >= 0;
+}
+
+// A list that is being fetched is the old domain's.
+void EndDownloads() {
+  for (const int type : {0, 1}) {
+    const pid_t pid = DownloadOf(type);
+    if (pid == 0) continue;
+    kill(-pid, SIGTERM);
+    for (Deadline end(5); TLIBCProcAlive(pid) && end.Sleep();) continue;
+    kill(-pid, SIGKILL);
+    unlink(kDownloads[type]);
+  }
+}
+
+void RemoveLists() {
+  unlink("/usr/tebo/etc/private/domain_list");
+  for (const char *lists : {"/usr/tebo/etc/private/.db.domain_user*", "/usr/tebo/etc/private/.db.domain_group*"})
+    for (const std::string &list : Glob(lists).value_or(std::vector<std::string>())) unlink(list.c_str());
+}
+
+// A tool of the appliance finds out why controllers don't answer; nobody waits for it.
+void StartControllerTest(const WIN_JOIN_INFO &info) {
+  constexpr char kTest[] = "/usr/tebo/bin/tebodctest";
+  if (!TLIBCFileExist(kTest) || TLIBCProcForkChildNoWait() != 0) return;
+  setsid();
+  const Fd nothing = Open("/dev/null", O_RDWR);
+  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
+  execl(kTest, kTest, info.workgroup, info.realm, nullptr);
+  _exit(1);
+}
+
+int Join(WIN_JOIN_INFO &info) {
+  if (!strchr(info.domain, '.') && !*info.workgroup) CopyText(info.workgroup, sizeof info.workgroup, info.domain);
+  // An older way into a directory would only lead to a weaker membership.
+  int result = JoinActiveDirectory(info);
+  if (result == 1) result = JoinOlderDomain(info);
+  if (result < 0) return StartControllerTest(info), -1;
+  const std::string controller = FindController(info);
+  if (!info.keepServices && PauseSamba() < 0) return Stop(kFunction, kSystemError);
+  if (ReplaceFile(kControllerFile, controller) != 0 || TEBOWinWinbindd(1) < 0) return Stop(kFunction, kSystemError);
+  TEBOWinSetWbinfoAuthUser(info.domain, info.user, info.password);
+  return 0;
+}
+
+int Leave(const WIN_JOIN_INFO &info) {
+  if (!info.keepServices && PauseSamba() < 0) return Stop(kFunction, kSystemError);
+  if (TEBOWinWinbindd(0) < 0 || ErrWINISmbConfModify1(&info, 0, 0) < 0) return Stop(kFunction, kSystemError);
+  return unlink(kControllerFile) == 0 || errno == ENOENT ? 0 : Stop(kFunction, kSystemError);
+}
+
+// What the domain's accounts had here.
+void ForgetAccounts() {
+  const KeepRecord keep;
+  if (TLIBServiceHomeDisablePure(AUTH_DOMAIN) < 0) FAILED_BY("Failed to switch off the homes of the domain's users");
+  uint32_t *users = nullptr, *groups = nullptr;
+  const int known = TLIBGroupExtraAdminGet("KRL", &users, &groups, nullptr, nullptr);
+  const Heap<uint32_t> usersOwner(users), groupsOwner(groups);
+  if (known < 0 || (known == 1 && TLIBGroupExtraAdminSet("KRL", users, groups, nullptr, nullptr) < 0))
+    FAILED_BY("Failed to clear KRL delegated admin settings");
+}
+
+void Tell(const char *event, const char *domain) {
+  const KeepRecord keep;
+  PluginRun run;
+  if (TLIBPluginSDKInit("dirsvs", event, Out(run)) < 0 || TLIBPluginSetArg(run.get(), "TYPE", "domain") < 0 ||
+      TLIBPluginSetArg(run.get(), "DOMAIN", domain) < 0 || TLIBPluginSetArgByInt(run.get(), "RESULT", 0) < 0 ||
+      TLIBPluginAction(SDK_PLUGIN_POST, run.get()) < 0)
+    FAILED_BY("Fail to execute %s plugin (POST)", event);
+}
+
+void TellOthers(const Membership &before) {
+  Membership now;
+  if (!now.Read()) return;
+  // The service that knows the domain's identifier has just started.
+  if (before.joined && now.joined && *before.sid)
+    for (Deadline end(5); !*now.sid && end.Sleep();) now.Read();
+  if (before.joined && now.joined && now.IsSameDomain(before)) return;
+  if (before.joined) Tell("dirsvs_leave", before.domain);
+  if (now.joined) Tell("dirsvs_join", now.domain);
+}
+
+}  // namespace
+
+int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
+  const AsRoot root;
+  const ChangeLock lock(kUnfinished, 10);
+  if (lock.Code()) return FAIL(lock.Code(), "Another operation on the domain is running, errno=%m");
+  ReportAnew("start");
+  if (INVALID(!request || !request->domain || !request->user || !request->password))
+    return Stop(kFunction, kSystemError);
+  Membership before;
+  if (TakeBack() < 0) return Stop(kFunction, kSystemError);  // what a killed one has left
+  if (!before.Read()) return -1;
+
+  WIN_JOIN_INFO info = *request;
+  char domain[1024];
+  std::string user = info.user;
+  user.erase(0, user.find('\\') + 1).resize(std::min(user.find('@'), user.size()));
+  info.domain = domain;
+  info.user = user.c_str();
+  if (!ToUpper(request->domain, domain) || !ToUpper(request->realm, info.realm) ||
+      !ToUpper(request->workgroup, info.workgroup) || (info.join && INVALID(!IsAccountForTools(user))))
+    return Stop(kFunction, kSystemError);
+  if (!BlTLIBIsWorkGroupName(domain)) return RECORD(kErrBadParameter), Stop(kFunction, "Invalid workgroup name.");
+
+  unlink(kJoinLog);
+  if (BeginToChange() < 0) return Stop(kFunction, kSystemError);
+  const auto undo = [] {
+    const KeepRecord keep;
+    TakeBack();
+    return -1;
+  };
+  if ((info.join ? Join(info) : Leave(info)) < 0) return undo();
+  EndDownloads();
+  RemoveLists();
+  if (TEBOSetDomainConfig(info.join) < 0 || ResumeSamba() < 0 || EndChange() < 0) {
+    FAILED_BY("Failed to save domain info.");
+    return Stop(kFunction, kSystemError), undo();
+  }
+  if (!info.join) ForgetAccounts();
+  TellOthers(before);
+  ReportAnew("success");
+  return 0;
+}

@@ -1,0 +1,68 @@
+#include "domainjoin/domainjoin_internal.h"
+
+namespace {
+
+// Without a range nobody of the domain has a number. This one begins above all local ones.
+constexpr char kRange[] = "16777216-33554431";
+
+bool HasRange(const StringHash &global) {
+  StringList keys;
+  if (!keys || TLIBCSzHashEnumKey(global.get, &keys.get) < 0) return true;
+  return std::any_of(keys.begin(), keys.end(), [](const char *key) {
+    std::string word(key);
+    std::erase(word, ' ');
+    return strcasecmp(word.c_str(), "idmapconfig*:range") == 0;
+  });
+}
+
+}  // namespace
+
+std::string PasswordServers(const WIN_JOIN_INFO &info) {
+  std::string servers;
+  for (const std::string &controller : ControllersIn(info.controllers))
+    servers.append(servers.empty() ? "" : ",").append(controller);
+  if (strchr(info.controllers, '*')) servers += servers.empty() ? "*" : ",*";
+  return servers;
+}
+
+int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins) {
+  char workgroup[sizeof info.workgroup];
+  CopyText(workgroup, sizeof workgroup, *info.workgroup || ads ? info.workgroup : info.domain);
+  if (!*workgroup && WINIReadADSWorkgroup(workgroup, sizeof workgroup) < 0) return -1;
+  if (!BlTLIBIsWorkGroupName(workgroup)) return FAIL(kErrBadParameter, "The domain has no usable short name");
+  return ChangeSambaGlobal([&](StringHash &global) -> int {
+    TrimMarkElements(global.get);
+    bool set = global.Set("workgroup", workgroup);
+    const auto change = [&](const char *key, const std::string &value) {
+      if (value.empty())
+        TLIBCSzHashRemoveKey(global.get, key);
+      else
+        set = set && global.Set(key, value.c_str());
+    };
+    change("password server", PasswordServers(info));
+    change("client ldap sasl wrapping", sign ? "sign" : "");
+    if (info.join) {
+      change("security", ads ? "ads" : "domain");
+      change("realm", ads ? info.realm : "*");
+      if (!HasRange(global)) change(kRangeKey, kRange);
+    } else if (TEBOWinsIsJoined()) {
+      if (TEBOWinADSJoined()) change("realm", "*");
+      change("security", "user");
+      change("password server", "");
+    }
+    if (info.join || TEBOWinsIsJoined()) change("client NTLMv2 auth", oldLogins ? "no" : "");
+    return set ? 0 : RECORD(kErrNoMemory);
+  });
+}
+
+int ErrWINISmbConfModify1(const WIN_JOIN_INFO *info, int ads, int sign) {
+  if (INVALID(!info || !info->domain)) return -1;
+  return WriteDomainKeys(*info, ads, sign, false);
+}
+
+int WINIAdsJoinSetConf(const WIN_JOIN_INFO *info, int sign) {
+  if (WINICheckAndJoinDomain(info, 1, sign) < 0) return FAILED("check and join failed (%d)", sign);
+  if (ErrWINISmbConfModify1(info, 1, sign) == 0) return 0;
+  FAILED("modify configuration failed (%d)", sign);
+  return Stop("WINIAdsJoinSetConf", "Error System.");
+}

@@ -1,0 +1,87 @@
+// An operation on the domain that fails, or is killed, is taken back: what it changes is kept beside until it has ended.
+#include <tebosdk/service.h>
+
+#include "common/name_switch.h"
+#include "domainjoin/domainjoin_internal.h"
+
+namespace {
+
+constexpr struct {
+  const char *file, *copy;
+} kKept[] = {{kSambaConf, "/usr/tebo/etc/smb.conf.bak"},
+             {"/usr/tebo/etc/private/workgroup", "/usr/tebo/etc/private/workgroup.bak"},
+             {kControllerFile, "/usr/tebo/etc/private/pdc_ip.bak"},
+             {kKerberosConf, "/usr/tebo/etc/private/krb5.conf.bak"}};
+
+int Copy(const char *from, const char *to, mode_t mode) {
+  const auto text = ReadFile(from);
+  if (!text && errno != ENOENT) return FAIL(kErrRead, "Failed to read %s, errno=%m", from);
+  if (!text) return unlink(to) == 0 || errno == ENOENT ? 0 : FAIL(kErrUnlink, "Failed to remove %s, errno=%m", to);
+  const int code = ReplaceFile(to, *text, mode);
+  return code ? FAIL(code, "Failed to write %s, errno=%m", to) : 0;
+}
+
+// Only the domain's keys: others may have changed the rest meanwhile.
+int TakeBackSamba() {
+  StringHash old;
+  if (!old || TLIBCFileGetSection(kKept[0].copy, "global", &old.get) < 0)
+    return FAILED_BY("Failed to read %s", kKept[0].copy);
+  return ChangeSambaGlobal([&](StringHash &global) -> int {
+    for (const char *key : kDomainKeys)
+      if (!old[key])
+        TLIBCSzHashRemoveKey(global.get, key);
+      else if (!global.Set(key, old[key]))
+        return RECORD(kErrNoMemory);
+    return 0;
+  });
+}
+
+bool LooksUpDomain() {
+  const std::string text = ReadFile("/etc/nsswitch.conf").value_or("");
+  return WithService(text, "passwd", "winbind", true) == text;
+}
+
+}  // namespace
+
+int BeginToChange() {
+  for (const auto &[file, copy] : kKept)
+    if (Copy(file, copy, 0600) < 0) return -1;
+  const int code = ReplaceFile(kUnfinished, "");
+  return code ? FAIL(code, "Failed to write %s, errno=%m", kUnfinished) : 0;
+}
+
+int EndChange() {
+  return unlink(kUnfinished) == 0 || errno == ENOENT ? 0
+                                                     : FAIL(kErrUnlink, "Failed to remove %s, errno=%m", kUnfinished);
+}
+
+int TakeBack() {
+  if (access(kUnfinished, F_OK) != 0) return errno == ENOENT ? 0 : RECORD(kErrOpen);
+  LOG(LOG_ERR, "Restore");
+  unlink(kJoinConf);
+  int result = TakeBackSamba();
+  for (const auto &[file, copy] : kKept)
+    if (file != kKept[0].file && Copy(copy, file, 0644) < 0) result = -1;
+  // What could not be put back is tried again by the next operation.
+  const bool joined = TEBOWinsIsJoined();
+  if (result == 0 && LooksUpDomain() != joined) result = TEBOWinWinbindd(joined);
+  if (result == 0 && (KeyValue(kSettings, "domainjoined") == "yes") != joined) result = TEBOSetDomainConfig(joined);
+  if (ResumeSamba() < 0 || result < 0) return FAILED("The machine is not as it was before");
+  return EndChange();
+}
+
+int PauseSamba() {
+  for (const char *service : kSambaServices)
+    if (TLIBServicePauseByReason(service, kPauseReason) < 0)
+      return FAILED_BY("win network error: failed to pause %s", service);
+  return 0;
+}
+
+int ResumeSamba() {
+  int result = 0;
+  for (const char *service : kSambaServices)
+    if (TLIBServicecfgInfoFind(service, kPauseReason, TLIB_SERVICECFG_CUSTOM) == 1 &&
+        TLIBServiceResumeByReason(service, kPauseReason) < 0)
+      result = FAILED_BY("Resume %s failed", service);
+  return result;
+}

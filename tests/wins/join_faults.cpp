@@ -1,0 +1,115 @@
+#include <tebosdk/wins.h>
+
+#include "tests/faults.h"
+#include "tests/service/services.h"
+#include "tests/wins/domain.h"
+
+namespace {
+
+// Tools of a domain that lets everybody in but "eve".
+void PutDomainTools() {
+  Put("/usr/bin/net",
+      "#!/bin/sh\ncase \"$*\" in\n"
+      "'ads info'*) echo 'Realm: LAB.TEST' ;;\n"
+      "'lookup ldap'*) echo 10.0.0.2:389 ;;\n"
+      "'ads join'*) grep -q '^netbios name=NAS' /usr/tebo/etc/smb.ads ;;\n"
+      "setauthuser*) [ ! -e /tmp/kill ] || kill -9 $PPID ;;\n"
+      "*) exit 1 ;;\n"
+      "esac\n");
+  Put("/usr/tebo/sbin/kinit", "#!/bin/sh\n[ $1 != eve@LAB.TEST ] || { echo 'kinit: Go away' >&2; exit 1; }\n");
+}
+
+int JoinLab(const char *user, int keepServices) {
+  WIN_JOIN_INFO info{};
+  info.keepServices = keepServices;
+  info.join = 1;
+  info.domain = "LAB";
+  info.user = user;
+  info.password = "secret";
+  CopyText(info.controllers, sizeof info.controllers, "10.0.0.2:389,*");
+  return TEBOWinJoin1(&info);
+}
+
+int LeaveLab() {
+  WIN_JOIN_INFO info{};
+  info.keepServices = 1;
+  info.domain = "HOME";
+  info.user = info.password = "";
+  return TEBOWinJoin1(&info);
+}
+
+void PutMember(bool joined) {
+  Shell(
+      "rm -rf /usr/tebo/etc/private /usr/tebo/etc/teboservice.override /run/teboservice /tmp/running /etc/krb5.conf; "
+      "mkdir -p /usr/tebo/etc/private /tmp/running");
+  Put(kSamba, std::string("[global]\n\tnetbios name=NAS\n") +
+                  (joined ? "\tsecurity=ads\n\tworkgroup=LAB\n\trealm=LAB.TEST\n\tpassword server=10.0.0.2\n\tidmap "
+                            "config * : range=5000-9000\n"
+                          : "\tsecurity=user\n\tworkgroup=HOME\n") +
+                  "[data]\n\tpath=/data\n");
+  const char *words = joined ? "files winbind ldap" : "files";
+  Put(kSwitch, Format("passwd: %s\nshadow: %s\ngroup: %s\n", words, words, words));
+  Put(kSettings, joined ? "domainjoined=\"yes\"\n" : "domainjoined=\"no\"\n");
+  if (joined) Put(kPrivate + "pdc_ip", "10.0.0.2");
+  for (const char *service : {"samba", "nmbd", "winbindd"}) {
+    const bool runs = joined || strcmp(service, "winbindd") != 0;
+    Put(Format("/usr/tebo/etc/teboservice.d/%s.cfg", service),
+        Format("{\"auto_start\": \"%s\", \"init_job_map\": {\"upstart\": [\"%s\"]}}", runs ? "yes" : "no", service));
+    if (runs) Put(Format("/tmp/running/%s", service), "");
+  }
+}
+
+// All that a user could notice.
+std::string Settings() {
+  return Shell(
+      "cd /usr/tebo/etc; sort smb.conf /etc/teboinfo.conf | grep -v wrapping; cat /etc/nsswitch.conf; "
+      "cat private/workgroup private/pdc_ip /etc/krb5.conf 2> /dev/null; ls /tmp/running; ls smb.ads 2> /dev/null || "
+      "true");
+}
+
+}  // namespace
+
+TEST("whatever interrupts a join or a leave, local users get in, and the next try finds the machine as it was") {
+  PutInit();
+  PutDomainTools();
+  for (const bool joined : {false, true}) {
+    PutMember(joined);
+    const std::string before = Settings();
+    const auto work = [&] { return (joined ? LeaveLab() : JoinLab("ann", 1)) == 0; };
+    CHECK(work());
+    const std::string after = Settings();
+    CHECK(after != before);
+    PutMember(joined);
+    for (const Fault fault : {kKilled, kRefused}) {
+      if (!getenv("EVERY_FAULT") && (fault == kRefused) != joined) continue;  // a plain run tries half of them
+      SpoilEachWrite(
+          fault, work,
+          [&](bool ended, bool success) {
+            for (const char *file : {"passwd", "shadow", "group"})
+              Shell(Format("grep -q '^%s: files' %s", file, kSwitch));
+            Shell(Format("grep -q 'path=/data' %s", kSamba));
+            if (ended && success) EQUAL(Settings(), after);
+            EQUAL(JoinLab("eve", 1), -1);
+            if (Settings() != after) EQUAL(Settings(), before);
+            PutMember(joined);
+          },
+          23);
+    }
+  }
+}
+
+TEST("a join that is killed while the file service is stopped has it started again by the next try") {
+  PutInit();
+  PutDomainTools();
+  PutMember(false);
+  const std::string before = Settings();
+  Put("/tmp/kill", "");
+  const pid_t child = fork();
+  if (child == 0) _exit(JoinLab("ann", 0));
+  int status = 0;
+  waitpid(child, &status, 0);
+  CHECK(WIFSIGNALED(status));
+  CHECK(access("/tmp/running/samba", F_OK) != 0);
+  EQUAL(JoinLab("eve", 0), -1);
+  EQUAL(Settings(), before);
+}
