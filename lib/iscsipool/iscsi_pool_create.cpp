@@ -1,3 +1,5 @@
+#include <tebosdk/volume.h>
+
 #include "base/change.h"
 #include "common/tree.h"
 #include "iscsipool/iscsipool_internal.h"
@@ -5,7 +7,8 @@
 namespace {
 
 constexpr uint64_t kTableSize = (4ULL << 40) + kPoolHead, kFreeSize = (4ULL << 30) + kPoolHead;
-constexpr char kTable[] = "EP_TBL", kFreeList[] = "EP_FRI", kData[] = "EP_DAT_00000";
+constexpr char kTable[] = "EP_TBL", kFreeList[] = "EP_FRI", kData[] = "EP_DAT_00000", kBuffer[] = "EP_BUF",
+               kRod[] = "EP_ROD";
 
 int Make(const std::string &path, uint64_t size, int kind, const char *id, const std::vector<PlacedBlock> &blocks,
          Place caller = Here()) {
@@ -44,6 +47,8 @@ bool IsWhole(const std::string &volume) {
 // A map tells where its LUN lies in a pool: in another one that would be the data of others. What was deleted went with
 // the pool.
 int ForgetOldPool(const std::string &volume, Place caller) {
+  if (IsPoolSwitchOn(Format("%s/EP_%d/enable", kKernelPools, TEBOVolIDParse(volume.c_str()))))
+    return FAIL_AT(caller, kErrNotReady, "The kernel still uses the old extent pool of %s", volume.c_str());
   const std::string folder = IscsiLunFolder(volume);
   const Fd open = Open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
   const auto files = open ? ListFolder(open.Get()) : std::nullopt;
@@ -54,6 +59,9 @@ int ForgetOldPool(const std::string &volume, Place caller) {
       if (IsPoolFile(path, ISCSI_POOL_MAP) && !IsPoolBodyEmpty(path))
         return FAIL_AT(caller, kErrMalformed, "The extent pool of %s is gone", path.c_str());
     }
+  for (const char *name : {kBuffer, kRod})
+    if (unlink(PoolFile(volume, name).c_str()) != 0 && errno != ENOENT)
+      return FAIL_AT(caller, kErrUnlink, "Failed to remove %s of %s, errno=%m", name, volume.c_str());
   return RemoveTree(volume + "/@EP_trash", caller);
 }
 
@@ -72,7 +80,7 @@ int MakeLargestMap(const char *volume, const char *name, const char *purpose, Pl
   uint64_t reached;
   if (TEBOiSCSIVAAIMAPFileTrunc(path.c_str(), volume, kLargest, &reached, 0) == 0) return 0;
   const KeepRecord record;
-  unlink(path.c_str());
+  if (IsPoolBodyEmpty(path)) unlink(path.c_str());
   return -1;
 }
 
@@ -88,9 +96,9 @@ PoolFs PoolFsGet(const char *volume, Place caller) {
 std::string PoolFile(const std::string &volume, const char *name) { return volume + "/@EP/" + name; }
 
 int TEBOiSCSIVAAICreateExtentPoolUnmapBuffer(const char *volume) {
-  return MakeLargestMap(volume, "EP_BUF", "unmap buffer");
+  return MakeLargestMap(volume, kBuffer, "unmap buffer");
 }
-int TEBOiSCSIVAAICreateExtentPoolRod(const char *volume) { return MakeLargestMap(volume, "EP_ROD", "ROD"); }
+int TEBOiSCSIVAAICreateExtentPoolRod(const char *volume) { return MakeLargestMap(volume, kRod, "ROD"); }
 
 int TEBOiSCSIVAAICreateExtentPoolFiles(const char *volume) {
   return TEBOiSCSIVAAICreateExtentPoolFilesEx(volume, nullptr);

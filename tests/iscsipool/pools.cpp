@@ -171,6 +171,11 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume2"), -1);
   EQUAL(Text(std::string(kPool) + "/EP_2/enable"), "0\n");
 
+  // Nor would it learn of a new pool.
+  Shell("mv /volume1/@EP /volume1/old");
+  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), -1);
+  Shell("rmdir /volume1/@EP; mv /volume1/old /volume1/@EP");
+
   // What the kernel has it isn't given again; and its journal stays where it is.
   Shell(Format("cd %s/EP_1; echo 1 > unmap_enable; echo 1 > rod_enable; truncate -s 0 *_path", kPool));
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), 0);
