@@ -5,7 +5,19 @@
 
 #include "common/common.h"
 #include "common/domain_tools.h"
+#include "common/lines.h"
 #include "common/samba_global.h"
+
+// Whether a request's texts end within their fields, and can stand in the configurations of Samba and Kerberos.
+inline bool IsSound(const WIN_JOIN_INFO *info) {
+  return info && IsText(info->controllers) && IsText(info->kdcs) && IsText(info->realm) && IsText(info->workgroup) &&
+         *info->realm != '-' && !strpbrk(info->realm, "{} \t\r\n") &&
+         (!*info->workgroup || BlTLIBIsWorkGroupName(info->workgroup));
+}
+// Whether it also says who asks for membership.
+inline bool IsSigned(const WIN_JOIN_INFO *info) {
+  return IsSound(info) && info->domain && info->user && IsAccountForTools(info->user) && info->password;
+}
 
 // Tells how the operation has failed, and is its result.
 inline int Stop(const char *function, const char *why) { return ErrWINIState1Set(function, why), -1; }

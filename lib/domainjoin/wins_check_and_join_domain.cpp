@@ -65,7 +65,7 @@ int JoinWithTool(const WIN_JOIN_INFO &info, bool ads, bool sign, bool *oldLogins
 }
 
 int WINICheckAndJoinDomain(const WIN_JOIN_INFO *info, int ads, int sign) {
-  if (INVALID(!info || !info->user || !IsAccountForTools(info->user) || !info->password || !info->domain)) return -1;
+  if (INVALID(!IsSigned(info))) return -1;
   bool oldLogins;
   return JoinWithTool(*info, ads, sign, &oldLogins);
 }

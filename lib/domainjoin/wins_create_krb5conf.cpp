@@ -1,8 +1,7 @@
 #include "domainjoin/domainjoin_internal.h"
 
 int TEBOWinICreateKrb5Conf(const WIN_JOIN_INFO *info, int useControllers, int useDNS) {
-  // A name with a brace or a line break would say more than its place allows.
-  if (INVALID(!info || strpbrk(info->realm, "{}\r\n \t"))) return -1;
+  if (INVALID(!IsSound(info) || !*info->realm)) return -1;
   std::string servers;
   if (useControllers)
     for (const std::string &controller : ControllersIn(info->controllers)) servers += "\t\tkdc = " + controller + "\n";

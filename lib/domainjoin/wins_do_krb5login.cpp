@@ -2,8 +2,7 @@
 
 int WINIDoKrb5Login(const WIN_JOIN_INFO *info, int useControllers) {
   constexpr char kFunction[] = "WINIDoKrb5Login";
-  if (INVALID(!info || !info->user || !IsAccountForTools(info->user) || !info->password))
-    return Stop(kFunction, "Error System.");
+  if (INVALID(!IsSigned(info))) return Stop(kFunction, "Error System.");
   const AsRoot root;
   const Arguments login = {ToolAt("/usr/tebo/sbin/kinit", "/usr/bin/kinit"), Format("%s@%s", info->user, info->realm)};
   constexpr char kClock[] = "/usr/tebo/bin/tebosyncdctime";

@@ -128,7 +128,7 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
   const ChangeLock lock(kUnfinished, 10);
   if (lock.Code()) return FAIL(lock.Code(), "Another operation on the domain is running, errno=%m");
   ReportAnew("start");
-  if (INVALID(!request || !request->domain || !request->user || !request->password))
+  if (INVALID(!IsSound(request) || !request->domain || !request->user || !request->password))
     return Stop(kFunction, kSystemError);
   Membership before;
   if (TakeBack() < 0) return Stop(kFunction, kSystemError);  // what a killed one has left

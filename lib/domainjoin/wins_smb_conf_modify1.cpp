@@ -56,7 +56,7 @@ int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogi
 }
 
 int ErrWINISmbConfModify1(const WIN_JOIN_INFO *info, int ads, int sign) {
-  if (INVALID(!info || !info->domain)) return -1;
+  if (INVALID(!IsSound(info) || !info->domain)) return -1;
   return WriteDomainKeys(*info, ads, sign, false);
 }
 

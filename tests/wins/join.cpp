@@ -86,6 +86,9 @@ TEST("a company's users get in once the machine is a member of their directory, 
   EQUAL(std::string(domain) + user + password, "LABAdministratorPassw0rd.1");
   EQUAL(TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, 13, password, sizeof password), -1);
 
+  EQUAL(TEBOWinJoin1(&info), 0);  // the same domain again is no news
+  CHECK(access("/run/spy--post", F_OK) != 0);
+
   Shell("tests/wins/controller away");
   CHECK(LogsIn("NAS\\tom%tompw", true));
   EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 0);

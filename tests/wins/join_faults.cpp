@@ -113,3 +113,27 @@ TEST("a join that is killed while the file service is stopped has it started aga
   EQUAL(JoinLab("eve", 0), -1);
   EQUAL(Settings(), before);
 }
+
+TEST("a join ends the download of the old lists, and names that can't be are refused before anything changes") {
+  PutInit();
+  PutDomainTools();
+  PutMember(false);
+  const std::string before = Settings();
+  char function[64], error[64];
+  WIN_JOIN_INFO info{};
+  info.user = "ann";
+  info.password = "secret";
+  const std::pair<int, const char *> kBad[] = {{0, "A,B"}, {0, ""}, {1, "NAS"}};
+  for (const auto &[join, name] : kBad) {
+    info.join = join;
+    info.domain = name;
+    EQUAL(TEBOWinJoin1(&info), -1);
+    EQUAL(ErrWINIState1Get(function, sizeof function, error, sizeof error), 0);
+    EQUAL(error, "Invalid workgroup name.");
+    EQUAL(Settings(), before);
+  }
+  for (const char *list : {".db.domain_user", "domain_list", "domain_group_member"}) Put(kPrivate + list, "");
+  Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");
+  EQUAL(JoinLab("ann", 1), 0);
+  EQUAL(Shell("pgrep -x -r R,S,D sleep || ls -A /usr/tebo/etc/private | grep domain_"), "domain_group_member\n");
+}
