@@ -50,10 +50,11 @@ void PutCountries(const std::vector<std::string> &codes) {
   for (const std::string &code : codes) Put("/usr/share/xt_geoip/" + code + ".iv4", {"\12\0\0\1\12\0\0\2", 8});
 }
 
-// Which ports of an address the host "out" can connect to.
-std::string Open(const char *address) {
-  return Shell(
-      Format("for p in 22 80 8005 8011; do ip netns exec out nc -z -w 1 %s $p && echo -n \"$p \"; done; :", address));
+// Which ports of some addresses the host "out" can connect to: "1:80" is port 80 of the first one.
+std::string Open(const std::string &addresses) {
+  return Shell("{ n=0; for a in " + addresses +
+               "; do n=$((n + 1)); for p in 22 80 8005 8011; do (ip netns exec out nc -z -w 2 $a $p && echo $n:$p) & "
+               "done; done; wait; } | sort -t: -k1n -k2n | tr '\\n' ' '");
 }
 
 std::string PortsOf(const char *adapter = "global") {
@@ -79,10 +80,8 @@ TEST("another host reaches what the rules allow, and nothing else") {
            1);
   EQUAL(TEBOFwRuleHup(), 0);
   EQUAL(TEBOFwIsRun(), 1);
-  EQUAL(Open("10.0.1.1"), "80 8005 ");
-  EQUAL(Open("2001:db8:1::1"), "80 8005 ");
-  EQUAL(Open("2001:db8:2::2"), "80 8005 ");
-  CHECK(Open("10.0.2.2").ends_with("8005 8011 "));
+  EQUAL(Open("10.0.1.1 2001:db8:1::1 2001:db8:2::2 10.0.2.2"),
+        "1:80 1:8005 2:80 2:8005 3:80 3:8005 4:80 4:8005 4:8011 ");
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 0);
   EQUAL(TEBOFwPortsCheckDenyByAdapter("global", "ssh"), 1);
 
@@ -90,16 +89,16 @@ TEST("another host reaches what the rules allow, and nothing else") {
   PutCountries({"DE"});
   PutRules({{"ALL", "GEOIP:DE", "all", 1, 0}}, 0);
   EQUAL(TEBOFwRuleHup(), -1);
-  EQUAL(Open("10.0.1.1"), "80 8005 ");
+  EQUAL(Open("10.0.1.1"), "1:80 1:8005 ");
   // So it is when the machine starts, before the bridge is there.
   Shell("iptables -F; ip link del lbr0");
   EQUAL(TEBOFwRuleHup(), 0);
-  EQUAL(Open("10.0.1.1"), "80 8005 ");
+  EQUAL(Open("10.0.1.1"), "1:80 1:8005 ");
   Shell("ip link add lbr0 type bridge");
 
   PutRules({}, 0);
   EQUAL(TEBOFwRuleHup(), 0);
-  EQUAL(Open("10.0.1.1"), "22 80 8005 8011 ");
+  EQUAL(Open("10.0.1.1"), "1:22 1:80 1:8005 1:8011 ");
   Put("/etc/teboinfo.conf", "");
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
 }
@@ -166,15 +165,18 @@ TEST("whatever interrupts a change, the rules are the old or the new ones, and t
   const std::string old = Shell("cat /etc/firewall/*.conf");
   const auto edit = [] { return TEBOFwRuleServInsertByAdapter(nullptr, "afp", 1, 1, FW_PORTS_SERVICE) == 0; };
   for (const Fault fault : {kKilled, kRefused})
-    SpoilEachWrite(fault, edit, [&](bool ended, bool result) {
-      const std::string now = Shell("cat /etc/firewall/*.conf"), inForce = Text("/tmp/in-force");
-      const bool isOld = now == old;
-      CHECK(isOld || PortsOf("global") + PortsOf("eth0") == "1:SYS:afp 2:SYS:ssh 1:SYS:afp 2:SYS:ssh ");
-      if (ended) CHECK(result == !isOld && inForce == now);
-      EQUAL(TEBOFwServRemoveByAdapter(nullptr, "afp", 1), 0);
-      EQUAL(Text("/tmp/in-force"), old);
-      EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
-    });
+    SpoilEachWrite(
+        fault, edit,
+        [&](bool ended, bool result) {
+          const std::string now = Shell("cat /etc/firewall/*.conf"), inForce = Text("/tmp/in-force");
+          const bool isOld = now == old;
+          CHECK(isOld || PortsOf("global") + PortsOf("eth0") == "1:SYS:afp 2:SYS:ssh 1:SYS:afp 2:SYS:ssh ");
+          if (ended) CHECK(result == !isOld && inForce == now);
+          EQUAL(TEBOFwServRemoveByAdapter(nullptr, "afp", 1), 0);
+          EQUAL(Text("/tmp/in-force"), old);
+          EQUAL(Shell("ls /etc | grep firewall"), "firewall\n");
+        },
+        20);
 
   // Two at once: each builds on what the other one has done.
   const auto insertTen = [] {

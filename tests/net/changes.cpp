@@ -135,7 +135,8 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
             CHECK(each.set(each.old));
             EQUAL(Shell(each.stored), old);
             EQUAL(Shell(each.live), old);
-          });
+          },
+          15);
   }
 
   // Several files that say one thing together: the start of the machine completes what was begun.
@@ -156,12 +157,15 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
   CHECK(freed.find("IPADDR") != std::string::npos && freed != joined);
   join();
   for (const Fault fault : {kKilled, kRefused})
-    SpoilEachWrite(fault, free, [&](bool ended, bool result) {
-      TEBONetIpv6Init();
-      const std::string now = all();
-      CHECK(ended ? now == (result ? freed : joined) : now == joined || now == freed);
-      join();
-    });
+    SpoilEachWrite(
+        fault, free,
+        [&](bool ended, bool result) {
+          TEBONetIpv6Init();
+          const std::string now = all();
+          CHECK(ended ? now == (result ? freed : joined) : now == joined || now == freed);
+          join();
+        },
+        15);
 }
 
 TEST("the host has one name everywhere") {

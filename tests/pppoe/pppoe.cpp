@@ -102,7 +102,7 @@ TEST("whatever interrupts a change of a connection, it is the old or the new one
           EQUAL(TEBOPPPoEConfigSet(first), 0);
           EQUAL(state(), old);
         },
-        9);
+        25);
     SpoilEachWrite(
         fault, [&] { return TEBOPPPoECreate(second) == 2 && TEBOPPPoEDelete(2) == 0; },
         [&](bool, bool) {
@@ -112,7 +112,7 @@ TEST("whatever interrupts a change of a connection, it is the old or the new one
           EQUAL(TEBOPPPoEDelete(added), 0);
           EQUAL(state(), old);
         },
-        9);
+        25);
   }
 }
 
