@@ -83,7 +83,10 @@ TEST("a volume has one extent pool, and each LUN in it a map") {
   EQUAL(Numbers(map, {76}, 8), " 0000000000100000");
   const std::string id = Numbers(map, {20}, 8);
   Shell("printf kept | dd of=" + map + " bs=1 seek=100 conv=notrunc 2> /dev/null");  // the kernel's
-  lun.bytes *= 2;
+  lun.bytes += 512;                                                                  // a disk has its end
+  EQUAL(TEBOiSCSIVAAIFileTrunc(map.c_str(), 0, &reached, &lun), 0);
+  EQUAL(Numbers(map, {76}, 8), " 0000000000100001");
+  lun.bytes = 16ULL << 30;
   EQUAL(TEBOiSCSIVAAIFileTrunc(map.c_str(), 0, &reached, &lun), 0);
   EQUAL(reached, (1 << 20) + 512 * 33289);
   EQUAL(Numbers(map, {76}, 8), " 0000000000200000");
