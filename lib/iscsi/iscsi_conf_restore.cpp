@@ -42,6 +42,7 @@ std::optional<ISCSI_LUN_STRUCT> RecordOf(const IscsiLunFileName &file, const cha
     return std::nullopt;
   if (TEBOiSCSILunSizeGet(&lun, &lun.bytes) < 0)
     return FAILED("Failed to get lun size, lid:%d name:%s path:%s", lun.lid, lun.name, volume), std::nullopt;
+  if (lun.bytes == 0) return std::nullopt;  // one that was never made
   lun.blocksize = file.isMap ? 512 : BlockSizeOf(IscsiLunFile(lun));
   return lun;
 }

@@ -48,9 +48,17 @@ int AddAll(const ISCSI_CONF_QUERY &targets, int targetCount, const ISCSI_CONF_QU
     if (taken + lunCount > ISCSI_MAX_LUN + 1)
       return FAIL_AT(caller, kErrListFull, "tid:%d has no numbers for so many LUNs", target.tid);
   }
+  std::vector<std::pair<int, int>> added;
   for (ISCSI_TARGET_STRUCT &target : these.Targets())
-    for (ISCSI_LUN_STRUCT &lun : those.Luns())
-      if (Add(&target, &lun, std::nullopt, caller) < 0) return -1;
+    for (ISCSI_LUN_STRUCT &lun : those.Luns()) {
+      if (Add(&target, &lun, std::nullopt, caller) == 0) {
+        added.emplace_back(target.tid, lun.lid);
+        continue;
+      }
+      const KeepRecord keep;  // all or none, so that it can be asked for again
+      for (const auto &[tid, lid] : added) TEBOiSCSIMappingRemove(tid, lid);
+      return -1;
+    }
   return 0;
 }
 

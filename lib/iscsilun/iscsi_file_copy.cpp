@@ -66,14 +66,12 @@ std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece) {
   return Format("%s/.%s", IscsiLunFolder(lun.rootpath).c_str(), BaseName(IscsiLunFile(lun, piece).c_str()));
 }
 
-int IscsiLunMark(const ISCSI_LUN_STRUCT &lun, Place caller) {
+void IscsiLunMark(const ISCSI_LUN_STRUCT &lun) {
   const AsRoot root;
-  const auto pieces = IscsiLunPieces(lun, caller);
-  if (!pieces) return -1;
-  for (const int piece : *pieces)
+  for (const int piece : IscsiLunPieces(lun).value_or(std::vector<int>()))
     if (link(IscsiLunFile(lun, piece).c_str(), IscsiLunCopyMark(lun, piece).c_str()) != 0 && errno != EEXIST)
-      return FAIL_AT(caller, kErrWrite, "Failed to mark %s, errno=%m", IscsiLunFile(lun, piece).c_str());
-  return IscsiLunSyncFolder(lun, caller);
+      LOG(LOG_WARNING, "Failed to mark %s, errno=%m", IscsiLunFile(lun, piece).c_str());
+  IscsiLunSyncFolder(lun);
 }
 
 void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun) {

@@ -53,8 +53,9 @@ int Register(ISCSI_LUN_STRUCT &lun, Place caller) {
 }  // namespace
 
 int TEBOiSCSILunCreate(ISCSI_LUN_STRUCT *lun) {
-  if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!lun || !IscsiLunIsPlaced(*lun)) return FAIL(kErrBadParameter, "Bad parameters");
   if (Register(*lun, Here()) < 0) return -1;
+  const IscsiLunHold hold(lun->lid);
   if (lun->type == ISCSI_LUN_FILE) IscsiLunBeginProgress(*lun, *lun, ISCSI_STEP_CREATE);
   const int result = TEBOiSCSILunObjectCreate(lun);
   IscsiLunEndProgress(lun->lid);

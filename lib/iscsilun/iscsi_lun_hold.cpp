@@ -14,6 +14,7 @@ IscsiLunHold::IscsiLunHold(int lid, Place caller) : lid_(lid) {
 // the change takes longer than initiators wait: then they miss this LUN alone.
 void IscsiLunHold::Watch(int parent, IscsiStoredLun &stored) {
   constexpr int kPatience = 30'000;
+  setsid();  // who kills the caller's group leaves it alone
   TLIBCFileCloseLock();
   lock_.reset();
   pollfd end = {.fd = parent, .events = POLLIN, .revents = 0};

@@ -11,6 +11,7 @@ int Judge(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t cha
     const int count = TEBOiSCSIIsLunNameExist(lun.name);
     if (count != 0) return count < 0 ? -1 : FAIL_AT(caller, kErrExists, "Lun name:%s  exists already", lun.name);
   }
+  if (!IscsiLunIsPlaced(lun)) return FAIL_AT(caller, kErrBadParameter, "No place for a LUN: %s", lun.rootpath);
   if (old.vaai && (changes & ISCSI_LUN_MOVED))
     return FAIL_AT(caller, kErrNotSupported, "The data of LUN %s is in the pool of %s", old.name, old.rootpath);
   const bool needsRoom = changes & (ISCSI_LUN_MOVED | ISCSI_LUN_GROWN);
@@ -49,7 +50,8 @@ int Commit(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes)
 int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
   TEBOiSCSIProgressFileBuildUpdate(lun.lid, ISCSI_STEP_COPY);
   if ((changes & ISCSI_LUN_MOVED ? TEBOiSCSIFileCopy(&lun, &old) : TEBOiSCSIFileRename(&lun, &old)) < 0) return -1;
-  const int result = IscsiLunMark(old) < 0 ? -1 : Commit(lun, old, changes);
+  IscsiLunMark(old);
+  const int result = Commit(lun, old, changes);
   const KeepRecord record;
   IscsiStoredLun stored(lun.lid);
   if (!stored) return result;

@@ -23,8 +23,10 @@ SPACE_INFO *Find(SPACE_INFO *list, int type, const char *reference, const char *
 int Forget(const ISCSI_LUN_STRUCT &lun, Place caller = Here()) {
   LogLine(LOG_WARNING, caller.file, caller.line, "The data of lid:%d name:%s is gone from %s", lun.lid, lun.name,
           lun.rootpath);
-  return IscsiLunDelete(
-      lun.lid, [](const ISCSI_LUN_STRUCT &) { return 0; }, caller);
+  const auto isStill = [&lun](const ISCSI_LUN_STRUCT &stored) -> int {  // it may have moved meanwhile
+    return strcmp(stored.name, lun.name) == 0 && strcmp(stored.rootpath, lun.rootpath) == 0 ? 0 : RECORD(kErrConflict);
+  };
+  return IscsiLunDelete(lun.lid, isStill, caller);
 }
 
 // Gives 1 when the LUN was changed or removed.

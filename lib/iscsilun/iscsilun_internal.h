@@ -13,6 +13,11 @@
 // Whether a record tells of a LUN in files of its own: 0 or -1.
 int IscsiLunCheckFiles(const ISCSI_LUN_STRUCT *lun, Place caller = Here());
 
+// Whether it lies where its type says: the settings tell a LUN's type by its place.
+inline bool IscsiLunIsPlaced(const ISCSI_LUN_STRUCT &lun) {
+  return (lun.type == ISCSI_LUN_BLOCK) == std::string_view(lun.rootpath).starts_with("/dev/");
+}
+
 // The type of the volume's file system. -1, recorded, when it can't hold files of that size, or nobody can tell.
 int IscsiLunVolumeType(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
 
@@ -22,7 +27,7 @@ std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Plac
 // Both the old and the new files of a LUN have a second, hidden name until the settings tell of the new ones and the old
 // ones are gone. What has a mark and isn't the LUN's by its settings is left of an interrupted move.
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece);
-int IscsiLunMark(const ISCSI_LUN_STRUCT &lun, Place caller = Here());  // those of all its files
+void IscsiLunMark(const ISCSI_LUN_STRUCT &lun);  // all its files, where that can be
 void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun);
 
 void IscsiLunCountAnew(uint64_t total);  // the bytes that this process writes

@@ -3,6 +3,7 @@
 #include <tebosdk/iscsikernel.h>
 
 #include "common/iscsi_conf.h"
+#include "tests/faults.h"
 #include "tests/iscsi/records.h"
 
 namespace {
@@ -129,6 +130,36 @@ TEST("LUNs get numbers under their targets; one that a target shows already gets
     }
   while (wait(&status) > 0) made += WEXITSTATUS(status);
   EQUAL(made, 1);
+}
+
+TEST("a batch of mappings that is refused anywhere changes nothing; one that is killed leaves those that there were") {
+  Put(kAclFile, "");
+  PutKernelType("lio");
+  ISCSI_TARGET_STRUCT target = ATarget("a");
+  EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  for (const char *name : {"x", "y", "z"}) PutLun(name);
+  EQUAL(TEBOiSCSIMappingAdd(1, 1, 4), 0);
+  const int32_t lids[] = {2, 3};
+  for (const Fault fault : {kKilled, kRefused}) {
+    SpoilEachWrite(
+        fault, [&] { return TEBOiSCSITargetMappingsAdd(1, lids, 2) == 0; },
+        [&](bool ended, bool success) {
+          const std::string mappings = Mappings();
+          if (ended) EQUAL(mappings, success ? "1-1=4 1-2=0 1-3=1" : "1-1=4");
+          CHECK(mappings.starts_with("1-1=4"));
+          for (const int32_t lid : lids) TEBOiSCSIMappingRemove(1, lid);
+          EQUAL(Mappings(), "1-1=4");
+        });
+    EQUAL(TEBOiSCSITargetMappingsAdd(1, lids, 2), 0);
+    SpoilEachWrite(
+        fault, [&] { return TEBOiSCSITargetMappingsRemove(1, lids, 2) == 0; },
+        [&](bool, bool) {
+          CHECK(Mappings().starts_with("1-1=4"));
+          for (const int32_t lid : lids) TEBOiSCSIMappingRemove(1, lid);
+          EQUAL(TEBOiSCSITargetMappingsAdd(1, lids, 2), 0);
+        });
+    EQUAL(TEBOiSCSITargetMappingsRemove(1, lids, 2), 0);
+  }
 }
 
 KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
