@@ -91,5 +91,6 @@ int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, u
   TEBOiSCSIProgressFileBuildUpdate(lun->lid, ISCSI_STEP_GROW);
   if (TEBOiSCSIFileCreate(lun) < 0) return FAILED("Failed to create iSCSI lid: %d, lun: %s", lun->lid, lun->name);
   // On a full volume it is as large as it can be.
-  return lun->bytes > old->bytes ? 0 : FAIL(kErrNoSpace, "No room for lid: %d, lun: %s to grow", lun->lid, lun->name);
+  if (lun->bytes <= old->bytes) return FAIL(kErrNoSpace, "No room for lid: %d, lun: %s to grow", lun->lid, lun->name);
+  return IscsiLunSyncFolder(*lun);
 }
