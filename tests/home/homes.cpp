@@ -105,8 +105,11 @@ TEST("a home is made where there is a place for it, and nowhere else") {
   TLIBCSzListFree(paths);
 
   Shell("umount /volumeUSB1/usbshare");
-  EQUAL(TLIBServiceHomePathCreate("ann"), -1);
+  Put("/etc/teboinfo.conf", Text("/etc/teboinfo.conf") + "enableduserhome=\"yes\"\n");
+  Shell("echo 'CORP\\\\eve:x:1000003:100::/var/services/homes/@DH-CORP/61/eve-1000003:/bin/sh' >> /etc/passwd");
+  for (const char *user : {"ann", "CORP\\eve"}) EQUAL(TLIBServiceHomePathCreate(user), -1);
   EQUAL(Shell("ls /volumeUSB1/usbshare"), "");
+  EQUAL(Target(kHomes), "/volumeUSB1/usbshare/homes\n");
 }
 
 TEST("homes of a directory's users stand where the name service looks for them") {
