@@ -12,6 +12,7 @@ void PutDomainTools() {
       "#!/bin/sh\ncase \"$*\" in\n"
       "'ads info'*) echo 'Realm: LAB.TEST' ;;\n"
       "'lookup ldap'*) echo 10.0.0.2:389 ;;\n"
+      "'rpc join'*) ;;\n"
       "'ads join'*) grep -q '^netbios name=NAS' /usr/tebo/etc/smb.ads ;;\n"
       "setauthuser*) [ ! -e /tmp/kill ] || kill -9 $PPID ;;\n"
       "*) exit 1 ;;\n"
@@ -102,6 +103,7 @@ TEST("a join that is killed while the file service is stopped has it started aga
   PutInit();
   PutDomainTools();
   PutMember(false);
+  Put(kPrivate + "pdc_ip", "10.0.0.9");
   const std::string before = Settings();
   Put("/tmp/kill", "");
   const pid_t child = fork();
