@@ -179,7 +179,7 @@ $(BUILD)/lint/%.cpp: %.cpp $(HEADERS) .clang-tidy
 	@touch $@
 
 bench:
-	@tools/setup build test
+	@tools/setup build test bench
 	@$(MAKE) --no-print-directory all
 	@bench/run $(BUILD)
 

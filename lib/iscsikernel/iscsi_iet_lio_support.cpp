@@ -2,8 +2,20 @@
 
 #include <tebosdk/iscsikernel.h>
 
+// It is asked for each of many LUNs: the file is read again only when it has changed.
 int TEBOiSCSIIETLIOSupport() {
-  if (!TLIBCSupportGet("support_iscsi_target")) return ISCSI_NONE;
-  const std::string type = KeyValue(kDefaults, "iscsi_target_type").value_or("");
-  return type == "lio" ? ISCSI_LIO : type == "iet" ? ISCSI_IET : ISCSI_NONE;
+  static struct stat known {};
+  static int type = ISCSI_NONE;
+  struct stat now {};
+  if (stat(kDefaults, &now) != 0) return ISCSI_NONE;
+  if (now.st_ino == known.st_ino && now.st_dev == known.st_dev && now.st_size == known.st_size &&
+      now.st_ctim.tv_sec == known.st_ctim.tv_sec && now.st_ctim.tv_nsec == known.st_ctim.tv_nsec)
+    return type;
+  const std::string name = KeyValue(kDefaults, "iscsi_target_type").value_or("");
+  type = !TLIBCSupportGet("support_iscsi_target") ? ISCSI_NONE
+         : name == "lio"                          ? ISCSI_LIO
+         : name == "iet"                          ? ISCSI_IET
+                                                  : ISCSI_NONE;
+  known = now;
+  return type;
 }
