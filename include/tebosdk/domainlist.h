@@ -22,6 +22,9 @@ int TLIBWinsRefreshGroup(const char *domain);
 int TEBOWinGetDomainUGByDomain(int type, PTLIBSZLIST *domains); /* waits for its end */
 int TEBOWinsBuildDomainDB(int type);                            /* the database of the names, from the lists */
 
+/* Fetches names alone, from winbind, for those who want all domains in one file; ads: of an Active Directory. */
+int WINIGetNTData(const WIN_JOIN_INFO *join, int unused, int ads);
+
 int TEBOWinsIsListNeedToUpdate(const char *list); /* 1 when a list is older than five minutes, or missing */
 /* The age of the lists that a cache was built from, noted in it. */
 int TEBOWinsBdbExpireTimeSet(PTLIBCBDB db);

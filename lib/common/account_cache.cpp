@@ -1,4 +1,5 @@
 #include "common/account_cache.h"
+#include "common/lines.h"
 
 #include <shadow.h>
 
@@ -127,24 +128,14 @@ void ChangeNameList(const std::vector<CacheChange> &changes, PTLIBCBDB names, PT
   const KeepRecord keep;
   auto list = CacheGet(ids, kNameList);
   if (!list) return;
-  for (const auto &[cache, key, value] : changes) {
-    if (cache != names) continue;
-    // The first name from the key on.
-    size_t start = 0, end = list->size();
-    while (start < end) {
-      const size_t middle = (start + end) / 2;
-      const size_t line = middle > start ? std::max(list->rfind('\n', middle - 1) + 1, start) : start;
-      std::string_view rest = std::string_view(*list).substr(line);
-      const auto other = AccountKey(std::string(TakeName(rest).name));
-      if (!other) return static_cast<void>(CacheRemove(ids, kNameList));
-      if (*other < key)
-        start = list->size() - rest.size();
-      else
-        end = line;
-    }
-    std::string_view rest = std::string_view(*list).substr(start);
-    const bool known = !rest.empty() && AccountKey(std::string(TakeName(rest).name)) == key;
-    list->replace(start, known ? list->size() - rest.size() - start : 0, value ? NameLine(*value) : "");
+  for (const CacheChange &change : changes) {
+    if (change.cache != names) continue;
+    const std::string &key = change.key;
+    const auto keyOf = [](std::string_view line) { return AccountKey(std::string(TakeName(line).name)); };
+    const size_t start = FindLine(*list, [&](std::string_view line) { return keyOf(line) < key; });
+    const std::string_view line = std::string_view(*list).substr(start, list->find('\n', start) - start);
+    const bool known = !line.empty() && keyOf(line) == key;
+    list->replace(start, known ? line.size() + 1 : 0, change.value ? NameLine(*change.value) : "");
   }
   if (CacheSet(ids, kNameList, *list) < 0) CacheRemove(ids, kNameList);
 }

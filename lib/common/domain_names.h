@@ -6,6 +6,12 @@
 #include "common/common.h"
 #include "common/sqlite.h"
 
+// The order of the lists: without regard to the case of ASCII letters, as SQLite's NOCASE has it.
+inline int CompareNames(std::string_view a, std::string_view b) {
+  const int order = strncasecmp(a.data(), b.data(), std::min(a.size(), b.size()));
+  return order != 0 ? order : (a.size() > b.size()) - (a.size() < b.size());
+}
+
 // Looks DOMAIN\name up in the list of users or of groups. 0; or -1 and the buffer is empty.
 inline int StoredDomainName(const char *kind, const char *name, char *realName, size_t size, Place caller = Here()) {
   *realName = '\0';

@@ -3,6 +3,7 @@
 
 #include <string.h>
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,22 @@ std::string WithLine(std::string_view text, Match matches, const char *line) {
       changed.append(std::exchange(line, nullptr)) += '\n';
   }
   return line ? changed + line + '\n' : changed;
+}
+
+// Where the first line starts that before(line) doesn't hold for, in a text whose lines are in that order.
+template <class Before>
+size_t FindLine(std::string_view text, const Before &before) {
+  size_t start = 0, end = text.size();
+  while (start < end) {
+    const size_t middle = (start + end) / 2;
+    const size_t line = middle > start ? std::max(text.rfind('\n', middle - 1) + 1, start) : start;
+    const size_t lineEnd = std::min(text.find('\n', line), text.size());
+    if (before(text.substr(line, lineEnd - line)))
+      start = std::min(lineEnd + 1, text.size());
+    else
+      end = line;
+  }
+  return start;
 }
 
 // Whether a field of a record ends within it. One filled to the brim would go on with the memory behind it.

@@ -1,5 +1,5 @@
 #include "base/change.h"
-#include "common/sqlite.h"
+#include "common/domain_names.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {
@@ -10,11 +10,6 @@ bool RunSql(sqlite3 *database, const std::string &sql) {
 
 struct Account {
   std::string_view name, dn;
-  bool operator<(const Account &other) const {  // as NOCASE has it
-    const auto lower = [](char c) { return static_cast<unsigned char>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c); };
-    return std::lexicographical_compare(name.begin(), name.end(), other.name.begin(), other.name.end(),
-                                        [&](char a, char b) { return lower(a) < lower(b); });
-  }
 };
 
 std::vector<Account> AccountsIn(std::string_view list) {
@@ -26,7 +21,8 @@ std::vector<Account> AccountsIn(std::string_view list) {
     if (tab != std::string_view::npos && tab > 0 && line.find('\t', tab + 1) == std::string_view::npos)
       accounts.push_back({line.substr(0, tab), line.substr(tab + 1)});
   }
-  std::sort(accounts.begin(), accounts.end());
+  std::sort(accounts.begin(), accounts.end(),
+            [](const Account &a, const Account &b) { return CompareNames(a.name, b.name) < 0; });
   return accounts;
 }
 

@@ -6,6 +6,7 @@
 #include "base/change.h"
 #include "common/colon_files.h"
 #include "common/domain_download.h"
+#include "common/domain_names.h"
 #include "common/domain_tools.h"
 #include "domainlist/domainlist_internal.h"
 
@@ -17,7 +18,8 @@ class Listing {
  public:
   Listing(int type, std::string domain, bool older) : type_(type), older_(older), domain_(std::move(domain)) {}
 
-  // By an account of the domain, or for "" the machine's own. "" is the answer of a server that doesn't give any.
+  // By an account of the domain, or for "" the machine's own. "" is the answer of a server that doesn't give any; else
+  // the list is in the order of the names.
   std::string Ask(const std::string &server, const std::string &user) const {
     Arguments command = {kNet};
     const auto add = [&](const Arguments &more) { command.insert(command.end(), more.begin(), more.end()); };
@@ -30,18 +32,23 @@ class Listing {
     if (!server.empty()) add({"-S", server});
     user.empty() ? add({"-P"}) : add({"-U", user});
     const ToolOutput answer = RunForOutput(command);
-    std::string list;
+    std::vector<std::string> accounts;
     const auto addAccount = [&](std::string_view name, std::string_view dn) {
       // No domain allows these, and in a list they would make an account of their own.
       if (!name.empty() && IsFieldText(name, "\"/\\[]:;|=,+*?<>") && IsFieldText(dn, ""))
-        list.append(domain_).append("\\").append(name).append("\t").append(dn).append("\n");
+        accounts.push_back((domain_ + "\\").append(name).append("\t").append(dn) + '\n');
     };
-    if (answer.status != 0) return list;
+    if (answer.status != 0) return "";
     if (older_)
       for (const std::string_view name : answer.Lines()) addAccount(name, "");
     else
       EachEntry(answer.text, {"sAMAccountName", "distinguishedName"},
                 [&](const std::string_view *values) { addAccount(values[0], values[1]); });
+    const auto nameIn = [](std::string_view line) { return line.substr(0, line.find('\t')); };
+    std::sort(accounts.begin(), accounts.end(),
+              [&](const std::string &a, const std::string &b) { return CompareNames(nameIn(a), nameIn(b)) < 0; });
+    std::string list;
+    for (const std::string &account : accounts) list += account;
     return list;
   }
 

@@ -4,11 +4,15 @@
 # It stops at settings that it doesn't know, and wants the password in its own configuration, which only root may read.
 client=/usr/tebo/etc/nslcd.conf secret=/usr/tebo/etc/private/ldap.secret pid=/run/nslcd/nslcd.pid
 
+# One that still ends would take the files of the next one along: its own is the last that it removes.
 stop() {
-  [ -s $pid ] && kill "$(cat $pid)" 2> /dev/null && for _ in $(seq 100); do
-    kill -0 "$(cat $pid 2> /dev/null)" 2> /dev/null || break
-    sleep 0.05
-  done
+  old=$(cat $pid 2> /dev/null) && [ "$old" ] && kill "$old" 2> /dev/null && {
+    for _ in $(seq 100); do
+      [ -e $pid ] && kill -0 "$old" 2> /dev/null || break
+      sleep 0.05
+    done
+    [ ! -e $pid ] || kill -KILL "$old" 2> /dev/null
+  }
   rm -f $pid /run/nslcd.pid
 }
 

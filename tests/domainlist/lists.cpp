@@ -149,9 +149,15 @@ TEST("names of a domain are found by what they hold, page by page") {
   for (const auto &[start, limit, pattern, prefix, found] : pages)
     EQUAL(Page(0, start, limit, pattern, nullptr, prefix), found);
 
+  char name[64];
+  for (const char *account : {"lab\\AXB", "Lab\\A%b", "LAB\\zoe"})
+    EQUAL(TLIBUserRealNameGet(account, name, sizeof name), strcasecmp(name, account) == 0 ? 0 : 1);
+  for (const char *account : {"LAB\\ax", "LAB\\zoe2", "SUB\\zoe"})
+    EQUAL(TLIBUserRealNameGet(account, name, sizeof name), -1);
+
   PTLIBSZLIST some = TLIBCSzListAlloc(0), list = TLIBCSzListAlloc(0);
   EQUAL(TEBOWinsDNUGPagingEnumInclude(&list, some, 0, 0, -1, nullptr, nullptr, 0, 1), 0);
-  for (const char *name : {"lab\\O'NEIL", "LAB\\zoe"}) TLIBCSzListPush(&some, name);
+  for (const char *other : {"lab\\O'NEIL", "LAB\\zoe"}) TLIBCSzListPush(&some, other);
   EQUAL(Joined(list, TEBOWinsDNUGPagingEnumInclude(&list, some, 0, 0, -1, nullptr, "OU=Lab_1,DC=lab,DC=test", 0, 1)),
         "2 LAB\\o'neil LAB\\zoe");
   list = TLIBCSzListAlloc(0);
@@ -181,6 +187,15 @@ TEST("a cache knows how old the lists were that it was built from") {
   EQUAL(TEBOWinsBdbIsNeedToRebuild(db), 1);
   EQUAL(TEBOWinsBdbExpireTimeDelete(db), 0);
   EQUAL(TEBOWinsBdbExpireTimeDelete(db), 0);
+
+  const auto *join = reinterpret_cast<const WIN_JOIN_INFO *>(db);  // whose domain winbind knows
+  Put("/usr/bin/wbinfo", "#!/bin/sh\necho \"name$1\"\n");
+  EQUAL(WINIGetNTData(join, 0, 1), 0);
+  EQUAL(Text("/usr/tebo/etc/private/domain_group"), "name-g\n");
+  Put("/usr/bin/wbinfo", "#!/bin/sh\nexit 1\n");
+  EQUAL(WINIGetNTData(join, 0, 0), -1);
+  EQUAL(TLIBCErrGet(), 0x1100);
+  EQUAL(Text("/usr/tebo/etc/private/domain_user"), "name-u\n");
   TLIBCBdbClose(db);
 }
 
