@@ -58,6 +58,20 @@ inline std::optional<std::string> MailSection(const std::string &path, std::stri
   return section;
 }
 
+// The file with a folder's texts in a language. Without a folder they are the system's.
+inline std::string MailsFile(std::string_view folder, const std::string &language) {
+  if (folder == kOwnMailTexts) return kOwnMails;
+  return std::string(folder.empty() ? kSystemTexts : folder) + language + "/mails";
+}
+
+// An event's section in a language, or in English where the language has no text for it: else nobody would hear of it.
+inline std::optional<std::string> EventSection(std::string_view folder, const std::string &language,
+                                               std::string_view event) {
+  const auto section = MailSection(MailsFile(folder, language), event);
+  if (section && section->find("Subject:") != std::string::npos) return section;
+  return MailSection(MailsFile(folder, "enu"), event);
+}
+
 // Whether administrators have written a text of their own for an event. A section without a subject is none.
 inline bool HasOwnMailText(std::string_view event) {
   return MailSection(kOwnMails, event).value_or("").find("Subject:") != std::string::npos;

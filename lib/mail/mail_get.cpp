@@ -4,6 +4,7 @@
 #include <tebosdk/crypt.h>
 
 #include "base/change.h"
+#include "common/time_limit.h"
 #include "common/tmp_files.h"
 #include "mail/mail_internal.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 // Empty when there is none: a server that refuses the login says so when a mail is sent.
 std::string NewAccessToken() {
-  if (Run({"/usr/tebo/bin/notification_refresh_token"}) != 0) {
+  if (Run(WithinSeconds(60, {"/usr/tebo/bin/notification_refresh_token"})) != 0) {
     LOG(LOG_ERR, "Failed to exec update access token command.");
     return {};
   }

@@ -5,12 +5,6 @@
 
 namespace {
 
-std::string TextsFile(std::string_view folder, const std::string &language) {
-  std::string file(folder.empty() ? kSystemTexts : folder);
-  if (folder != kOwnMailTexts) file.append(language).append("/");
-  return file.append("mails");
-}
-
 struct MailText {
   std::string subject, body;
 };
@@ -32,11 +26,11 @@ std::optional<MailText> SplitSection(const std::string &section) {
 int TEBOMailReadByTagAndConvertRealEx(const char *language, const char *tag, char *subject, int subjectSize,
                                       char **body, PTLIBSZHASH *values, const char *textFolder) {
   if (!subject || !body || subjectSize <= 0) return FAIL(kErrBadParameter, "Bad parameter.");
-  const std::string file = TextsFile(textFolder ? textFolder : "", MailLanguage(language ? language : ""));
-  const auto section = tag ? MailSection(file, tag) : std::nullopt;
+  const std::string folder = textFolder ? textFolder : "", spoken = MailLanguage(language ? language : "");
+  const auto section = tag ? EventSection(folder, spoken, tag) : std::nullopt;
   if (!section) {
     TEBOMailSMTPErrorCallBack("Failed to found mail tag");
-    return FAILED("Failed to read mail tag [%s] of %s.", tag ? tag : "", file.c_str());
+    return FAILED("Failed to read mail tag [%s] of %s.", tag ? tag : "", MailsFile(folder, spoken).c_str());
   }
   auto text = SplitSection(*section);
   if (!text) return FAIL(kErrMalformed, "Bad email format.\n%s", section->c_str());
@@ -74,7 +68,7 @@ int TEBOMailReadValueByTagAndKey(const char *tag, const char *key, char *value, 
   const std::string_view folder = textFolder ? textFolder : "";
   const bool isFile = folder.size() > 4 && folder.ends_with("mails");
   const std::string spoken = MailLanguage(std::string_view(language ? language : "").substr(0, 3));
-  const std::string file = isFile ? std::string(folder) : TextsFile(folder, spoken);
+  const std::string file = isFile ? std::string(folder) : MailsFile(folder, spoken);
   const auto section = MailSection(file, tag);
   if (!section) return FAIL(kErrNotFound, "Failed to read mail tag [%s] of %s.", tag, file.c_str());
   for (const std::string_view line : Split(*section, "\n")) {

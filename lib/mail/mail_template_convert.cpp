@@ -2,6 +2,7 @@
 
 #include "common/mail_texts.h"
 #include "common/system_values.h"
+#include "common/time_limit.h"
 #include "mail/mail_internal.h"
 
 namespace {
@@ -14,7 +15,7 @@ void AddExternalSites(const std::string &adminPort, AddressList *sites) {
   const bool hasNames = SettingOr("ddns_update", "") == "yes";
   if (!host.empty() && (!port.empty() || !hasNames)) return sites->AddSite(host, port.empty() ? adminPort : port);
   if (!hasNames) return;
-  const ToolOutput names = RunForOutput({"/usr/tebo/sbin/teboddnsinfo", "--get-hostname"});
+  const ToolOutput names = RunForOutput(WithinSeconds(5, {"/usr/tebo/sbin/teboddnsinfo", "--get-hostname"}));
   for (const std::string_view name : Split(std::string_view(names.text).substr(0, names.text.find('\n'))))
     sites->AddSite(std::string(name), adminPort);
 }
@@ -65,7 +66,8 @@ int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language) {
   int result = 0;
   for (const char *place : places) {
     const char *value = TLIBCSzHashGetValue(*values, place);
-    const auto text = value ? NamedString(value, MailLanguage(language ? language : "")) : std::nullopt;
+    auto text = value ? NamedString(value, MailLanguage(language ? language : "")) : std::nullopt;
+    if (value && !text) text = NamedString(value, "enu");
     if (text && TLIBCSzHashSetValue(values, place, text->c_str()) < 0)
       result = FAILED_BY("Failed to set value %s %s", place, text->c_str());
   }

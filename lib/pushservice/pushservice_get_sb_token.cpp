@@ -18,7 +18,9 @@ int RenewSbToken(char (&token)[kTokenSize], const char *serial) {
   if (TEBOPushserviceUpdateSbToken(reply, sizeof reply) < 0) return FAILED("TEBOPushserviceUpdateSbToken failed.");
   if (TEBOPushserviceGetResponseValue(reply, "sb_token", token, sizeof token) < 1 || !*token)
     return FAIL(kErrMalformed, "TEBOPushserviceGetResponseValue failed, response: %s", reply);
-  return StoreSettings({{kSbTokenKey, token}, {kSbSerialKey, serial}});
+  StoreSettings(
+      {{kSbTokenKey, token}, {kSbSerialKey, serial}});  // on a full disk it serves once, for the alert of that
+  return 0;
 }
 
 // The number may have been stored cut to one of the buffers that it was once read into.

@@ -7,9 +7,13 @@ namespace {
 // Tells the server something, and the settings whether it knows. 0 or -1.
 int Update(const char *flag, const char *what, const char *page, const QpdParameters &parameters, char *reply,
            size_t size, Place caller = Here()) {
-  if (SetSetting(flag, "no", caller) < 0) return -1;
+  if (KeyValue(kSettings, flag) == "yes" && SetSetting(flag, "no", caller) < 0) return -1;
   if (SendQpdParameters(page, parameters, reply, size, nullptr, caller) < 0) return -1;
-  if (IsConfirmed(reply)) return SetSetting(flag, "yes", caller);
+  if (IsConfirmed(reply)) {
+    // On a full disk the server is told again next time.
+    static_cast<void>(SetSetting(flag, "yes", caller));
+    return 0;
+  }
   return FAIL_AT(caller, kErrMalformed, "Failed to update %s to QPD server, response: %s", what, reply);
 }
 

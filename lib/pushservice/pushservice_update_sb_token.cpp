@@ -2,13 +2,15 @@
 
 #include <tebosdk/sbinfo.h>
 
+#include "common/time_limit.h"
 #include "pushservice/pushservice_internal.h"
 
 namespace {
 
 // The first line that the cloud service's tool gives, with its end; the service expects it so.
 std::optional<std::string> ApiKey(const char *action) {
-  const ToolOutput tool = RunForOutputAndErrors({"/usr/tebo/sbin/tebocloudserviceauth", "-a", action, "-f"});
+  const ToolOutput tool =
+      RunForOutputAndErrors(WithinSeconds(60, {"/usr/tebo/sbin/tebocloudserviceauth", "-a", action, "-f"}));
   const size_t start = tool.text.find_first_not_of('\n');
   if (tool.status != 0 || start == std::string::npos) return std::nullopt;
   return tool.text.substr(start, tool.text.find('\n', start) - start + 1);

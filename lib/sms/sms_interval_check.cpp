@@ -19,6 +19,7 @@ int TEBOSmsIntervalCheck(int intervalOn, int intervalMinutes, int source) {
     return isDue;
   };
   const int code = MakeOwnFile(path) ? ChangeFile(path, record) : kErrOpen;
-  if (code) return FAIL(code, "Failed to set las sms time in %s, errno=%m", path);
-  return isDue ? 0 : -1;
+  if (!code) return isDue ? 0 : -1;
+  FAIL(code, "Failed to set las sms time in %s, errno=%m", path);
+  return 0;  // one message too many is better than none, as on a full disk
 }

@@ -10,11 +10,6 @@
 
 namespace {
 
-std::string SmsTextsFile(std::string_view folder, const char *language) {
-  if (folder.empty()) return kSystemTexts + MailLanguage(language) + "/mails";
-  return std::string(folder) + (folder == kOwnMailTexts ? "mails" : "enu/mails");
-}
-
 std::string SerialNumber() {
   const KeepRecord keep;
   char serial[256] = "";
@@ -40,16 +35,17 @@ int AddOwnSmsValues(PTLIBSZHASH *values) {
 int TEBOSmsReadByTagAndConvert(const char *language, const char *tag, const char *sepChar, char *text, int textSize,
                                PTLIBSZHASH *values, const char *textFolder) {
   if (!language || !tag || !sepChar || !text || textSize <= 0) return FAIL(kErrBadParameter, "Bad parameter.");
-  const std::string file = SmsTextsFile(textFolder ? textFolder : "", language);
-  const auto section = MailSection(file, tag);
-  if (!section) return FAIL(kErrNotFound, "Failed to read SMS message tag [%s] of %s.", tag, file.c_str());
+  const std::string folder = textFolder ? textFolder : "", spoken = folder.empty() ? MailLanguage(language) : "enu";
+  const auto section = EventSection(folder, spoken, tag);
+  if (!section)
+    return FAIL(kErrNotFound, "Failed to read SMS message tag [%s] of %s.", tag, MailsFile(folder, spoken).c_str());
   std::string subject;
   for (const std::string_view line : Split(*section, "\n")) {
     constexpr std::string_view kSubject = "Subject: ";
     const size_t start = line.find(kSubject);
     if (start != std::string_view::npos) subject += line.substr(start + kSubject.size());
   }
-  if (subject.empty()) return FAIL(kErrMalformed, "SMS message tag [%s] of %s has no subject.", tag, file.c_str());
+  if (subject.empty()) return FAIL(kErrMalformed, "SMS message tag [%s] has no subject.", tag);
   StringHash own;
   if (!own) return FAIL(kErrNoMemory, "Failed to alloc memory for hash.");
   if (!values || !*values) values = &own.get;

@@ -4,6 +4,7 @@
 #include "common/background.h"
 #include "common/mail_texts.h"
 #include "common/run_with_input.h"
+#include "common/time_limit.h"
 #include "common/utf8.h"
 #include "sms/sms_internal.h"
 
@@ -58,7 +59,7 @@ void Fetch(const std::string &url, const char *which) {
   const Arguments command = {"/usr/tebo/bin/wget", "-O", "-", "-i", "-"};
   const MemoryFile settings("tries = 1\ntimeout = 20\ncheck_certificate = on\n");
   if (!settings) return LOG(LOG_ERR, "Failed to write the settings of %s, errno=%m", command[0].c_str());
-  RunWithSecret(command, url + "\n", "WGETRC=" + settings.Path());
+  RunWithSecret(WithinSeconds(60, command), url + "\n", "WGETRC=" + settings.Path());
   LOG(LOG_DEBUG, "%s phone cmd: %s", which, CommandLine(command).c_str());
 }
 

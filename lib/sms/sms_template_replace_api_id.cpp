@@ -21,7 +21,7 @@ int TEBOSmsTemplateReplaceApiId(const char *provider, const char *apiId) {
   if (!old) return FAILED_BY("Failed to get sms provider [%s] configuration!!", provider);
   std::string url = old->url, urlTemplate = old->urlTemplate;
   const auto place = FindApiId(url), other = FindApiId(urlTemplate);
-  if (!place) return FAIL(kErrKeyAbsent, "Failed to Get Api_id: [%s]", apiId);
+  if (!place) return FAIL(kErrKeyAbsent, "Failed to Get Api_id: [%s]", provider);
   // The template may have a token there.
   if (other && urlTemplate.substr(other->first, other->second) == url.substr(place->first, place->second))
     urlTemplate.replace(other->first, other->second, apiId);

@@ -2,20 +2,23 @@
 
 #include "sysnotify/sysnotify_internal.h"
 
-void RunForNotification(const Arguments &command) {
+bool RunForNotification(const Arguments &command) {
   std::vector<const char *> arguments;
   for (const std::string &argument : command) arguments.push_back(argument.c_str());
   arguments.push_back(nullptr);
   const KeepRecord keep;
-  if (TLIBCTimedExecWithEnv(arguments[0], arguments.data(), nullptr, 60) != 0)
-    LOG(LOG_WARNING, "Failed to run %s", arguments[0]);
+  if (TLIBCTimedExecWithEnv(arguments[0], arguments.data(), nullptr, 60) == 0) return true;
+  LOG(LOG_WARNING, "Failed to run %s", arguments[0]);
+  return false;
 }
 
 std::optional<std::string> NotificationTargets(const char *tag, const char *filterFile) {
   if (strcmp(filterFile, kFilterFile) == 0 && access(filterFile, F_OK) != 0)
     RunForNotification({kNotificationTool, "--sync_setting"});
-  if (ReadFile(filterFile).value_or("").empty()) return std::nullopt;
-  return KeyValue(filterFile, tag).value_or("");
+  const auto targets = KeyValue(filterFile, tag);
+  // The rest of a file that is empty, or ends within a line, is lost.
+  if (!targets && !ReadFile(filterFile).value_or("").ends_with('\n')) return std::nullopt;
+  return targets.value_or("");
 }
 
 int TEBOSysNotifyCheckNotificationTargetCustomized(const char *tag, const char *target, const char *filterFile) {

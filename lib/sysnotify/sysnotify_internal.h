@@ -8,8 +8,8 @@
 inline constexpr char kFilterFile[] = "/usr/tebo/etc/notification/notification_filter.settings";
 inline constexpr char kNotificationTool[] = "/usr/tebo/bin/notification_utils";
 
-// Runs one of the appliance's tools for a minute at most: one that hangs keeps nobody from being told.
-void RunForNotification(const Arguments &command);
+// Runs one of the appliance's tools for a minute at most: one that hangs keeps nobody from being told. Whether it succeeds.
+bool RunForNotification(const Arguments &command);
 
 // Who is told of an event, in words such as "mail,sms"; nothing when the file can't tell.
 std::optional<std::string> NotificationTargets(const char *tag, const char *filterFile);

@@ -23,7 +23,14 @@ void ForEachLine(std::string_view text, const Visit &visit) {
   }
 }
 
-// Texts were once written as they are: a line in brackets ends a section only when the system has an event of that name.
+// Whether an event's text begins before the next line in brackets.
+bool HasSubject(std::string_view rest) {
+  const size_t subject = rest.find("\nSubject:");
+  return subject != std::string_view::npos && subject < rest.find("\n[");
+}
+
+// Texts were once written as they are: a line in brackets ends a section only when a text of its own follows, or the system
+// has an event of that name.
 std::string WithoutSection(std::string_view text, std::string_view tag) {
   const std::string known = Format("%senu/mails", kSystemTexts);
   std::string rest;
@@ -32,7 +39,8 @@ std::string WithoutSection(std::string_view text, std::string_view tag) {
     const auto name = HeaderName(line);
     if (name == tag)
       isGone = true;
-    else if (isGone && name && MailSection(known, *name))
+    else if (isGone && name &&
+             (HasSubject(text.substr(line.data() + line.size() - 1 - text.data())) || MailSection(known, *name)))
       isGone = false;
     if (!isGone) rest += line;
   });

@@ -37,7 +37,7 @@ class OwnValues : public StringHash {
   }
 };
 
-void Relay(const Notification &event) {
+bool Relay(const Notification &event) {
   const std::string file = Format("/tmp/tempparams.%d", getpid());
   OwnValues values(event);
   StringList places;
@@ -45,9 +45,11 @@ void Relay(const Notification &event) {
   for (const char *place : places) values.Set(place, OneLine(values[place]).c_str());
   if (event.values && (!MakeOwnFile(file.c_str()) || TLIBCFileSetPair(file.c_str(), values.get, 0) < 0))
     LOG(LOG_ERR, "Set parametes to %s error", file.c_str());
-  RunForNotification({"/usr/tebo/bin/tebonclient_send", std::string("tag=") + event.tag, "hashfile=" + file,
-                      std::string("textdir=") + (event.textFolder ? event.textFolder : "")});
+  const bool isTold =
+      RunForNotification({"/usr/tebo/bin/tebonclient_send", std::string("tag=") + event.tag, "hashfile=" + file,
+                          std::string("textdir=") + (event.textFolder ? event.textFolder : "")});
   unlink(file.c_str());
+  return isTold;
 }
 
 void ShowOnDesktops(const Notification &event) {
@@ -102,14 +104,17 @@ void Push(const Notification &event) {
 
 // Each way has a process of its own, unless the caller waits: one that hangs holds up no other.
 void Deliver(Notification &event, const char *filterFile, bool hasText, bool blocking) {
-  const auto take = [&](void (*way)(const Notification &)) {
+  const auto take = [&](const auto &way) {
     if (blocking || InBackground([&] { way(event); }) < 0) way(event);
   };
   // When nobody can say who is to be told, everybody is.
   event.targets = NotificationTargets(event.tag, filterFile).value_or("mail,sms,mobile,krl");
   if (!event.IsRelayed() && IsOn("notification_krl_enable") && IsOn("join_pxm_krl")) {
-    if (IsOn("pxm_krl_self_join")) event.targets = "krl";  // the central management is here, and tells the others
-    if (event.IsFor("krl")) take(Relay);
+    // Where the central management is here, it tells the others, unless it can't.
+    if (IsOn("pxm_krl_self_join"))
+      event.targets = Relay(event) ? "krl" : event.targets;
+    else if (event.IsFor("krl"))
+      take(Relay);
   }
   if (!hasText) return;
   const char *targets = event.values ? TLIBCSzHashGetValue(event.values, "FILTER_SETTING") : nullptr;
@@ -126,9 +131,8 @@ int TEBOSysNotifySendNotificationCustomizedExWithExtraData(const char *tag, cons
                                                            int phoneMode, PTLIBSZHASH *extraData) {
   if (!tag || !filterFile) return FAIL(kErrBadParameter, "Wrong parameters");
   const std::string language = MailLanguage(KeyValue(kSettings, "maillang").value_or(""));
-  std::string file = textFolder ? textFolder : kSystemTexts;
-  file += file == kOwnMailTexts ? "mails" : language + "/mails";
-  const bool hasText = MailSection(file, tag).value_or("").find("Subject:") != std::string::npos;
+  const std::string folder = textFolder ? textFolder : "", file = MailsFile(folder, language);
+  const bool hasText = EventSection(folder, language, tag).value_or("").find("Subject:") != std::string::npos;
   Notification event = {tag, textFolder, file, values ? *values : nullptr, extraData, phoneMode, {}};
   const auto deliver = [&] { Deliver(event, filterFile, hasText, blocking); };
   const auto leave = [&] {

@@ -33,6 +33,14 @@ bool IsPlain(std::string_view text, std::string_view refused) {
 }
 bool IsAddress(const TEBOSMTPADDRESS *address) { return address && IsPlain(Text(address->address), "<>,;\"\\"); }
 
+// One that is none keeps the mail from no other.
+std::vector<std::string> Recipients(const TEBOSMTP &mail) {
+  std::vector<std::string> recipients;
+  for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
+    if (IsAddress(each)) recipients.emplace_back(each->address);
+  return recipients;
+}
+
 std::string Date() {
   constexpr const char *kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   constexpr const char *kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -49,8 +57,7 @@ std::string Message(const TEBOSMTP &mail) {
   uint64_t number[2] = {};
   while (getrandom(number, sizeof number, 0) < 0 && errno == EINTR) continue;
   std::string to;
-  for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
-    to.append(to.empty() ? "" : ", ").append("<").append(each->address).append(">");
+  for (const std::string &each : Recipients(mail)) to += (to.empty() ? "<" : ", <") + each + ">";
   std::string subject = Text(mail.subject);
   std::erase_if(subject, [](char letter) { return letter == '\r' || letter == '\n'; });
   const std::string text = "Date: " + Date() + "\nFrom: " + (name.empty() ? "" : "=?UTF-8?B?" + Base64(name) + "?= ") +
@@ -83,8 +90,7 @@ std::string Options(const TEBOSMTP &mail) {
   if (mail.ssl) options += "ssl-reqd\n";
   if (mail.auth == 2) options += CurlOption("oauth2-bearer", Text(mail.password));
   options += CurlOption("mail-from", mail.sender->address);
-  for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
-    options += CurlOption("mail-rcpt", each->address);
+  for (const std::string &each : Recipients(mail)) options += CurlOption("mail-rcpt", each);
   return options + "mail-rcpt-allowfails\nconnect-timeout = 20\nmax-time = 60\n";
 }
 
@@ -92,9 +98,7 @@ std::string Options(const TEBOSMTP &mail) {
 std::string Send(const TEBOSMTP &mail) {
   if (!IsPlain(Text(mail.server), "/?#@\"\\%")) return "Bad SMTP server.";
   if (!IsAddress(mail.sender)) return "Bad sender address.";
-  if (!mail.recipients) return "No recipient.";
-  for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
-    if (!IsAddress(each)) return "Bad recipient address.";
+  if (Recipients(mail).empty()) return mail.recipients ? "Bad recipient address." : "No recipient.";
   const MemoryFile message(Message(mail)), options(Options(mail));
   if (!message || !options) return Format("Failed to write the mail, errno=%m");
   const char *const arguments[] = {

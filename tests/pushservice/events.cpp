@@ -109,6 +109,7 @@ TEST("events keep the distance that the push service wants") {
   const int64_t now = time(nullptr);
   wait(now + 5000, 2);  // the clock was set back
   CHECK(time(nullptr) >= now + 2);
+  wait(now - 3600, 9999999);  // no alert waits for months
   Put("/etc/teboinfo.conf", "");
   CheckSendingInterval();
 }

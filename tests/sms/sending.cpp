@@ -107,6 +107,8 @@ TEST("messages keep their distance, whatever stands in /tmp and whatever the clo
   EQUAL(check(now - 301, 5), 0);
   CHECK(std::stoll(Text(kLast)) >= now);
   EQUAL(check(now + 5000, 5), 0);
+  Shell(Format("rm %s && mkdir %s", kLast, kLast));  // by anybody
+  EQUAL(TEBOSmsIntervalCheck(1, 5, SMS_SOURCE_MANAGEMENT), 0);
 }
 
 TEST("a message's text comes from the folder that was chosen, in English") {

@@ -141,3 +141,19 @@ TEST("one way that hangs, refuses or has no settings holds up neither the others
   EQUAL(CountRequests(7, kPush), 4);
   EQUAL(access("/tmp/requests/8", F_OK), -1);
 }
+
+TEST("an alert arrives though texts, settings and tools are not as they should be") {
+  SetUp();
+  Shell("sed -i 's/ger/fre/; s/.*_info_updated.*//' /etc/teboinfo.conf");  // French has no texts
+  Shell(
+      "printf 'ddns_update=yes\nnotification_krl_enable=yes\njoin_pxm_krl=yes\npxm_krl_self_join=yes\n' >> "
+      "/etc/teboinfo.conf; mount --bind /etc/teboinfo.conf /etc/teboinfo.conf");  // now nobody can replace it
+  Put("/usr/tebo/bin/tebonclient_send", "#!/bin/sh\nexit 1\n");
+  Put("/usr/tebo/sbin/teboddnsinfo", "#!/bin/sh\nsleep 1000\n");
+  Put(kFilter, "Fan=\"mail\"\nDiskFai");
+  Shell("echo 'eventmail2=\"no address\"' >> " + std::string(kMailSettings));
+  Notify();
+  CHECK(HasMail(1, "Disk 1 has failed"));
+  EQUAL(CountRequests(3, "GET /?to=%2B491&text=Disk+1+has+failed"), 1);
+  EQUAL(CountRequests(3, "POST /event.php"), 1);
+}

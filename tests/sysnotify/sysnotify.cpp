@@ -62,6 +62,10 @@ TEST("administrators' own texts come back as they wrote them, and touch no other
   EQUAL(read("Fan"), "none");
   EQUAL(TEBOSysNotifyDeleteNotificationContent("Disk"), 0);
   EQUAL(Text(kOwnTexts), "[Fan]\nno subject\n");
+  // The event of a package, which the system's own texts don't name.
+  Put(kOwnTexts, "[Disk]\nSubject: s\n[sic]\n[Backup]\nCategory: c\nSubject: b\n");
+  EQUAL(TEBOSysNotifyDeleteNotificationContent("Disk"), 0);
+  EQUAL(Text(kOwnTexts), "[Backup]\nCategory: c\nSubject: b\n");
 }
 
 TEST("the settings say who is told of what") {
