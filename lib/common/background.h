@@ -3,6 +3,7 @@
 
 #include <syslog.h>
 #include <tebocore.h>
+#include <tebosdk/error.h>
 
 #include "common/failure.h"
 

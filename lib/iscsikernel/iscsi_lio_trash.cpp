@@ -5,6 +5,7 @@
 #include <tebosdk/iscsipool.h>
 
 #include "base/change.h"
+#include "common/background.h"
 #include "common/draft.h"
 #include "common/iscsi_lun_files.h"
 #include "common/space_records.h"
@@ -139,14 +140,8 @@ int TEBOiSCSIVAAIFileRemove(const ISCSI_LUN_STRUCT *lun, int later) {
   // The LUN is gone now: what fails from here on waits in the trash.
   ISCSI_LUN_STRUCT trashed = *lun;
   CopyText(trashed.name, sizeof trashed.name, name);
-  const pid_t child = TLIBCProcForkChildNoWait();
-  if (child < 0) LOG(LOG_ERR, "Failed to fork(). errno=[%d/%m]", errno);
-  if (child != 0) return 0;
-  TLIBCFileCloseLock();
-  const Fd nothing = Open("/dev/null", O_RDWR);  // whoever reads the caller's output waits for its end
-  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
-  TEBOiSCSITrashVAAILUNDelete(&trashed);
-  _exit(0);
+  InBackground([&] { TEBOiSCSITrashVAAILUNDelete(&trashed); });
+  return 0;
 }
 
 int TEBOiSCSIVAAILunReload(const ISCSI_LUN_STRUCT *trashed) {

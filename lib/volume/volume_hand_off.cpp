@@ -9,6 +9,7 @@
 #include <tebosdk/swap.h>
 #include <tebosdk/system.h>
 
+#include "common/background.h"
 #include "common/fields.h"
 #include "volume/volume_external.h"
 
@@ -126,9 +127,8 @@ HandOff::HandOff(const char *volume) {
 }
 
 void HandOff::Finish(bool isGone) const {
-  if (TLIBCProcForkChildNoWait() != 0) return;  // nobody waits for daemons to start
-  TLIBCFileCloseLock();
-  PutSwapElsewhere();
-  if (database_ == kMoved || (database_ == kPaused && !isGone)) ResumeDatabase();
-  _exit(0);
+  InBackground([&] {  // nobody waits for daemons to start
+    PutSwapElsewhere();
+    if (database_ == kMoved || (database_ == kPaused && !isGone)) ResumeDatabase();
+  });
 }

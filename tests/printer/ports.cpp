@@ -14,7 +14,7 @@ mountpoint -q /sys/kernel/config || mount -t configfs configfs /sys/kernel/confi
 mkdir %s && cd %s
 echo 0x1209 > idVendor; echo 0xa000 > idProduct
 mkdir -p strings/0x409 configs/c.1 functions/printer.0
-echo 'PRN 0' > strings/0x409/serialnumber; echo Maker > strings/0x409/manufacturer
+echo 'PRN 0  ' > strings/0x409/serialnumber; echo Maker > strings/0x409/manufacturer
 printf 'MFG:ACME;MDL:Laser\n[global];CMD:PCL;  ' > functions/printer.0/pnp_string
 ln -s functions/printer.0 configs/c.1/
 echo dummy_udc.0 > UDC
