@@ -174,7 +174,7 @@ TEST("names of a domain are found by what they hold, page by page") {
   TLIBCSzListFree(some);
 }
 
-TEST("a cache knows how old the lists were that it was built from") {
+TEST("a cache knows how old its lists were, and names alone stay when winbind doesn't answer") {
   PTLIBCBDB db = TLIBCBdbOpen("/tmp/cache", TLIBC_BDB_CREATE, 0);
   EQUAL(TEBOWinsBdbIsNeedToRebuild(db), 1);
   Shell(
