@@ -34,14 +34,16 @@ bool IsGroupValid(int task, const SPACE_INFO &space, const SPACE_MULTI_DISKGROUP
     if (TEBOSpaceIsRAIDCanDo(task, node.info, &limit) != 1)
       return FAIL(kErrNotSupported, "RAID [%s] can NOT be [%d]", target->mdPath, task), false;
     if (TEBOSpaceDiskLimitCheck(group.disks, &limit) < 0) return FAILED("disk size or count is not enough."), false;
+    return true;
   }
-  return true;
+  return FAIL(kErrBadParameter, "RAID [%s] is not of space [%s]", target->mdPath, space.path), false;
 }
 
 }  // namespace
 
 int IsAddDiskInputValid(int task, const SPACE_ADD_DISK_INPUT *request) {
   if (!request || !request->space) return FAIL(kErrBadParameter, "bad parameters"), 0;
+  if (RefuseDiskTwice(*request) < 0) return 0;
   const SPACE_INFO &space = *request->space;
   const bool isGrouped =
       space.deviceType == SPACE_DEV_RAID_GROUP || (space.deviceType == SPACE_DEV_RAID && request->groups);

@@ -26,6 +26,23 @@ int WaitForRaid(const char *mdPath, int states, Place caller) {
   return -1;
 }
 
+const RAID_DISK *FindMember(const RAID_INFO &raid, const char *device) {
+  for (const RAID_DISK &member : Each(raid.disks))
+    if (strcmp(member.path, device) == 0) return &member;
+  return nullptr;
+}
+
+int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller) {
+  const RaidInfo raid = ReadRaidOf(mdPath, caller);
+  if (!raid) return -1;
+  for (int i = 0; i < devices->count; i++) {
+    const RAID_DISK *member = FindMember(*raid, devices->items[i]);
+    if (!member || member->status & RAID_DISK_FAULTY)
+      return FAIL_AT(caller, kErrStep, "%s has left %s", devices->items[i], mdPath);
+  }
+  return 0;
+}
+
 int Dump(const SPACE_INFO &space, Place caller) {
   if (TEBOSpaceMapFileDump() < 0)
     return FAIL_AT(caller, kErrStep, "Failed to dump map file for space [%s]", space.path);
@@ -39,6 +56,14 @@ int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks) {
     isComplete = isComplete && TLIBCSzListOr(&disks.get, group.disks);
   if (!request.groups && request.disks) isComplete = isComplete && TLIBCSzListOr(&disks.get, request.disks);
   return isComplete ? 0 : FAIL(kErrNoMemory, "Fail to allocate list");
+}
+
+int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request) {
+  StringList disks;
+  int named = !request.groups && request.disks ? request.disks->count : 0;
+  for (const SPACE_MULTI_DISKGROUP_IN &group : Each(request.groups)) named += group.disks ? group.disks->count : 0;
+  if (AppendDisks(request, disks) < 0) return -1;
+  return disks.size() == named ? 0 : FAIL(kErrBadParameter, "a disk is named twice");
 }
 
 // The disk's partition in an array that has it as a spare without a slot; empty when there is none.
@@ -124,11 +149,8 @@ int TEBOSpaceRAIDAddDisk(const SPACE_ADD_DISK_INPUT *request, const char *mdPath
   if (!raid) return -1;
   for (int i = 0; i < devices->count; i++) {
     const char *device = devices->items[i];
-    const auto has = [device](const RAID_DISK &member) { return strcmp(member.path, device) == 0; };
-    const Each members(raid->disks);
-    bool isMember = false;
-    for (const RAID_DISK &member : members) isMember |= has(member);
-    if (!isMember && RAIDAdd(mdPath, device) < 0) return FAILED("Failed to add %s into %s", device, mdPath);
+    if (!FindMember(*raid, device) && RAIDAdd(mdPath, device) < 0)
+      return FAILED("Failed to add %s into %s", device, mdPath);
   }
   const SPACE_BLOCK_UPDATE_IN update = {request->space, nullptr, nullptr, nullptr, disks.get};
   if (TEBOSpaceBlockUpdate(&update) < 0) LOG(LOG_ERR, "Failed to update tebo-block of %s", request->space->path);

@@ -12,8 +12,9 @@ int ExpandVolume(const SPACE_ADD_DISK_INPUT &request) {
   SPACE_INFO &space = *request.space;
   if (TEBOSpacePoolLvExpand(space.poolPath, space.path, request.mebibytes) < 0) return -1;
   const VSPACE_RESIZE_REQ resize = {&space, request.progress};
-  if (TEBOVSpaceResizeAll(&resize, nullptr, 0) < 0) LOG(LOG_ERR, "failed to resize all virtual space");
-  return Dump(space);
+  const int isResized = TEBOVSpaceResizeAll(&resize, nullptr, 0);
+  if (isResized < 0) FAILED("failed to resize all virtual space");
+  return Dump(space) < 0 ? -1 : isResized;
 }
 
 int ExpandRaid(const SPACE_ADD_DISK_INPUT &request) {

@@ -64,6 +64,5 @@ int TEBOSpaceExpandUnalloc(const SPACE_ADD_DISK_INPUT *request) {
   if (!(space = ReadSpace(*space))) return -1;
   if (space->referenceType != SPACE_REF_SSD_CACHE) TEBOHASpaceExpandUnallocDL(request);
   const VSPACE_RESIZE_REQ resize = {space.get(), request->progress};
-  if (TEBOVSpaceResizeAll(&resize, nullptr, 0) < 0) LOG(LOG_ERR, "failed to update virtual space size");
-  return 0;
+  return TEBOVSpaceResizeAll(&resize, nullptr, 0) < 0 ? FAILED("failed to update virtual space size") : 0;
 }

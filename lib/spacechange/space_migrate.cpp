@@ -9,6 +9,7 @@ namespace {
 int Check(const SPACE_ADD_DISK_INPUT &request, int task) {
   const SPACE_INFO &space = *request.space;
   SPACE_DISK_LIMIT limit = {};
+  if (RefuseDiskTwice(request) < 0) return -1;
   if (RefuseForeignDisks(space, request.disks) < 0)
     return FAILED("stop migrating space, because 1 of disk is in used.");
   if (request.disks && request.disks->count > 0 && TEBOSpaceDiskIsSizeEnoughForAction(task, &space, request.disks) != 0)

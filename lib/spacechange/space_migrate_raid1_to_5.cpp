@@ -12,16 +12,10 @@ bool IsInUse(const SPACE_INFO &space) {
          (space.referenceType == SPACE_REF_POOL && space.vg && space.vg->lvs);
 }
 
-const RAID_DISK *Find(const RAID_INFO &raid, const char *device) {
-  for (const RAID_DISK &member : Each(raid.disks))
-    if (strcmp(member.path, device) == 0) return &member;
-  return nullptr;
-}
-
 // Whatever the array has now, both devices hold the data before anything else happens.
 int CompleteMirror(const SPACE_RAID5_MIGRATION &request, RaidInfo &raid) {
   const char *path = request.raid->path;
-  const RAID_DISK *second = Find(*raid, request.second);
+  const RAID_DISK *second = FindMember(*raid, request.second);
   if (!second || second->status == RAID_DISK_SPARE) {
     StringList devices;
     if (!devices.Push(request.second)) return -1;
@@ -33,7 +27,7 @@ int CompleteMirror(const SPACE_RAID5_MIGRATION &request, RaidInfo &raid) {
   }
   if (WaitForRaid(path) < 0 || !(raid = ReadRaidOf(path))) return -1;
   for (const char *device : {request.first, request.second}) {
-    const RAID_DISK *half = Find(*raid, device);
+    const RAID_DISK *half = FindMember(*raid, device);
     if (!half || half->status != RAID_DISK_IN_SYNC) return FAIL(kErrStep, "%s is not in sync in %s", device, path);
   }
   return 0;

@@ -17,9 +17,10 @@ int RepairRaid(const SPACE_ADD_DISK_INPUT &request) {
   if (!raid || !request.disks) return FAIL(kErrBadParameter, "bad parameters");
   NotifyAddDiskProgress(&request, kStepStart, nullptr);
   NotifyAddDiskProgress(&request, raid->level == RAID_1 ? kStepMirror : kStepRebuild, nullptr);
-  if (AddDisks(request, request.disks, *raid) < 0 || Dump(*request.space) < 0) return -1;
+  StringList devices;
+  if (AddDisks(request, request.disks, *raid, &devices) < 0 || Dump(*request.space) < 0) return -1;
   NotifyAddDiskProgress(&request, kStepRebuild, raid->path);
-  return WaitForRaid(raid->path, kWorking);
+  return WaitForRaid(raid->path, kWorking) < 0 ? -1 : CheckMembers(raid->path, devices.get);
 }
 
 int RepairGroups(const SPACE_ADD_DISK_INPUT &request) {

@@ -103,8 +103,10 @@ int Change::Run(SPACE_PARTITION_LIST *plan) {
     healed_.Push(action.mdPath);
   }
   NotifyAddDiskProgressMultiDev(&request_, kStepRebuild, healed_.get);
-  for (const char *path : healed_)
-    if (WaitForRaid(path, wanted) < 0) return -1;
+  for (const SPACE_RAID_ACTION &action : Each(actions))
+    if (!IsForSecondPass(action) &&
+        (WaitForRaid(action.mdPath, wanted) < 0 || CheckMembers(action.mdPath, action.devices) < 0))
+      return -1;
   for (const SPACE_RAID_ACTION &action : Each(actions))
     if (IsForSecondPass(action) && Grow(action) < 0) return -1;
   NotifyAddDiskProgressMultiDev(&request_, kStepReshape, grown_.get);

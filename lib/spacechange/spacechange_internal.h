@@ -27,10 +27,14 @@ SpaceInfo ReadSpace(const SPACE_INFO &known, Place caller = Here());
 RaidInfo ReadRaidOf(const char *mdPath, Place caller = Here());
 // Until nothing runs on an array; -1 when its state is none of these then.
 int WaitForRaid(const char *mdPath, int states = RAID_NORMAL, Place caller = Here());
+const RAID_DISK *FindMember(const RAID_INFO &raid, const char *device);  // NULL when it is none
+// A rebuild ends also when a new disk has died: -1 then.
+int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller = Here());
 int Dump(const SPACE_INFO &space, Place caller = Here());  // the mapping file, after a change
 
 // The disks that a request brings, in one list or in groups.
 int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks);
+int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request);  // it would be partitioned while it is at work already
 
 // ---- Changes that were cut off ----
 

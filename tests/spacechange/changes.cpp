@@ -1,3 +1,5 @@
+#include <sys/wait.h>
+
 #include "tests/spacechange/volumes.h"
 
 namespace {
@@ -36,6 +38,28 @@ void Refuse(const std::string &path, int task, const char *disk) {
   EQUAL(TLIBCErrGet(), 0x0D00);
   TEBOSpaceInfoFree(request.space);
   EQUAL(State(path), "2 2/2 0");
+}
+
+// A repair whose disk dies before the copy is complete has repaired nothing.
+void LoseNewDisk(const std::string &path, const char *disk) {
+  const Words list(Format("/dev/%s", disk).c_str());
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  request.disks = list;
+  Put("/proc/sys/dev/raid/speed_limit_max", "1000");
+  const pid_t hand = fork();
+  if (hand == 0) {
+    Shell(
+        Format("until grep -A 3 '^%s ' /proc/mdstat | grep -q 'recovery = '; do sleep 0.1; done; "
+               "echo 1 > /sys/block/%s/device/delete",
+               path.c_str() + strlen("/dev/"), disk));
+    _exit(0);
+  }
+  EQUAL(TEBOSpaceRepair(&request), -1);
+  waitpid(hand, nullptr, 0);
+  Put("/proc/sys/dev/raid/speed_limit_max", "200000");
+  TEBOSpaceInfoFree(request.space);
+  EQUAL(State(path), "2 1/2 2");
 }
 
 void Change(const std::string &path, int task, const char *disks, const char *state) {
@@ -98,13 +122,14 @@ KERNEL_TEST("a space grows when larger disks have taken the places of all smalle
   const uint64_t before = space->size;
   TEBOSpaceInfoFree(space);
   Pull("sdb");
+  LoseNewDisk(path, "sdd");
   Change(path, SPACE_TASK_REPAIR, "/dev/sde", "2 2/2 0");
   Pull("sdc");
   Change(path, SPACE_TASK_REPAIR, "/dev/sdg", "2 2/2 0");
   space = ReadSpace(path);
   CHECK(space->size > 5 * before);
   TEBOSpaceInfoFree(space);
-  GiveBack("sdb sdc");
+  GiveBack("sdb sdc sdd");
 }
 
 KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
@@ -121,12 +146,16 @@ KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
   TEBOSpaceInfoFree(space);
   FillFolder("/volume1");
 
-  const Words disks("/dev/sdd /dev/sde");
-  SPACE_MULTI_RAID_ADDDISK_IN target = {1, ""};
-  SPACE_MULTI_DISKGROUP_IN group = {disks, &target, nullptr};
+  const Words disks("/dev/sdd /dev/sde"), again("/dev/sde /dev/sdg");
+  SPACE_MULTI_RAID_ADDDISK_IN target = {1, ""}, system = {0, "/dev/md0"};
+  SPACE_MULTI_DISKGROUP_IN second = {again, &target, nullptr}, group = {disks, &target, &second};
   SPACE_ADD_DISK_INPUT request = {};
   request.space = ReadSpace(pool);
   request.groups = &group;
+  EQUAL(TEBOSpaceExpand(&request), -1);  // a disk is in two groups
+  group = {disks, &system, nullptr};
+  EQUAL(TEBOSpaceExpand(&request), -1);  // the array isn't the pool's
+  group = {disks, &target, nullptr};
   const uint64_t promised = Promise(SPACE_TASK_ADD_DISK, request);
   EQUAL(TEBOSpaceExpand(&request), 0);
   TEBOSpaceInfoFree(request.space);

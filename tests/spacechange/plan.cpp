@@ -9,8 +9,8 @@ struct Case {
   const char *name;
   int protection;
   const char
-      *arrays;  // "raid1 5 ab ": level, partition and the members by their slots; "." stands for one that is missing
-  const char *plan;     // "5:cd": the partition and the new disks
+      *arrays;       // "raid1 5 ab": level, partition and the members by their slots; "." is missing, "B" being rebuilt
+  const char *plan;  // "5:cd": the partition and the new disks
   const char *actions;  // in the order in which they are listed
 };
 
@@ -26,14 +26,17 @@ RAID_INFO *MakeRaid(int number, std::string_view level, const std::string &parti
   raid->raidDisks = static_cast<int>(members.size());
   raid->status = RAID_NORMAL;
   for (size_t slot = 0; slot < members.size(); slot++) {
-    if (members[slot] == '.') raid->status = RAID_DEGRADED;
-    if (members[slot] == '.') continue;
+    const char letter = members[slot];
+    const bool isRebuilt = isupper(letter);
+    if (letter == '.' || isRebuilt) raid->status = RAID_DEGRADED;
+    if (letter == '.') continue;
     RAID_DISK *member = RAIDDiskListAlloc();
-    CopyText(member->path, sizeof member->path, Format("/dev/sd%c%s", members[slot], partition.c_str()));
-    member->status = RAID_DISK_IN_SYNC;
+    CopyText(member->path, sizeof member->path, Format("/dev/sd%c%s", tolower(letter), partition.c_str()));
+    member->status = isRebuilt ? RAID_DISK_REBUILDING : RAID_DISK_IN_SYNC;
     member->slot = static_cast<int>(slot);
     RAIDDiskListPush(&raid->disks, member);
   }
+  if (raid->level == RAID_5 && std::count(members.begin(), members.end(), '.') > 1) raid->status = RAID_CRASHED;
   return raid;
 }
 
@@ -91,6 +94,8 @@ TEST("new partitions become members of the arrays that they fit, or arrays of th
       {"a larger mirror", 1, "raid1 5 abc", "5:d", "refused"},
       {"RAID 5 grows", 1, "raid5 5 abc", "5:de", "5 md2 4 d5 e5"},
       {"RAID 5 lacks one", 1, "raid5 5 a.c", "5:de", "4 md2 4 d5, 5 md2 4 e5"},
+      {"RAID 5 lacks two", 1, "raid5 5 a..", "5:de", "refused"},
+      {"RAID 5 gets one back already", 1, "raid5 5 aBc", "5:d", "5 md2 4 d5"},
       {"RAID 6 lacks both that it can", 2, "raid6 5 a..d", "5:efg", "4 md2 8 e5 f5, 5 md2 8 g5"},
       {"RAID 6 lacks two and gets one", 2, "raid6 5 a..d", "5:e", "4 md2 8 e5"},
       {"RAID 0", 1, "raid0 5 ab", "5:c", "refused"},
