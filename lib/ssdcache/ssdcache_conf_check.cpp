@@ -118,7 +118,8 @@ FLASHCACHE_CONFIG *ConfigCheck::AddUnnamed(const SPACE_INFO &cache, const char *
   CacheConfigs config = NewRecord({keepsBlocks ? block->cacheMode : int{SSD_CACHE_MODE_AROUND}, uuid}, cache.reference);
   if (!config) return nullptr;
   config->isSpaceMissing = 1;
-  const bool isFree = !isBound && !Find(&FLASHCACHE_CONFIG::spaceUuid, cache.reference);
+  const bool isFree =
+      !isBound && !Find(&FLASHCACHE_CONFIG::spaceUuid, cache.reference) && !unread_.Has(cache.reference);
   for (const SPACE_INFO &space : Each(spaces_)) {
     const Heap<char> other(isFree ? TEBOSpaceUUIDGet(&space) : nullptr);
     if (!other || strcmp(other.get(), cache.reference) != 0) continue;

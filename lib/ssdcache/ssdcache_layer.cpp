@@ -4,16 +4,20 @@
 #include "ssdcache/ssdcache_internal.h"
 
 // A cache must be known to its space before it takes the first block: at the next boot the space says what belongs to it.
+// So the configuration, by which it is loaded, comes after that, and goes before it.
 int CreateCacheLayer(VSPACE_LAYER_CTX *context, char *layer) {
   if (!context || !context->space || !context->device || !layer) return RECORD(kErrBadParameter);
   const auto *config = static_cast<const FLASHCACHE_CONFIG *>(context->config);
   if (!config) return FAIL(kErrKeyAbsent, "No configuration specified [%s]", context->space->path);
   CacheLibrary library;
   if (CreateCache(library, context->device, *config, layer) < 0) return -1;
-  if (CALL(library, ConfigSet, config) == 0 && TLIBSpaceCacheInfoSet(context->space, config) == 0) return 0;
+  if (TLIBSpaceCacheInfoSet(context->space, config) == 0 && CALL(library, ConfigSet, config) == 0) return 0;
   FAILED("Fail to set cache config of [%s]", context->space->path);
   const KeepRecord keep;
-  CALL(library, Unload, layer);
+  const FLASHCACHE_QUERY ofSpace = OfSpace(config->spaceUuid);
+  if (CALL(library, Unload, layer) < 0 || CALL(library, ConfigDelete, &ofSpace) < 0 ||
+      TLIBSpaceCacheInfoDelete(context->space) < 0)
+    LOG(LOG_ERR, "[%s] still has a part of its cache", context->space->path);
   return *layer = '\0', -1;
 }
 

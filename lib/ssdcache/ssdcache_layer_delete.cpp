@@ -25,12 +25,12 @@ int DeleteCacheLayer(VSPACE_DELETE_CTX *context) {
   CacheStats cache;
   if (WriteBack(library, layer, context->device) < 0 || CALL(library, StatGet, &query, Out(cache)) < 1) return -1;
   if (CALL(library, Unload, layer) < 0) return FAILED_BY("failed to unload cache [%s].", layer);
-  // From here on the space is whole without its cache. It must know that before the SSDs are emptied.
+  // From here on the space is whole without its cache. Nobody may load it again, and the space must know that it has none
+  // before the SSDs are emptied.
+  if (CALL(library, ConfigDelete, &ofSpace) < 0)
+    return FAILED("failed to remove cache config of %s", context->space->reference);
   if (TLIBSpaceCacheInfoDelete(context->space) < 0) return -1;
   if (cache->mode == SSD_CACHE_MODE_BACK && CALL(library, Destroy, cache->cacheDevice) < 0)
     return FAILED_BY("failed to destory cache [%s].", layer);
-  if (TEBOSpaceSSDCacheDelete(cache->cacheDevice) < 0) return FAILED_BY("Fail to delete SSD cache space.");
-  return CALL(library, ConfigDelete, &ofSpace) < 0
-             ? FAILED("failed to remove cache config of %s", context->space->reference)
-             : 0;
+  return TEBOSpaceSSDCacheDelete(cache->cacheDevice) < 0 ? FAILED_BY("Fail to delete SSD cache space.") : 0;
 }

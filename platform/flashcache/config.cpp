@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr char kConfig[] = "/usr/tebo/etc/flashcache.conf", kFormat[] = "\t%s=%s\n";
+constexpr char kConfig[] = "/usr/tebo/etc/flashcache.conf",
+               kFormat[] = "\t%s=\"%s\"\n";  // names of LUNs may begin or end with blanks or quotes
 
 using Config = FLASHCACHE_CONFIG;
 

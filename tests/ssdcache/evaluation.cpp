@@ -52,7 +52,7 @@ TEST("a new cache gets as much memory as the machine can spare") {
 
 TEST("a space whose blocks are on SSDs that are missing or not in use can't be enabled") {
   constexpr char kModel[] = "/etc.defaults/teboinfo.conf", kConfig[] = "/usr/tebo/etc/flashcache.conf";
-  char cacheUuid[] = "1:2:3:4", device[] = "/dev/md3", uuid[] = "5:6:7:8", path[] = "/dev/md2", lun[] = "my LUN";
+  char cacheUuid[] = "1:2:3:4", device[] = "/dev/md3", uuid[] = "5:6:7:8", path[] = "/dev/md2", lun[] = " \"my\" LUN ";
   Put(kModel, "support_write_cache=\"yes\"\n");
   Shell("mkdir -p /usr/tebo/etc");
   EQUAL(TEBOSpaceCanEnable(lun), 1);  // no cache at all

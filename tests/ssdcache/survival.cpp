@@ -1,4 +1,5 @@
 #include <tebosdk/fs.h>
+#include <tebosdk/spacechange.h>
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/volume.h>
 #include <tebosdk/vspace.h>
@@ -33,6 +34,13 @@ void AddCache(int mode) {
   config.spaceDevice = space->path;
   config.reference = space->reference;
   config.mode = mode;
+  // What its space can't write down is not loaded by anybody.
+  std::string tooLong(300, 'x');
+  config.cacheUuid = tooLong.data();
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), -1);
+  FLASHCACHE_CONFIG *known = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &known), 0);
+  config.cacheUuid = cacheUuid;
   EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), 0);
   EQUAL(layer, "/dev/mapper/cachedev_md3");
   EQUAL(space->topPath, layer);
@@ -90,8 +98,10 @@ bool IsMounted() { return Shell("mountpoint -q /volume1 && echo yes || true") ==
 
 // Its layers are made anew over the larger space, while nobody uses the volume.
 void GrowSpace() {
-  Shell("mdadm -q --grow /dev/md2 -z max");
   const Space space = ReadSpace();
+  SPACE_ADD_DISK_INPUT growth = {};
+  growth.space = space.get();
+  EQUAL(TEBOSpaceExpandUnalloc(&growth), -1);  // the array has grown, but the volume is in use
   const auto leave = [](SPACE_PROGRESS *progress) {
     if (progress->step == 10) EQUAL(VolumeUnmount("/volume1"), 0);
   };
@@ -102,6 +112,18 @@ void GrowSpace() {
   EQUAL(Shell("blockdev --getsize64 /dev/mapper/cachedev_md3"), Shell("blockdev --getsize64 /dev/md2"));
   TEBOVolumeMountAll();
   CHECK(IsMounted());
+}
+
+// The array of the SSDs can't be stopped. By then the volume is whole without them, and is used that way.
+void FailToDelete() {
+  Shell("mv /sbin/mdadm /sbin/mdadm.real");
+  Put("/sbin/mdadm", "#!/bin/sh\n[ $1 != -S ] || exit 1\nexec /sbin/mdadm.real \"$@\"\n");
+  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), -1);
+  Shell("mv /sbin/mdadm.real /sbin/mdadm");
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+  EQUAL(ReadSpace()->topPath, "");
+  EQUAL(TEBOSpaceCanEnable("/volume1"), 1);
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), 0);
 }
 
 }  // namespace
@@ -138,7 +160,7 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
   EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), -1);
   EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
-  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
+  FailToDelete();
   EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
   EQUAL(VolumeMount("/dev/md2", "/volume1"), 0);
   CheckFolder("/volume1");
