@@ -76,7 +76,11 @@ TEST("the layers of a space are written in their order, found by each of its nam
   EQUAL(LayerOf(8, "/volume1", nullptr), "0D00");
 
   // A space has one line, also when its UUID has changed, and without layers none.
+  const Entry neighbour("SPACE:/dev/md22,HA:/dev/drbd1,REFERENCE:/volume22");
+  EQUAL(LayerConfSet("g:h:i", neighbour.hash), 0);
   EQUAL(LayerConfSet("d:e:f", entry.hash), 0);
+  EQUAL(Read("g:h:i", nullptr), neighbour.Show());
+  EQUAL(LayerConfDelete("g:h:i", 0), 0);
   EQUAL(Read("a:b:c", nullptr), "2000");
   EQUAL(LayerConfSet("a:b:c", entry.hash), 0);
   const Entry bare("SPACE:/dev/md2,REFERENCE:/volume1");
@@ -132,6 +136,10 @@ TEST("a damaged or foreign status file brings no wrong device") {
   const Entry hostile("SPACE:/dev/md2,REFERENCE:/volume1\nb=\"SPACE:/dev/md3\"");
   PTLIBSZHASH hash = hostile.hash;
   TLIBCSzHashSetValue(&hash, "HA", "/dev/drbd0");
+  EQUAL(LayerConfSet("a", hash), -1);
+  EQUAL(LayerConfSet("a=\"\"\nb", entry.hash), -1);
+  TLIBCSzHashSetValue(&hash, "REFERENCE", "/volume1");
+  TLIBCSzHashSetValue(&hash, "HA", "/dev/drbd0,SNAPSHOT_ORG:/dev/sda");
   EQUAL(LayerConfSet("a", hash), -1);
   EQUAL(Read("a", nullptr), kBoth);
 }
