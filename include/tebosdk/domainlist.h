@@ -4,7 +4,7 @@
 
 #include <tebocore.h>
 #include <tebosdk/api.h>
-#include <tebosdk/wins.h>
+#include <tebosdk/domainjoin.h>
 
 struct sqlite3;
 

@@ -1,7 +1,7 @@
 // What the steps of a join share.
 #pragma once
 
-#include <tebosdk/wins.h>
+#include <tebosdk/domainjoin.h>
 
 #include "common/common.h"
 #include "common/domain_tools.h"

@@ -1,4 +1,4 @@
-#include <tebosdk/wins.h>
+#include <tebosdk/domainjoin.h>
 
 #include "tests/faults.h"
 #include "tests/service/services.h"
