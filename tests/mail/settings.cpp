@@ -11,6 +11,7 @@ TEST("mail settings come from the defaults, and what is set reads back, closed t
   Put("/usr/tebo/etc.defaults/tebosmtp.conf", "eventsmtp=\"\"\neventport=\"\"\neventsubjectprefix=\"[Box]\"\n");
   Shell("mkdir -p /usr/tebo/etc");
   EQUAL(TEBOMailGet(&mail), 0);
+  EQUAL(Shell("stat -c %a " + std::string(kSettings)), "600\n");
   EQUAL(mail.port, 25);
   EQUAL(mail.auth, 0);
   EQUAL(mail.subjectPrefix, "[Box]");

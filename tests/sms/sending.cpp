@@ -52,6 +52,9 @@ TEST("a message goes once to each phone, and nothing in it changes the request")
   TLIBCSzHashFree(values);
   CHECK(Appears("/tmp/requests/3"));
   EQUAL(Request(3), account + "491711234567" + text);
+  Shell("echo > /etc/ssl/certs/ca-certificates.crt");  // now anybody may have its name
+  TEBOSmsSendMessage("Disk", nullptr, &settings, SMS_SOURCE_MANAGEMENT, SMS_PHONE_AS_STORED);
+  EQUAL(access("/tmp/requests/4", F_OK), -1);
 }
 
 TEST("one provider gets every language's letters") {

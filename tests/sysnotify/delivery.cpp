@@ -1,4 +1,5 @@
 #include <netinet/in.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <tebosdk/mail.h>
@@ -55,12 +56,13 @@ int CountRequests(int all, const std::string &text) {
   return std::stoi(Shell("cat /tmp/requests/* | grep -cF '" + text + "' || true"));
 }
 
-// Reads the output of a program that notifies, to its end.
+// Reads the output of a program that notifies, to its end. What it leaves behind lives on without its group and folder.
 void NotifyFromProgram() {
   int ends[2];
   CHECK(pipe(ends) == 0);
   const pid_t program = fork();
   if (program == 0) {
+    if (setpgid(0, 0) != 0 || chdir("/mnt") != 0) _exit(1);
     dup2(ends[1], STDOUT_FILENO);
     Notify();
     _exit(0);
@@ -70,6 +72,7 @@ void NotifyFromProgram() {
   close(ends[0]);
   int status;
   CHECK(waitpid(program, &status, 0) == program && status == 0);
+  kill(-program, SIGKILL);
 }
 
 }  // namespace
@@ -117,8 +120,10 @@ TEST("one way that hangs, refuses or has no settings holds up neither the others
         listen(silent.Get(), 9) == 0);
   const std::string mail = Text(kMailSettings), sms = Text(kSmsSettings);
   Shell("sed -i s/465/26/ " + std::string(kMailSettings));
+  Shell("mount -t tmpfs volume /mnt");
   NotifyFromProgram();
   const Fd waiting(accept(silent.Get(), nullptr, nullptr));
+  Shell("umount /mnt");
   char none;
   CHECK(recv(waiting.Get(), &none, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN);  // the program has ended, not the mail
   EQUAL(CountRequests(2, kSms), 1);

@@ -14,6 +14,7 @@ TEST("administrators are told of an event in their language, or in their own wor
   TLIBCSzHashSetValue(&values, "%DEVICE%", "$(id) %HOST%");
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", &values, 1), 0);
   Put("/etc/teboinfo.conf", "maillang=\"ger\"\n");
+  Put(kOwnTexts, "[Ejected]\nno subject\n");  // this is no text
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", &values, 1), 0);
   Put(kOwnTexts, "[Ejected]\nSubject: gone");  // edited by hand
   EQUAL(TEBOSysNotifySendNotifictionEx("Ejected", nullptr, 1), 0);
