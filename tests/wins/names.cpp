@@ -76,9 +76,14 @@ TEST("renamed accounts are renamed in lists") {
   PTLIBSZHASH users = TLIBCSzHashAlloc(0), groups = TLIBCSzHashAlloc(0);
   TLIBCSzHashSetValue(&users, "a", "x");
   TLIBCSzHashSetValue(&groups, "@g", "@h");
-  EQUAL(std::string(TEBOWinIReplaceOldName("a,@g,b", users, groups)), "x,@h,b");
-  EQUAL(std::string(TEBOWinIReplaceOldName("a,@g,b", none, none)), "a,@g,b");
-  EQUAL(std::string(TEBOWinIReplaceOldName("", users, groups)), "");
+  const auto replaced = [](const char *names, PTLIBSZHASH ofUsers, PTLIBSZHASH ofGroups) {
+    const std::unique_ptr<char, decltype(&free)> text(TEBOWinIReplaceOldName(names, ofUsers, ofGroups), free);
+    return std::string(text.get());
+  };
+  EQUAL(replaced("a,@g,b", users, groups), "x,@h,b");
+  EQUAL(replaced("a,@g,b", none, none), "a,@g,b");
+  EQUAL(replaced("", users, groups), "");
+  for (PTLIBSZHASH hash : {none, users, groups}) TLIBCSzHashFree(hash);
 }
 
 TEST("the file manager forgets which shares are valid, and nothing else") {
