@@ -2,6 +2,7 @@
 #include "common/common.h"
 
 #include "common/folders.h"
+#include "common/sockets.h"
 #include "common/together.h"
 #include "vhost/vhost_internal.h"
 
@@ -38,10 +39,26 @@ bool Clashes(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const Ser
   return false;
 }
 
+// The web server ends at a port that somebody else listens on. Those that its files have are its own.
+bool IsTaken(int port) {
+  constexpr int kMost = 1024;
+  int ports[kMost];
+  for (const char *path : {kPlainSites, kSecureSites}) {
+    const int count = std::max(TEBOVHostPortGet(path, ports, kMost), 0);
+    if (std::find(ports, ports + count, port) != ports + count) return false;
+  }
+  bool isTaken = false;
+  for (const char *table : {"/proc/net/tcp", "/proc/net/tcp6"})
+    ForEachSocket(table, [&](const SocketEntry &socket) {
+      isTaken = isTaken || (socket.port == port && socket.state == kListening);
+    });
+  return isTaken;
+}
+
 int JudgeSite(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const ServerPorts &own, Place caller = Here()) {
   if (site.type != VHOST_HTTP && site.type != VHOST_HTTPS)
     return FAIL_AT(caller, kErrBadParameter, "The type [%d] of virtual host is wrong!!", site.type);
-  if (site.port < 1 || site.port > 65535 || Clashes(site, list, own))
+  if (site.port < 1 || site.port > 65535 || Clashes(site, list, own) || (!own.IsOwn(site.port) && IsTaken(site.port)))
     return FAIL_AT(caller, kErrBadParameter, "AppendPort() failed! port=[%d]", site.port);
   if (!site.serverName || !IsHostName(site.serverName) || !site.documentFolder || !IsSiteFolder(site.documentFolder))
     return FAIL_AT(caller, kErrBadParameter, "No name of a host or of a folder");

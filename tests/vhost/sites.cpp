@@ -1,3 +1,4 @@
+#include <netinet/in.h>
 #include <tebosdk/vhost.h>
 
 #include "tests/test.h"
@@ -71,11 +72,14 @@ TEST("the web server shows each site by its name and port") {
   EQUAL(page("shop", "https://127.0.0.1:8081/"), "shop\n");
   Shell("apache2ctl stop");
 
+  const Fd other(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(90), .sin_addr = {}, .sin_zero = {}};
+  CHECK(bind(other.Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 && listen(other.Get(), 1) == 0);
   for (const Site &bad :
        {Site{VHOST_HTTP, 0, "a", "a"}, Site{VHOST_HTTPS, 80, "a", "a"}, Site{VHOST_HTTPS, 8080, "a", "a"},
-        Site{VHOST_HTTP, 8443, "a", "a"}, Site{2, 90, "a", "a"}, Site{VHOST_HTTP, 90, "*", "a"},
-        Site{VHOST_HTTP, 90, "a\nListen 1", "a"}, Site{VHOST_HTTP, 90, "default", "a"},
-        Site{VHOST_HTTP, 90, "a", "../a"}, Site{VHOST_HTTP, 90, "a", "a\""}, Site{VHOST_HTTP, 90, "a", ""}}) {
+        Site{VHOST_HTTP, 8443, "a", "a"}, Site{VHOST_HTTP, 90, "a", "a"}, Site{2, 91, "a", "a"},
+        Site{VHOST_HTTP, 91, "*", "a"}, Site{VHOST_HTTP, 91, "a\nListen 1", "a"}, Site{VHOST_HTTP, 91, "default", "a"},
+        Site{VHOST_HTTP, 91, "a", "../a"}, Site{VHOST_HTTP, 91, "a", "a\""}, Site{VHOST_HTTP, 91, "a", ""}}) {
     std::vector<Site> more = sites;
     more.push_back(bad);
     EQUAL(SetSites(more), -1);
