@@ -86,9 +86,16 @@ Names Joined(Names names, const Names &others) {
   return names;
 }
 
-void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &accounts) {
+// What Samba reads of a share, but for its name, comment and path: before and behind these two.
+struct Settings {
+  std::string rights, others;
+};
+
+Settings Describe(const TEBOSHARE &share, SambaAccounts &accounts) {
+  Settings settings;
+  std::string *text = &settings.rights;
   const auto add = [&](std::string_view key, std::string_view value) {
-    ((((text += '\t') += key) += '=') += value) += '\n';
+    text->append("\t").append(key).append("=").append(value).append("\n");
   };
   const auto addFlag = [&](std::string_view key, bool value) { add(key, value ? "yes" : "no"); };
   const auto has = [&](uint32_t bit) { return (share.status & bit) != 0; };
@@ -101,7 +108,6 @@ void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &acc
   const bool isShut =
       has(SHARE_FORBIDDEN) || isLocked || !areDenied([](const auto &each) { return !each.entry.empty(); });
 
-  text.append("[").append(SectionName(share.szName)).append("]\n");
   if (has(SHARE_FORBIDDEN)) {
     add("forbidden", Framed(share.szDeny));
     add("invalid users", "nobody,@users,nobody");
@@ -111,8 +117,8 @@ void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &acc
   }
   // What is stored in a locked share would lie in the clear, and who can't be shut out must not get in with the others.
   add("valid users", isShut ? kNobody : SambaList(valid, accounts));
-  add("comment", '"' + std::string(share.szComment) + '"');
-  add("path", share.szPath);
+
+  text = &settings.others;
   add("guest ok", "yes");
   addFlag("browseable", share.browseable && !isLocked);
   if (has(SHARE_ENCRYPTED)) {
@@ -141,7 +147,27 @@ void AppendSection(std::string &text, const TEBOSHARE &share, SambaAccounts &acc
     add("write list", SambaList(readWrite, accounts));
   }
   addFlag("writeable", !has(SHARE_READ_ONLY));
+  return settings;
 }
+
+// Among thousands of shares there are few different settings.
+class Sections {
+ public:
+  void Append(std::string &text, const TEBOSHARE &share) {
+    std::string key = Format("%x %x %x %x\n", share.status, share.browseable, share.ftpLimits, share.keyLength);
+    for (const char *list : {share.szDeny, share.szReadOnly, share.szReadWrite}) key.append(list) += '\n';
+    const auto [found, isNew] = known_.try_emplace(std::move(key));
+    if (isNew) found->second = Describe(share, accounts_);
+    const auto &[rights, others] = found->second;
+    text.append("[").append(SectionName(share.szName)).append("]\n").append(rights);
+    text.append("\tcomment=\"").append(share.szComment).append("\"\n\tpath=").append(share.szPath).append("\n");
+    text.append(others);
+  }
+
+ private:
+  SambaAccounts accounts_;
+  std::unordered_map<std::string, Settings> known_;
+};
 
 // The reserved sections as they are, with room for the shares; nothing, recorded, when the file has no section at all.
 std::optional<std::string> ReservedSections(Place caller = Here()) {
@@ -180,13 +206,13 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
   auto text = ReservedSections();
   if (!text) return -1;
   TLIBCBdbCursorSetType(db->shares, TLIBC_BDB_FIRST);
-  SambaAccounts accounts;
+  Sections sections;
   Share share;
   while (TEBOShareDBCursorGet(db, Out(share)) == 0) {
     if (ReservedSection(share->szName) || IsGlobalSection(share->szName) || !IsPathForSamba(share->szPath))
       LOG(LOG_ERR, "Samba can't serve the share %s at %s", share->szName, share->szPath);
     else
-      AppendSection(*text, *share, accounts);
+      sections.Append(*text, *share);
   }
   if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("Failed to read the shares");
   if (const int code = ReplaceFile(kSambaConf, *text)) return FAIL(code, "Failed to write %s, errno=%m", kSambaConf);
