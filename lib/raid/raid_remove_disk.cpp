@@ -47,7 +47,7 @@ int WaitUntilFaulty(const char *mdPath, const char *device) {
 
 // The driver lets go of a faulty member when the last request to it has ended.
 bool Remove(const std::string &member) {
-  for (int look = 0; look < 100; look++, usleep(100'000)) {
+  for (int look = 0; look < 300; look++, usleep(100'000)) {
     if (WriteInto(member, "remove")) return true;
     if (errno != EBUSY) break;
   }
@@ -63,6 +63,7 @@ int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
   const AsRoot root;
   // A disk that was pulled out has no device node left for the tool; its member is reached by name.
   const std::string member = RaidAttribute(number, Format("dev-%s/state", BaseName(device)).c_str());
+  const bool wasMember = access(member.c_str(), F_OK) == 0;
   if (faultFirst) {
     // Two at once would each find the other's disk still there.
     const ChangeLock lock(mdPath, kRaidLockSeconds);
@@ -73,6 +74,7 @@ int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
       LOG(LOG_ERR, "Failed to remove '%s' from '%s', WEXITSTATUS(err) = %d, err = %d", device, mdPath, status, status);
     if (WaitUntilFaulty(mdPath, device) < 0) return -1;
   }
-  if (Remove(member)) return 0;
+  // The device manager, too, removes the members of a disk that was pulled out.
+  if (Remove(member) || (wasMember && access(member.c_str(), F_OK) != 0)) return 0;
   return RunMdadm({mdPath, "--remove", device});
 }

@@ -55,6 +55,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Put("/etc.defaults/teboinfo.conf", "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\n");
   Put(kAclFile, "");
   CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);  // no initiator works in another
+  const std::string others = Shell("modprobe loop; dmsetup ls; losetup");
   Shell(
       "modprobe -a iscsi_tcp dummy loop; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; ip addr add "
       "10.9.9.1/24 dev eth0; ip link set "
@@ -127,7 +128,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   EQUAL(TEBOiSCSILIOTargetIQNRemove(target.iqn), 0);
   for (const ISCSI_LUN_STRUCT *lun : {&plain, &pieces, &fixed}) EQUAL(TEBOiSCSILIOLunUnload(lun), 0);
   Shell("for i in $(seq 100); do umount /volume2 && exit; sleep 0.1; done; exit 1");  // nothing holds it
-  EQUAL(Shell("dmsetup ls; losetup"), "No devices found\n");
+  EQUAL(Shell("dmsetup ls; losetup"), others);
   EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);
   EQUAL(Serial(plain), serial);
   Login(kPc, "secret-of-anna", true);
