@@ -6,6 +6,8 @@
 #include <tebosdk/user.h>
 #include <utmp.h>
 
+#include <array>
+
 #include "common/json.h"
 #include "common/sockets.h"
 #include "curconn/curconn_internal.h"
@@ -75,6 +77,14 @@ std::string ClientAddress(std::string_view address) {
   return std::string(address.substr(isMapped ? kMapped.size() : 0));
 }
 
+// A field behind the session's number. The records have times of 32 bits on all machines, whatever the header says.
+template <class Field>
+Field FieldOf(const utmp &login, size_t offset) {
+  Field field;
+  memcpy(&field, reinterpret_cast<const char *>(&login.ut_session) + offset, sizeof field);
+  return field;
+}
+
 std::string AddressOf(const utmp &login) {
   std::string host(login.ut_host, strnlen(login.ut_host, sizeof login.ut_host));
   host.resize(std::min(host.size(), host.find('%')));
@@ -82,10 +92,11 @@ std::string AddressOf(const utmp &login) {
   if (sscanf(host.c_str(), "%u.%u.%u.%u", part, part + 1, part + 2, part + 3) == 4)
     return Format("%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
   // telnetd writes the client's name, and its address beside it.
-  const auto &address = login.ut_addr_v6;
+  const auto address = FieldOf<std::array<int32_t, 4>>(login, 12);
   char text[INET6_ADDRSTRLEN];
   const bool isV6 = address[1] || address[2] || address[3];
-  return address[0] || isV6 ? ClientAddress(inet_ntop(isV6 ? AF_INET6 : AF_INET, address, text, sizeof text)) : host;
+  return address[0] || isV6 ? ClientAddress(inet_ntop(isV6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text))
+                            : host;
 }
 
 // False when memory ran out.
@@ -99,11 +110,8 @@ bool AddLogin(StringList &lines, const utmp &login) {
                    : starter == "telnetd" || starter == "login" ? CURCONN_TELNET
                                                                 : CURCONN_LOGIN;
   const pid_t pid = std::string_view(process->name) == "sshd" ? process->pid : parent->pid;
-  // The records have times of 32 bits on all machines, whatever the header says.
-  int32_t start;
-  memcpy(&start, reinterpret_cast<const char *>(&login.ut_session) + sizeof start, sizeof start);
   char time[20];
-  if (TEBOCurConnCovertTimeFmt(start, time, sizeof time) < 0) return true;
+  if (TEBOCurConnCovertTimeFmt(FieldOf<int32_t>(login, 4), time, sizeof time) < 0) return true;
   const std::string user(login.ut_user, strnlen(login.ut_user, sizeof login.ut_user));
   return lines.Push(Format("%d\t%s\t%s\t%s\t-\t%d", pid, time, AddressOf(login).c_str(),
                            user == "root" ? "admin" : user.c_str(), type));

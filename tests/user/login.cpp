@@ -29,14 +29,17 @@ TEST("a user logs in with his password, and not when he has another, none, an en
   TEBOUserFree(user);
   const int today = static_cast<int>(time(nullptr) / 86400);
   EQUAL(Set({{name, name, hash.c_str(), today - 2}}), "0 0000");
-  for (Deadline end(10); !logins(name, "secret").empty() && end.Sleep();) {  // the file server reads its settings again
-  }
-  EQUAL(logins(name, "secret"), "");
+  const auto expectShutOut = [&] {  // soon: the file server reads its settings again
+    for (Deadline end(30); !logins(name, "secret").empty() && end.Sleep();) {
+    }
+    EQUAL(logins(name, "secret"), "");
+  };
+  expectShutOut();
   // His last day passes after the last change.
   EQUAL(Set({{name, name, hash.c_str(), today + 2}}), "0 0000");
   EQUAL(logins(name, "secret"), "pam smb");
   Shell(Format("chage -E %d '%s'", today - 2, name));
-  EQUAL(logins(name, "secret"), "");
+  expectShutOut();
   EQUAL(Set({{name, renamed, hash.c_str()}}), "0 0000");
   EQUAL(logins(renamed, "secret"), "pam smb");
   EQUAL(logins(name, "secret"), "");
