@@ -6,6 +6,10 @@
 #include "common/tool_at.h"
 
 inline constexpr char kNet[] = "/usr/bin/net";
+// What a join has found: the controller of whom passwords are asked, all of them, and the domain's short name.
+inline constexpr char kControllerFile[] = "/usr/tebo/etc/private/pdc_ip",
+                      kControllersFile[] = "/usr/tebo/etc/private/kdc_ip",
+                      kWorkgroupFile[] = "/usr/tebo/etc/private/workgroup";
 inline constexpr char kOperationState[] = "/var/log/winlock.state";  // how a join goes
 
 // Whether tools take the text for an account's name: not for an option, whose success would be taken for a login's, and
@@ -19,6 +23,14 @@ inline ToolOutput RunNetAs(const char *user, const char *password, Arguments arg
   arguments.insert(arguments.begin(), kNet);
   arguments.insert(arguments.end(), {"-U", user});
   return RunWithVariable(arguments, std::string("PASSWD=") + password, caller);
+}
+
+// A fact in an answer of "Key: value" lines; empty when it isn't there.
+inline std::string FactIn(std::string_view answer, std::string_view key) {
+  for (const std::string_view line : Split(answer, "\n"))
+    if (line.starts_with(key) && line.size() > key.size() && line[key.size()] == ':')
+      return std::string(Trim(line.substr(key.size() + 1)));
+  return "";
 }
 
 // The controllers in a list with commas, without their ports, which the tools don't understand. "*" stands for others that

@@ -5,10 +5,18 @@
 #include <string>
 #include <string_view>
 
+#include "base/system.h"
+
 // Whether a path leads to a folder, also by a link.
 inline bool IsFolder(const std::string &path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// Puts a file's content, or a folder's names, on the disk; false with errno.
+inline bool IsSynced(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDONLY);
+  return file && fsync(file.Get()) == 0;
 }
 
 // Whether a name is that of an entry in a folder, and leads to no other one.

@@ -55,6 +55,8 @@ inline bool IsIscsiLunName(std::string_view name) {
                       [](unsigned char letter) { return letter < ' ' || letter == 0x7F || strchr("/,", letter); });
 }
 
+inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in the kernel
+
 // What a ChangeLock takes of a LUN: whoever changes it, or brings it into the kernel, does so alone.
 inline std::string IscsiLunLock(int lid) { return "/usr/tebo/etc/iscsi_lun." + std::to_string(lid); }
 

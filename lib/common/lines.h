@@ -23,6 +23,16 @@ std::string WithLine(std::string_view text, Match matches, const char *line) {
   return line ? changed + line + '\n' : changed;
 }
 
+// Calls visit(line) for each, with its end.
+template <class Visit>
+void ForEachLine(std::string_view text, const Visit &visit) {
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+    text.remove_prefix(line.size());
+    visit(line);
+  }
+}
+
 // Where the first line starts that before(line) doesn't hold for, in a text whose lines are in that order.
 template <class Before>
 size_t FindLine(std::string_view text, const Before &before) {

@@ -64,18 +64,20 @@ inline std::string MailsFile(std::string_view folder, const std::string &languag
   return std::string(folder.empty() ? kSystemTexts : folder) + language + "/mails";
 }
 
+inline bool HasSubject(const std::optional<std::string> &section) {
+  return section && section->find("Subject:") != std::string::npos;
+}
+
 // An event's section in a language, or in English where the language has no text for it: else nobody would hear of it.
 inline std::optional<std::string> EventSection(std::string_view folder, const std::string &language,
                                                std::string_view event) {
   const auto section = MailSection(MailsFile(folder, language), event);
-  if (section && section->find("Subject:") != std::string::npos) return section;
+  if (HasSubject(section)) return section;
   return MailSection(MailsFile(folder, "enu"), event);
 }
 
 // Whether administrators have written a text of their own for an event. A section without a subject is none.
-inline bool HasOwnMailText(std::string_view event) {
-  return MailSection(kOwnMails, event).value_or("").find("Subject:") != std::string::npos;
-}
+inline bool HasOwnMailText(std::string_view event) { return HasSubject(MailSection(kOwnMails, event)); }
 
 // Puts the values in their places, in one pass: a value is no text with places of its own.
 inline std::string FillPlaces(std::string_view text, PTLIBSZHASH values) {

@@ -25,7 +25,6 @@ inline int Stop(const char *function, const char *why) { return ErrWINIState1Set
 // What a controller says about its domain: "Realm: LAB.TEST" and so on. The option is "-S" for a controller and "-w" for a
 // domain's short name; without one it is the machine's own domain. Empty when nobody answers.
 std::string AskDomain(const Arguments &option, Place caller = Here());
-std::string FactIn(std::string_view answer, std::string_view key);
 
 // The controllers of a request as Samba wants them: without ports.
 std::string PasswordServers(const WIN_JOIN_INFO &info);
@@ -38,7 +37,6 @@ int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogi
 inline constexpr char kKerberosConf[] = "/etc/krb5.conf";
 inline constexpr char kJoinConf[] = "/usr/tebo/etc/smb.ads";  // Samba's while the machine asks for membership
 inline constexpr char kJoinLog[] = "/usr/tebo/etc/private/last_join_info";
-inline constexpr char kControllerFile[] = "/usr/tebo/etc/private/pdc_ip";  // of whom passwords are asked
 inline constexpr char kUnfinished[] = "/usr/tebo/etc/private/.join_unfinished";
 inline constexpr char kRangeKey[] = "idmap config * : range";
 inline constexpr const char *kDomainKeys[] = {

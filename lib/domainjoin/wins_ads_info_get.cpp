@@ -11,13 +11,6 @@ std::string AskDomain(const Arguments &option, Place caller) {
   return answer.text;
 }
 
-std::string FactIn(std::string_view answer, std::string_view key) {
-  for (const std::string_view line : Split(answer, "\n"))
-    if (line.starts_with(key) && line.size() > key.size() && line[key.size()] == ':')
-      return std::string(Trim(line.substr(key.size() + 1)));
-  return "";
-}
-
 int WinsAdsInfoGet(const char *controllers) {
   if (INVALID(!controllers || !*controllers)) return -1;
   const AsRoot root;

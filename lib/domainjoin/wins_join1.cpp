@@ -8,6 +8,7 @@
 
 #include "base/change.h"
 #include "base/deadline.h"
+#include "common/background.h"
 #include "common/domain_download.h"
 #include "domainjoin/domainjoin_internal.h"
 
@@ -63,12 +64,7 @@ void RemoveLists() {
 // A tool of the appliance finds out why controllers don't answer; nobody waits for it.
 void StartControllerTest(const WIN_JOIN_INFO &info) {
   constexpr char kTest[] = "/usr/tebo/bin/tebodctest";
-  if (!TLIBCFileExist(kTest) || TLIBCProcForkChildNoWait() != 0) return;
-  setsid();
-  const Fd nothing = Open("/dev/null", O_RDWR);
-  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
-  execl(kTest, kTest, info.workgroup, info.realm, nullptr);
-  _exit(1);
+  if (TLIBCFileExist(kTest)) InBackground([&] { execl(kTest, kTest, info.workgroup, info.realm, nullptr); });
 }
 
 int Join(WIN_JOIN_INFO &info) {

@@ -5,7 +5,6 @@ int TEBOWinISearchLDAP(const char *realm) {
   const AsRoot root;
   const ToolOutput found = RunForOutput({kNet, "lookup", "ldap", realm});
   if (found.status != 0) return FAILED("lookup ldap fail,name=%s", realm), 0;
-  constexpr char kServers[] = "/usr/tebo/etc/private/kdc_ip";
-  const int code = ReplaceFile(kServers, found.text);
-  return code ? (FAIL(code, "Failed to write %s, errno=%m", kServers), 0) : 1;
+  const int code = ReplaceFile(kControllersFile, found.text);
+  return code ? (FAIL(code, "Failed to write %s, errno=%m", kControllersFile), 0) : 1;
 }

@@ -9,7 +9,7 @@ namespace {
 constexpr struct {
   const char *file, *copy;
 } kKept[] = {{kSambaConf, "/usr/tebo/etc/smb.conf.bak"},
-             {"/usr/tebo/etc/private/workgroup", "/usr/tebo/etc/private/workgroup.bak"},
+             {kWorkgroupFile, "/usr/tebo/etc/private/workgroup.bak"},
              {kControllerFile, "/usr/tebo/etc/private/pdc_ip.bak"},
              {kKerberosConf, "/usr/tebo/etc/private/krb5.conf.bak"}};
 

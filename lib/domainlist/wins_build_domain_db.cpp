@@ -14,9 +14,7 @@ struct Account {
 
 std::vector<Account> AccountsIn(std::string_view list) {
   std::vector<Account> accounts;
-  while (!list.empty()) {
-    const std::string_view line = list.substr(0, list.find('\n'));
-    list.remove_prefix(std::min(line.size() + 1, list.size()));
+  for (const std::string_view line : Split(list, "\n")) {
     const size_t tab = line.find('\t');
     if (tab != std::string_view::npos && tab > 0 && line.find('\t', tab + 1) == std::string_view::npos)
       accounts.push_back({line.substr(0, tab), line.substr(tab + 1)});

@@ -5,6 +5,7 @@
 #include <tebosdk/user.h>
 
 #include "common/account_list.h"
+#include "common/samba_global.h"
 
 inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc", kGroupShadow[] = "/etc/gshadow",
                       kDirectoryGroups[] = "/usr/tebo/etc/private/ldap_group";
@@ -15,8 +16,7 @@ inline constexpr unsigned kFirstGid = 65536, kLastGid = 95536;
 inline constexpr char kAdministrators[] = "administrators";
 inline constexpr unsigned kAdministratorsGid = 101;
 // Who else does, of the domain and of the directory: a setting of Samba's, and what was answered of late.
-inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf", kAdminUsers[] = "admin users",
-                      kCurrentAdmins[] = "/tmp/current.admins";
+inline constexpr char kAdminUsers[] = "admin users", kCurrentAdmins[] = "/tmp/current.admins";
 
 // The places of the files in the list of changes.
 enum { kGroupLines, kGroupDescLines };

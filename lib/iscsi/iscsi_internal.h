@@ -128,5 +128,3 @@ std::string IscsiLower(std::string name);
 inline std::string IscsiGroup(const char *iqn) {  // a target's folder
   return "/sys/kernel/config/target/iscsi/" + IscsiLower(iqn) + "/tpgt_0";
 }
-
-inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in the kernel

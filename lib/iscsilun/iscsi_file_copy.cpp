@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 #include <tebosdk/copy.h>
 
+#include "common/folders.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {
@@ -57,9 +58,7 @@ int CopyPiece(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int piec
 
 int IscsiLunSyncFolder(const ISCSI_LUN_STRUCT &lun, Place caller) {
   const std::string path = IscsiLunFolder(lun.rootpath);
-  const Fd folder = Open(path.c_str(), O_RDONLY | O_DIRECTORY);
-  return folder && fsync(folder.Get()) == 0 ? 0
-                                            : FAIL_AT(caller, kErrWrite, "Failed to sync %s, errno=%m", path.c_str());
+  return IsSynced(path) ? 0 : FAIL_AT(caller, kErrWrite, "Failed to sync %s, errno=%m", path.c_str());
 }
 
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece) {

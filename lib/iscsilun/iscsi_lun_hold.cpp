@@ -31,7 +31,7 @@ void IscsiLunHold::Watch(int parent, IscsiStoredLun &stored) {
 int IscsiLunHold::TakeAway(IscsiStoredLun &stored) {
   if (!IscsiLunIsUp(stored)) return 0;
   for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings())
-    states_[mapping.tid] = (TEBOiSCSITargetStatusGet(mapping.tid, mapping.target_record) & kTargetOpen) != 0;
+    states_[mapping.tid] = (TEBOiSCSITargetStatusGet(mapping.tid, mapping.target_record) & kIscsiOpen) != 0;
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return FAIL(kErrFork, "Failed to make a pipe, errno=%m");
   const Fd out(ends[0]);

@@ -92,7 +92,7 @@ int TEBOiSCSILunAssociateTargetDisable(int states[ISCSI_MAX_TID + 1], int lid) {
   if (!stored) return FAILED("Failed to load configuration, lid:%d", lid);
   for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings()) {
     ISCSI_TARGET_STRUCT *target = mapping.target_record;
-    if (!(TEBOiSCSITargetStatusGet(target->tid, target) & kTargetOpen)) continue;
+    if (!(TEBOiSCSITargetStatusGet(target->tid, target) & kIscsiOpen)) continue;
     // The newer kernel keeps the target with its other LUNs, and opens it again at once.
     const int result =
         TEBOiSCSIIETLIOSupport() == ISCSI_LIO ? TEBOiSCSILIOTargetDisallow(target) : TEBOiSCSITargetUnload(target);

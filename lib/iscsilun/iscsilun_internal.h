@@ -43,8 +43,6 @@ class IscsiStoredLun : public IscsiConf {
   explicit operator bool() const { return lun_count != 0; }  // false: recorded
 };
 
-inline constexpr int kTargetOpen = 2;  // in a target's state
-
 bool IscsiLunIsUp(IscsiStoredLun &stored);     // the kernel has anything of it
 int IscsiLunTakeDown(IscsiStoredLun &stored);  // out of the kernel; its targets stay open
 

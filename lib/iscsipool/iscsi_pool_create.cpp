@@ -1,6 +1,7 @@
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
+#include "common/folders.h"
 #include "common/tree.h"
 #include "iscsipool/iscsipool_internal.h"
 
@@ -32,8 +33,7 @@ int MakePool(const std::string &volume, uint32_t extentSize) {
       Make(PoolFile(volume, kData), kPoolHead, ISCSI_POOL_DATA, id, {{kPoolBlockAt, {}}}) < 0 ||
       Make(PoolFile(volume, kTable), kTableSize, ISCSI_POOL_TABLE, id, {{kPoolBlockAt, tableHead}}) < 0)
     return -1;
-  const Fd folder = Open(PoolFile(volume, "").c_str(), O_RDONLY | O_DIRECTORY);
-  return folder && fsync(folder.Get()) == 0
+  return IsSynced(PoolFile(volume, ""))
              ? 0
              : FAIL(kErrWrite, "Failed to sync the extent pool of %s, errno=%m", volume.c_str());
 }

@@ -83,7 +83,5 @@ int TEBOiSCSIVolumeHasUnmappedBuffer(const char *volume) {
   constexpr off_t kCountAt = kPoolCountersAt + 4;
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters"), 0;
   const AsRoot root;
-  const Fd buffer = Open(PoolFile(volume, "EP_BUF").c_str(), O_RDONLY | O_NOFOLLOW);
-  uint64_t count = 0;
-  return buffer && pread(buffer.Get(), &count, sizeof count, kCountAt) == sizeof count && count != 0;
+  return ReadPoolNumber(PoolFile(volume, "EP_BUF"), kCountAt, sizeof(uint64_t)).value_or(0) != 0;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/fs.h>
 
 #include "base/change.h"
+#include "common/folders.h"
 #include "iscsipool/iscsipool_internal.h"
 
 namespace {
@@ -17,11 +18,6 @@ int MakeFolder(const std::string &folder, Place caller = Here()) {
   return TEBOFSMkdirP(folder.c_str(), nullptr, 0, kNobodys, kNobodys, 0755) == 0
              ? 0
              : FAIL_AT(caller, kErrMakeFolder, "failed to mkdir %s, errno=%m", folder.c_str());
-}
-
-bool IsSynced(const std::string &path) {
-  const Fd file = Open(path.c_str(), O_RDONLY);
-  return file && fsync(file.Get()) == 0;
 }
 
 // Under another name until it is whole.

@@ -1,42 +1,28 @@
 // Whether Samba lets the directory's users in, by the passwords that the directory holds.
 #include <tebosdk/service.h>
+#include <tebosdk/wins.h>
 
 #include "common/run_with_input.h"
+#include "common/samba_global.h"
 #include "ldap/ldap_internal.h"
 
 namespace {
 
-constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf", kSecrets[] = "/usr/tebo/etc/private/secrets.tdb";
+constexpr char kSecrets[] = "/usr/tebo/etc/private/secrets.tdb";
 constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ldap delete dn",    "ldap suffix",
                                      "ldap passwd sync", "ldap user suffix", "ldap group suffix", "ldap machine suffix",
                                      "tebo ldap support"};
 
-std::string GlobalValue(const char *key) {
-  const KeepRecord keep;
-  char value[1024];
-  return TLIBCFileGetSectionValue(kSambaConf, "global", key, value, sizeof value) < 0 ? "" : value;
-}
-
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
-  {
-    const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 10);
-    if (!lock) return FAIL_AT(caller, kErrLock, "Lock file failed.");
-    const AsRoot root;
-    StringHash global;
-    StringList comments;
-    if (!global || !comments) return RECORD(kErrNoMemory);
-    if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0) return FAILED_BY("TLIBCFileGetSection failed.");
-    TLIBCSzHashEnumKey(global.get, &comments.get);
-    for (const char *key : comments)
-      if (*key == ';' || *key == '#') TLIBCSzHashRemoveKey(global.get, key);
+  const auto replace = [&](StringHash &global) -> int {
+    TrimMarkElements(global.get);
     for (const char *key : kLdapKeys) TLIBCSzHashRemoveKey(global.get, key);
     for (const auto &[key, value] : values)
       if (!global.Set(key, value.c_str())) return RECORD(kErrNoMemory);
-    const int set = TLIBCFileSetSection(kSambaConf, "global", nullptr, global.get, "\t%s=%s\n");
-    if (set < 0) return FAILED_BY("TLIBCFileSetSection failed.");
-    if (set == 0) return FAIL_AT(caller, kErrSectionAbsent, "%s has no [global]", kSambaConf);
-  }
+    return 0;
+  };
+  if (ChangeSambaGlobal(replace, LOCK_SHARE, caller) < 0) return -1;
   const KeepRecord keep;
   for (const char *service : {"samba", "nmbd", "winbindd"}) TLIBServiceRestart(service);
   return 0;
@@ -92,6 +78,6 @@ int TEBOLDAPSetSMBSupportDisable() {
 }
 
 int TEBOLDAPIsSMBSupportEnable() {
-  if (strcasecmp(GlobalValue("encrypt passwords").c_str(), "no") == 0) return 1;
-  return GlobalValue("passdb backend").find("ldapsam:") == std::string::npos ? 0 : 2;
+  if (strcasecmp(SambaGlobal("encrypt passwords").value_or("").c_str(), "no") == 0) return 1;
+  return SambaGlobal("passdb backend").value_or("").find("ldapsam:") == std::string::npos ? 0 : 2;
 }

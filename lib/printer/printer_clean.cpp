@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "common/tree.h"
 #include "printer/printer_internal.h"
 
@@ -11,15 +12,14 @@ constexpr char kOldQueues[] = "/etc/cups/printers.conf.O";  // which CUPS reads 
 
 std::string WithoutUsbQueues(std::string_view text) {
   std::string kept;
-  for (bool skip = false; !text.empty();) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    text.remove_prefix(line.size());
+  bool skip = false;
+  ForEachLine(text, [&](std::string_view line) {
     for (const char *kind : {"<Printer ", "<DefaultPrinter "})
       for (const char *name : {"usbprinter>", "usbprinter1>", "usbprinter2>"})
         skip = skip || line.starts_with(std::string(kind) + name);
     if (!skip) kept += line;
     if (line.starts_with("</Printer>") || line.starts_with("</DefaultPrinter>")) skip = false;
-  }
+  });
   return kept;
 }
 

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "common/run_with_input.h"
+#include "common/utf8.h"
 #include "printer/printer_internal.h"
 
 namespace {
@@ -12,14 +13,7 @@ std::string QueueOf(const char *printerId, Place caller = Here()) {
   return {};
 }
 
-// lpq shows the beginning of a job's title.
-std::string ShownTitle(std::string title) {
-  constexpr size_t kShown = 31;
-  if (title.size() <= kShown) return title;
-  title.resize(kShown);
-  while (!title.empty() && title.back() & 0x80) title.pop_back();  // a letter may be cut in two
-  return title;
-}
+constexpr size_t kShownTitle = 31;  // lpq cuts the rest off, also within a letter
 
 }  // namespace
 
@@ -63,7 +57,7 @@ int TEBOPrinterCupsPrintTestPage(const char *printerId) {
 
 int TEBOPrinterCupsJobWaitComplete(const char *printerId, const char *job) {
   if (!printerId || !*printerId || !job || !*job) return RECORD(kErrBadParameter);
-  const std::string queue = QueueOf(printerId), title = ShownTitle(job);
+  const std::string queue = QueueOf(printerId), title(CutUtf8(job, kShownTitle));
   if (queue.empty()) return -1;
   const Arguments command = {CupsTool("lpq"), "-P", queue};
   for (bool isListed = true; isListed;) {

@@ -1,11 +1,10 @@
 #include "common/common.h"
 
+#include "common/samba_global.h"
 #include "printer/printer_internal.h"
 
-static const char kConf[] = "/usr/tebo/etc/smb.conf";
-
 void TellSambaOfPrinters() {
-  if (TLIBCBlProcessIsAlive("smbd")) Run({"/usr/bin/smbcontrol", "-s", kConf, "all", "reload-config"});
+  if (TLIBCBlProcessIsAlive("smbd")) Run({"/usr/bin/smbcontrol", "-s", kSambaConf, "all", "reload-config"});
 }
 
 int PrinterSmbConfSetup() {
@@ -20,12 +19,12 @@ int PrinterSmbConfSetup() {
   const AsRoot root;
   StringHash share;
   if (!share) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kConf, kSection, &share.get) > 0) return 0;
+  if (TLIBCFileGetSection(kSambaConf, kSection, &share.get) > 0) return 0;
   for (const auto &[key, value] : kShare)
     if (!share.Set(key, value)) return RECORD(kErrNoMemory);
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 600);
   if (!lock) return RECORD(kErrLock);
-  if (TLIBCFileAddSection(kConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
+  if (TLIBCFileAddSection(kSambaConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
     return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
   TellSambaOfPrinters();
   return 0;

@@ -56,7 +56,7 @@ Arguments Command(const RAID_CREATE_INFO &request) {
 void RoundSize(const char *path) {
   constexpr uint64_t kStripe = 64;  // KiB
   const std::string attribute = RaidAttribute(RaidNumber(path), "component_size");
-  const uint64_t size = strtoull(ReadFile(attribute).value_or("").c_str(), nullptr, 10);
+  const auto size = ParseNumber<uint64_t>(ReadFirstLine(attribute).value_or("")).value_or(0);
   if (size % kStripe != 0 && size > kStripe && !WriteInto(attribute, std::to_string(size - size % kStripe)))
     LOG(LOG_WARNING, "Failed to round the size of %s, errno=%m", path);
 }

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "base/deadline.h"
 #include "raid/raid_internal.h"
 
 namespace {
@@ -47,11 +48,9 @@ int WaitUntilFaulty(const char *mdPath, const char *device) {
 
 // The driver lets go of a faulty member when the last request to it has ended.
 bool Remove(const std::string &member) {
-  for (int look = 0; look < 300; look++, usleep(100'000)) {
-    if (WriteInto(member, "remove")) return true;
-    if (errno != EBUSY) break;
-  }
-  return false;
+  for (Deadline end(30); !WriteInto(member, "remove");)
+    if (errno != EBUSY || !end.Sleep()) return false;
+  return true;
 }
 
 }  // namespace

@@ -21,8 +21,8 @@ struct [[gnu::packed]] Peer {  // numbers have their lowest byte first
 };
 static_assert(sizeof(Peer) == 8);
 
-// Opens the map and locks a part of it, waiting some seconds for others: who may read it can lock it, too. The lock ends with the file. Anybody may have put a file there:
-// only root's counts.
+// Opens the map and locks a part of it, waiting some seconds for others: who may read it can lock it, too. The lock ends
+// with the file. Anybody may have put a file there: only root's counts.
 Fd OpenMap(short lock, off_t start, off_t length, Place caller = Here()) {
   const bool writes = lock == F_WRLCK;
   if (!(writes ? MakeOwnFile(kMap) : IsOwnFile(kMap))) return TLIBCErrSetEx(kErrOpen, caller.file, caller.line), Fd();

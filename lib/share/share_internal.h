@@ -4,8 +4,9 @@
 
 #include <tebosdk/share.h>
 
+#include "common/samba_global.h"
+
 inline constexpr char kShareDb[] = "/usr/tebo/etc/teboshare.db";
-inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf";
 inline constexpr char kShareBin[] = "@sharebin";
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;

@@ -1,15 +1,11 @@
 #include "common/common.h"
 
+#include "common/time_limit.h"
 #include "sysnotify/sysnotify_internal.h"
 
 bool RunForNotification(const Arguments &command) {
-  std::vector<const char *> arguments;
-  for (const std::string &argument : command) arguments.push_back(argument.c_str());
-  arguments.push_back(nullptr);
   const KeepRecord keep;
-  if (TLIBCTimedExecWithEnv(arguments[0], arguments.data(), nullptr, 60) == 0) return true;
-  LOG(LOG_WARNING, "Failed to run %s", arguments[0]);
-  return false;
+  return Run(WithinSeconds(60, command)) == 0;
 }
 
 std::optional<std::string> NotificationTargets(const char *tag, const char *filterFile) {

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "common/mail_texts.h"
 #include "sysnotify/sysnotify_internal.h"
 
@@ -13,18 +14,8 @@ std::optional<std::string_view> HeaderName(std::string_view line) {
   return line.substr(1, end - 1);
 }
 
-// Calls visit(line), line ends included.
-template <class Visit>
-void ForEachLine(std::string_view text, const Visit &visit) {
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    text.remove_prefix(line.size());
-    visit(line);
-  }
-}
-
 // Whether an event's text begins before the next line in brackets.
-bool HasSubject(std::string_view rest) {
+bool BeginsText(std::string_view rest) {
   const size_t subject = rest.find("\nSubject:");
   return subject != std::string_view::npos && subject < rest.find("\n[");
 }
@@ -40,7 +31,7 @@ std::string WithoutSection(std::string_view text, std::string_view tag) {
     if (name == tag)
       isGone = true;
     else if (isGone && name &&
-             (HasSubject(text.substr(line.data() + line.size() - 1 - text.data())) || MailSection(known, *name)))
+             (BeginsText(text.substr(line.data() + line.size() - 1 - text.data())) || MailSection(known, *name)))
       isGone = false;
     if (!isGone) rest += line;
   });

@@ -132,7 +132,7 @@ int TEBOSysNotifySendNotificationCustomizedExWithExtraData(const char *tag, cons
   if (!tag || !filterFile) return FAIL(kErrBadParameter, "Wrong parameters");
   const std::string language = MailLanguage(KeyValue(kSettings, "maillang").value_or(""));
   const std::string folder = textFolder ? textFolder : "", file = MailsFile(folder, language);
-  const bool hasText = EventSection(folder, language, tag).value_or("").find("Subject:") != std::string::npos;
+  const bool hasText = HasSubject(EventSection(folder, language, tag));
   Notification event = {tag, textFolder, file, values ? *values : nullptr, extraData, phoneMode, {}};
   const auto deliver = [&] { Deliver(event, filterFile, hasText, blocking); };
   const auto leave = [&] {

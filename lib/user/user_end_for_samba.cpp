@@ -1,3 +1,4 @@
+#include "common/samba_global.h"
 #include "user/user_internal.h"
 
 // An account's line ends in "...:last day:", and in "::" when it has none.
@@ -8,7 +9,7 @@ static bool AnyHasLastDay(std::string_view shadow) {
 }
 
 int EndAccountsForSamba(std::string_view shadow, Place caller) {
-  constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf", kKey[] = "obey pam restrictions";
+  constexpr char kKey[] = "obey pam restrictions";
   // Without a service of its own Samba asks the one for all others, which may refuse everybody.
   if (!AnyHasLastDay(shadow) || !TLIBCFileExist("/etc/pam.d/samba") || !TLIBCFileExist(kSambaConf)) return 0;
   {

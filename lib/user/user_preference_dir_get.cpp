@@ -12,7 +12,9 @@ int TEBOUserPreferenceDirGet(const char *name, char *path, int size) {
   if (IsFolder(path)) return 0;
   const std::string older = Format("%s/%s", kPreferences, user->szName);  // as winbind spells it
   const AsRoot root;
-  if (user->authType == AUTH_DOMAIN && IsEntryName(user->szName) && IsFolder(older) && rename(older.c_str(), path) == 0)
+  struct stat status;
+  if (user->authType == AUTH_DOMAIN && IsEntryName(user->szName) && lstat(older.c_str(), &status) == 0 &&
+      S_ISDIR(status.st_mode) && rename(older.c_str(), path) == 0)
     return 0;
   MakePreferenceFolder(path, 0700, user->uid, user->gid);
   return 0;

@@ -1,4 +1,5 @@
 // The controllers that the last join found.
+#include "common/domain_tools.h"
 #include "wins/wins_internal.h"
 
 int TLIBWinIGetPDCIP(char *address) {
@@ -6,7 +7,7 @@ int TLIBWinIGetPDCIP(char *address) {
   *address = '\0';
   constexpr size_t kSize = 16;
   const AsRoot root;
-  const auto text = ReadFile("/usr/tebo/etc/private/pdc_ip");
+  const auto text = ReadFile(kControllerFile);
   if (!text) return RECORD(kErrOpen);
   const std::string_view found = Trim(std::string_view(*text).substr(0, text->find_first_of(":\r\n")));
   if (found.empty()) return RECORD(kErrRead);
@@ -16,10 +17,9 @@ int TLIBWinIGetPDCIP(char *address) {
 int TEBOWinIGetKDCIP(char *addresses, int size) {
   if (INVALID(!addresses || size <= 0)) return -1;
   *addresses = '\0';
-  constexpr char kFile[] = "/usr/tebo/etc/private/kdc_ip";
   const AsRoot root;
-  const auto text = ReadFile(kFile);
-  if (!text) return FAIL(kErrOpen, "open %s failed, errno=%m", kFile);
+  const auto text = ReadFile(kControllersFile);
+  if (!text) return FAIL(kErrOpen, "open %s failed, errno=%m", kControllersFile);
   std::string joined;
   for (const std::string_view line : Split(std::string_view(*text), "\r\n")) {
     if (joined.size() + line.size() + 2 > static_cast<size_t>(size)) break;

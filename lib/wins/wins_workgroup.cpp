@@ -1,15 +1,13 @@
 // The NetBIOS name of a domain, from its controllers.
+#include "common/domain_tools.h"
 #include "wins/wins_internal.h"
 
 namespace {
 
 // Active Directory: "Workgroup: LAB"
 std::string AskDirectory(const std::string &address) {
-  const ToolOutput answer = RunForOutput({"/usr/bin/net", "ads", "workgroup", "-S", address});
-  constexpr std::string_view kLabel = "Workgroup:";
-  for (const std::string_view line : answer.Lines())
-    if (answer.status == 0 && line.starts_with(kLabel)) return std::string(Trim(line.substr(kLabel.size())));
-  return "";
+  const ToolOutput answer = RunForOutput({kNet, "ads", "workgroup", "-S", address});
+  return answer.status == 0 ? FactIn(answer.text, "Workgroup") : "";
 }
 
 // Older controllers: "OLD             <1c> - <GROUP> B <ACTIVE>"
