@@ -91,9 +91,8 @@ int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const
   const std::string_view old = mode == kAdd ? "" : RsyncName(oldName), now = mode == kRemove ? "" : RsyncName(newName);
 
   const AsRoot root;
-  const ChangeLock lock(kSecrets, 30);
-  if (lock.Code()) return FAIL(lock.Code(), "%s is locked, errno=%m", kSecrets);
-  if (FinishTogether(kJournal) < 0) return -1;
+  const TogetherLock both(kJournal);
+  if (!both) return -1;
   FileChange conf(kConf), secrets(kSecrets, {.create = mode != kRemove});
   if (!conf || !secrets)
     return FAIL(conf ? secrets.Code() : conf.Code(), "Failed to read %s, errno=%m", conf ? kSecrets : kConf);
@@ -124,6 +123,8 @@ int TEBONetBackupGetServerPasswd(const char *name, char *buffer, int size) {
 int NetBackupSetRsyncdSecrets(const char *oldName, const char *newName, const char *password) {
   if (!newName || !password || !CanBeStored(newName, password)) return FAIL(kErrBadParameter, "bad argument");
   const AsRoot root;
+  const TogetherLock both(kJournal);
+  if (!both) return -1;
   const auto change = [&](std::string &text) {
     text = ChangedSecrets(text, oldName ? oldName : newName, newName, password);
     return true;
@@ -135,6 +136,8 @@ int NetBackupSetRsyncdSecrets(const char *oldName, const char *newName, const ch
 int NetBackupDelSecret(const char *name) {
   if (!name) return RECORD(kErrBadParameter);
   const AsRoot root;
+  const TogetherLock both(kJournal);
+  if (!both) return -1;
   const auto change = [&](std::string &text) {
     text = ChangedSecrets(text, name, name, nullptr);
     return true;

@@ -116,6 +116,14 @@ std::string UndoingOf(const std::string &journal) { return journal + ".undo"; }
 
 }  // namespace
 
+TogetherLock::TogetherLock(const std::string &journal, int seconds, Place caller)
+    : lock_(journal, seconds), isReady_(lock_.Code() == 0) {
+  if (!isReady_)
+    FAIL_AT(caller, lock_.Code(), "Failed to lock %s, errno=%m", journal.c_str());
+  else
+    isReady_ = FinishTogether(journal, caller) == 0;
+}
+
 int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, const std::vector<Patch> &patches,
                     Place caller) {
   Journal journal{{}, patches};

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/change.h"
 #include "common/failure.h"
 
 // A file that is replaced as a whole. One that exists keeps its owner and mode.
@@ -20,8 +21,20 @@ struct Patch {
   std::string old, now;
 };
 
-// The journal is the path of a file that exists only meanwhile. Callers hold the locks of all files, and call
-// FinishTogether before they read them. 0; -1 and nothing has changed.
+// Held from the first look at such files to the end of their change: one at a time. What a killed change has left half-way
+// is completed first.
+class TogetherLock {
+ public:
+  explicit TogetherLock(const std::string &journal, int seconds = 30, Place caller = Here());
+  explicit operator bool() const { return isReady_; }
+
+ private:
+  ChangeLock lock_;
+  bool isReady_;
+};
+
+// The journal is the path of a file that exists only meanwhile. Callers hold a TogetherLock, or the locks of all files and
+// have called FinishTogether before they read them. 0; -1 and nothing has changed.
 int ReplaceTogether(const std::string &journal, const std::vector<NewText> &texts,
                     const std::vector<Patch> &patches = {}, Place caller = Here());
 

@@ -170,7 +170,7 @@ int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
 
 int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
   if (INVALID(!wanted || !IsValid(*wanted))) return -1;
-  const InterfaceChange change;
+  const TogetherLock change(kInterfaceJournal, 60);
   if (!change) return -1;
   NET_LINK_AGGR_INFO now;
   if (TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
@@ -193,6 +193,8 @@ int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
 
 int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
   if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
+  const TogetherLock change(kInterfaceJournal, 60);
+  if (!change) return -1;
   const std::string old = ReadInterfaceConfig(port);
   return ReplaceInterfaceConfigs({{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}});
 }
@@ -203,7 +205,8 @@ int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
   CopyText(gone.name, sizeof gone.name, info->name);
   NET_LINK_AGGR_INFO now = *info;
   if (now.mode == BOND_NONE) now.mode = BOND_BALANCE_RR;  // it had some mode: its address is the bond's
-  return ReplaceInterfaceConfigs(Plan(now, gone));
+  const TogetherLock change(kInterfaceJournal, 60);
+  return change ? ReplaceInterfaceConfigs(Plan(now, gone)) : -1;
 }
 
 void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {

@@ -6,12 +6,8 @@
 
 #include <deque>
 
-#include "base/change.h"
 #include "base/deadline.h"
-#include "common/together.h"
 #include "net/net_internal.h"
-
-static constexpr char kJournal[] = "/etc/sysconfig/network-scripts/.changing";
 
 void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces) {
   Arguments command = {"/etc/rc.network", action};
@@ -21,11 +17,6 @@ void RunNetworkScript(const char *action, const std::vector<std::string> &interf
 
 std::string ReadInterfaceConfig(const std::string &interface) {
   return ReadFile(InterfaceFile(interface.c_str())).value_or("");
-}
-
-int FinishInterfaceChange() {
-  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
-  return lock ? FinishTogether(kJournal) : -1;
 }
 
 int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
@@ -39,17 +30,10 @@ int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
     if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
     texts.push_back({path, text, 0644});
   }
-  if (ReplaceTogether(kJournal, texts, {}, caller) < 0) return -1;
+  if (ReplaceTogether(kInterfaceJournal, texts, {}, caller) < 0) return -1;
   for (const auto &[interface, text] : configs)
     if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
   return 0;
-}
-
-InterfaceChange::InterfaceChange(Place caller) : lock_("/run/interfaces", 60), isReady_(lock_.Code() == 0) {
-  if (!isReady_)
-    FAIL_AT(caller, kErrLock, "Other interfaces are being changed");
-  else
-    isReady_ = FinishInterfaceChange() == 0;
 }
 
 // Whether the interfaces have the addresses that their configurations give them.

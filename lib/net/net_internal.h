@@ -10,10 +10,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/change.h"
 #include "common/config_text.h"
 #include "common/failure.h"
 #include "common/interface_names.h"
+#include "common/together.h"
 
 // Where the start-up scripts read an interface's configuration, and what its DHCP client has got.
 inline std::string InterfaceFile(const char *interface) {
@@ -27,21 +27,9 @@ void RunNetworkScript(const char *action, const std::vector<std::string> &interf
 // Configurations of interfaces, by their names; one without a text goes.
 using InterfaceConfigs = std::vector<std::pair<std::string, std::string>>;
 std::string ReadInterfaceConfig(const std::string &interface);  // empty when there is none
-// Replaces them all or none. 0 or -1.
+// Replaces them all or none, under the TogetherLock that was taken before they were read. 0 or -1.
+inline constexpr char kInterfaceJournal[] = "/etc/sysconfig/network-scripts/.changing";
 int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller = Here());
-// Completes a replacement that was interrupted. 0 or -1.
-int FinishInterfaceChange();
-
-// Held from the first look at interfaces to the end of their change: one at a time.
-class InterfaceChange {
- public:
-  explicit InterfaceChange(Place caller = Here());
-  explicit operator bool() const { return isReady_; }
-
- private:
-  ChangeLock lock_;
-  bool isReady_;
-};
 // Replaces configurations, with the interfaces restarted around it. When the change isn't in force some seconds later, all
 // is taken back. It comes to its end also when the caller is killed meanwhile.
 int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller = Here());

@@ -112,7 +112,7 @@ int SetPersistedLinkLocal(const std::string &interface, bool persist) {
 }
 
 int TEBONetIpv6Init() {
-  FinishInterfaceChange();  // the power may have gone in the middle of one
+  const TogetherLock change(kInterfaceJournal, 0);  // the power may have gone in the middle of one
   std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
   const int count = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
   const InterfaceSocket socket;

@@ -111,7 +111,7 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
   const std::string name = Format("%s.%d", base, id);
   NET_VLAN_INFO vlan;
   if (INVALID(!IsInterfaceName(name))) return -1;
-  const InterfaceChange change;
+  const TogetherLock change(kInterfaceJournal, 60);
   if (!change) return -1;
   if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
   const int isVlan = TLIBNetVlanGet(base, &vlan);
@@ -140,7 +140,7 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
 int TLIBNetVlanRemove(const char *name) {
   NET_VLAN_INFO vlan, now;
   if (INVALID(!IsInterfaceName(name))) return -1;
-  const InterfaceChange change;
+  const TogetherLock change(kInterfaceJournal, 60);
   if (!change || TLIBNetVlanGet(name, &vlan) != 1) return -1;
   return TellOfMove(name, vlan.base, [&]() -> int {
     const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);

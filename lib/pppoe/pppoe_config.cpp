@@ -196,7 +196,7 @@ std::string PppoeUser(int id) {
 
 int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
   if (INVALID(!IsValid(conf))) return -1;
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   const auto ids = change ? PppoeIds() : std::nullopt;
   if (!ids) return FAILED("Failed to generate PPPoE service ID\n");
   for (conf.id = 1; std::find(ids->begin(), ids->end(), conf.id) != ids->end();) conf.id++;
@@ -206,7 +206,7 @@ int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
 }
 
 int TEBOPPPoEDelete(int id) {
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   if (!change || !HasPppoe(id)) return -1;
   if (Write(id, nullptr, false, WithoutPppoeAccount(id)) < 0)
     return FAILED("Failed to remove %s\n", PppoeConfig(id).c_str());
@@ -257,7 +257,7 @@ int TEBOPPPoEConfigGetAll(TEBO_PPPOE_CONF **confs) {
 }
 
 int TEBOPPPoEConfigSet(TEBO_PPPOE_CONF conf) {
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   if (!change || !HasPppoe(conf.id) || INVALID(!IsValid(conf))) return -1;
   if (!*conf.portId)
     CopyText(conf.interface, sizeof conf.interface, KeyOf(ReadFile(PppoeConfig(conf.id)).value_or(""), "ETH"));

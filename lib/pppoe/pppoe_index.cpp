@@ -12,14 +12,6 @@ std::optional<std::vector<int>> PppoeIds(Place caller) {
   return ids;
 }
 
-PppoeChange::PppoeChange(Place caller)
-    : lock_(std::string(kPppoeIndex) + ".connections", 30), isReady_(lock_.Code() == 0) {
-  if (!isReady_)
-    FAIL_AT(caller, lock_.Code(), "Failed to lock %s, errno=%m", kPppoeIndex);
-  else
-    isReady_ = FinishTogether(kPppoeJournal, caller) == 0;
-}
-
 bool HasPppoe(int id, Place caller) {
   const auto ids = PppoeIds(caller);
   if (ids && std::find(ids->begin(), ids->end(), id) != ids->end()) return true;
@@ -33,7 +25,7 @@ std::string PppoeIndexValue(int id, const char *key) {
 }
 
 int SetPppoeIndexValue(int id, const char *key, const char *value) {
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   if (!change) return -1;
   if (TLIBCFileSetSectionValue(kPppoeIndex, std::to_string(id).c_str(), key, value, "%s=%s\n") >= 0) return 0;
   return FAILED("Failed to set configuration service [%d]\n", id);

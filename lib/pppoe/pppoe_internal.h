@@ -7,11 +7,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/change.h"
 #include "common/common.h"
 #include "common/interface_names.h"
 #include "common/together.h"
 
+// Whoever changes connections holds the TogetherLock of their journal.
 inline constexpr char kPppoeIndex[] = "/etc/ppp/tebo_pppoe.conf", kPppoeJournal[] = "/etc/ppp/.changing";
 inline std::string PppoeConfig(int id) { return Format("/etc/ppp/pppoe_%d.conf", id); }
 inline std::string PppoeOptions(int id) { return Format("/etc/ppp/options_%d", id); }
@@ -20,17 +20,6 @@ std::optional<std::vector<int>> PppoeIds(Place caller = Here());  // in the orde
 bool HasPppoe(int id, Place caller = Here());                     // false is logged
 std::string PppoeIndexValue(int id, const char *key);
 int SetPppoeIndexValue(int id, const char *key, const char *value);
-
-// Held by whoever changes connections: one at a time. What a killed change has left half-way is completed first.
-class PppoeChange {
- public:
-  explicit PppoeChange(Place caller = Here());
-  explicit operator bool() const { return isReady_; }
-
- private:
-  ChangeLock lock_;
-  bool isReady_;
-};
 
 // The interface of a port: "WAN1" and "1" are the first one. Empty for others, and when it can't be told.
 std::string InterfaceOfPort(const std::string &portId);

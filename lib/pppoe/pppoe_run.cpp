@@ -58,7 +58,7 @@ bool HasIpv6(const std::string &interface) {
 
 // The port may have another interface by now.
 int TakeInterfaceOfPort(int id) {
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   if (!change) return -1;
   const std::string interface = InterfaceOfPort(PppoeIndexValue(id, "port_id"));
   if (interface.empty()) return 0;
@@ -197,7 +197,7 @@ int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *in
 int TEBOPPPoEChangeInterfaceRunningUpon(const char *oldInterface, const char *newInterface) {
   if (!oldInterface || !*oldInterface || !IsInterfaceName(newInterface))
     return FAIL(kErrBadParameter, "Invalid interface");
-  const PppoeChange change;
+  const TogetherLock change(kPppoeJournal);
   const auto ids = change ? PppoeIds() : std::nullopt;
   if (!ids) return -1;
   int result = 0;

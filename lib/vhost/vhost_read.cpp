@@ -74,7 +74,8 @@ int TEBOVHostInfoGet(const char *path, int type, TEBO_VHOST_INFO **list) {
 
 int TEBOVHostInfoALLGet(TEBO_VHOST_INFO **list) {
   if (!list) return FAIL(kErrBadParameter, "Bad parameters!!");
-  if (geteuid() == 0 && FinishTogether(kSitesJournal) < 0) return -1;
+  std::optional<TogetherLock> both;
+  if (geteuid() == 0 && !both.emplace(kSitesJournal, 30, Here())) return -1;
   Sites plain, secure;
   const int first = TEBOVHostInfoGet(kPlainSites, VHOST_HTTP, Out(plain));
   const int second = first < 0 ? -1 : TEBOVHostInfoGet(kSecureSites, VHOST_HTTPS, Out(secure));

@@ -108,7 +108,8 @@ int TEBOVHostInfoAllSet(TEBO_VHOST_INFO *list, int) {
     listens[VHOST_HTTP] += DefaultSite(80);
     if (own.http > 0 && own.http != 80) listens[VHOST_HTTP] += DefaultSite(own.http);
   }
-  if (FinishTogether(kSitesJournal) < 0) return -1;
+  const TogetherLock change(kSitesJournal);
+  if (!change) return -1;
   return ReplaceTogether(kSitesJournal, {{kPlainSites, listens[VHOST_HTTP] + sites[VHOST_HTTP], 0644},
                                          {kSecureSites, listens[VHOST_HTTPS] + sites[VHOST_HTTPS], 0644}});
 }

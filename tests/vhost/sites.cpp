@@ -1,4 +1,5 @@
 #include <netinet/in.h>
+#include <sys/wait.h>
 #include <tebosdk/vhost.h>
 
 #include "tests/test.h"
@@ -88,6 +89,27 @@ TEST("the web server shows each site by its name and port") {
   EQUAL(SetSites({}), 0);
   EQUAL(Sites(), "0");
   EQUAL(Text(std::string(kFolder) + "httpd-vhost.conf-user"), "");
+}
+
+TEST("two who set and read sites at once leave those of one") {
+  Shell("mkdir -p /volume1/web/a /var/services " + std::string(kFolder) + "; ln -s /volume1/web /var/services/web");
+  const auto pair = [](int port) {
+    return std::vector<Site>{{VHOST_HTTP, port, "a", "a"}, {VHOST_HTTPS, port + 1, "a", "a"}};
+  };
+  const std::string one = "2 0:8080:a:a 1:8081:a:a", two = "2 0:8090:a:a 1:8091:a:a";
+  EQUAL(SetSites(pair(8080)), 0);
+  const pid_t other = fork();
+  int failed = 0;
+  for (int i = 0; i < 100; i++) {
+    failed += SetSites(pair(other == 0 ? 8080 : 8090)) != 0;
+    const std::string now = Sites();
+    failed += now != one && now != two;
+  }
+  if (other == 0) _exit(failed != 0);
+  int status;
+  CHECK(waitpid(other, &status, 0) == other);
+  EQUAL(status, 0);
+  EQUAL(failed, 0);
 }
 
 TEST("sites of older files are read, and damaged files are refused") {
