@@ -9,6 +9,7 @@ struct ScsiSense {
   uint8_t bytes[32];
   bool HasDescriptors() const { return (bytes[0] & 0x7F) >= 0x72; }
   int Key() const { return bytes[HasDescriptors() ? 1 : 2] & 0x0F; }
+  bool HasAtaRegisters() const { return HasDescriptors() ? bytes[8] == 9 : bytes[4] != 0; }  // the status is never 0
   uint8_t AtaCount() const { return bytes[HasDescriptors() ? 13 : 6]; }
 };
 

@@ -22,11 +22,12 @@ bool Inquire(const char *disk, Texts *texts) {
   constexpr uint8_t standard[6] = {kInquiry, 0, 0, 0, kSize}, serial[6] = {kInquiry, 1, kSerialPage, 0, kSize};
   const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
-  char answer[4 + kSize];
+  char answer[4 + kSize] = {};
   ScsiSense sense;
   if (!fd || !SendScsiCommand(fd.Get(), standard, sizeof standard, answer, kSize, &sense)) return false;
   texts->firmware.assign(answer + 32, 4);
-  if (!SendScsiCommand(fd.Get(), serial, sizeof serial, answer, kSize, &sense)) return false;
+  const bool sent = SendScsiCommand(fd.Get(), serial, sizeof serial, answer, kSize, &sense);
+  if (!sent || static_cast<uint8_t>(answer[1]) != kSerialPage) return false;  // some give the standard answer again
   texts->serial.assign(answer + 4, static_cast<uint8_t>(answer[3]));
   return true;
 }

@@ -25,7 +25,7 @@ int sat_command_interface(int fd, int command, void *data) {
 
   ScsiSense sense;
   const bool sent = SendScsiCommand(fd, cdb, sizeof cdb, data, reads ? 512 : 0, &sense);
-  const bool registersMissing = asksPower && sense.bytes[0] == 0;
+  const bool registersMissing = asksPower && !sense.HasAtaRegisters();
   if (!sent || registersMissing) return FAIL(kErrDevice, "sat ioctl HDIO_DRIVE_CMD error \n");
   if (asksPower) *static_cast<uint8_t *>(data) = sense.AtaCount();
   return 0;

@@ -42,11 +42,18 @@ void ReadKeptResults(const char *disk, SMART_SELFTEST_LOG *log) {
   char firmware[32], serial[64];
   if (SmartFirmAndSerialRead(disk, firmware, sizeof firmware, serial, sizeof serial) < 0) return;
   const std::string key = std::string(serial) + "_STATUS";
-  const auto kept = [&key](const char *path) {
-    return ParseNumber(KeyValue(path, key.c_str()).value_or("")).value_or(SMART_TEST_NEVER);
+  const auto fill = [&key](int32_t *result, const char *path) {
+    if (*result != SMART_TEST_NEVER) return;
+    *result = ParseNumber(KeyValue(path, key.c_str()).value_or("")).value_or(SMART_TEST_NEVER);
   };
-  log->shortResult = kept("/var/log/smart_quick_log");
-  log->extendedResult = kept("/var/log/smart_extend_log");
+  fill(&log->shortResult, "/var/log/smart_quick_log");
+  fill(&log->extendedResult, "/var/log/smart_extend_log");
+}
+
+// A byte has no room for the hours that large disks take.
+int ExtendedMinutes(const uint8_t *values) {
+  const int minutes = values[375] | values[376] << 8;
+  return values[373] == 0xFF && minutes != 0 && minutes != 0xFFFF ? minutes : values[373];
 }
 
 }  // namespace
@@ -66,15 +73,16 @@ void SmartSelfTestsParse(const void *attributeValues, const void *selfTests, SMA
   *log = {};
   log->shortResult = log->extendedResult = SMART_TEST_NEVER;
   CopyText(log->shortMinutes, sizeof log->shortMinutes, Format("%4d", values[372]));
-  CopyText(log->extendedMinutes, sizeof log->extendedMinutes, Format("%4d", values[373]));
+  CopyText(log->extendedMinutes, sizeof log->extendedMinutes, Format("%4d", ExtendedMinutes(values)));
   SmartTestResultTransfer(values[363] >> 4, &log->state);
   if (log->state == SMART_TEST_RUNNING)
-    CopyText(log->progress, sizeof log->progress, Format("%1d0%%", 10 - (values[363] & 0xF)));
+    CopyText(log->progress, sizeof log->progress, Format("%1d0%%", std::max(0, 10 - (values[363] & 0xF))));
   if (selfTests) ReadTests(static_cast<const uint8_t *>(selfTests), log);
 }
 
 int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
   if (fd < 0 || !disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
+  *log = {};
   uint8_t values[512] = {}, directory[512] = {}, tests[512] = {};
   const auto send = TEBOSmartctlCommandInterfaceGet(disk);
   if (send(fd, SMART_CMD_READ_VALUES, values) != 0) return FAILED("read value %s fail", disk);
@@ -82,11 +90,15 @@ int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
   if (!(values[367] & kHasSelfTests)) return RECORD(kErrNotSupported);
   SmartSelfTestsParse(values, nullptr, log);
 
+  // Some disks keep this log and no directory of their logs.
   constexpr int kSelfTestLog = 6;
-  const bool keepsLog = send(fd, SMART_CMD_READ_LOG_DIRECTORY, directory) == 0 && directory[kSelfTestLog * 2];
-  if (!keepsLog) return ReadKeptResults(disk, log), 0;
-  if (send(fd, SMART_CMD_READ_SELFTEST_LOG, tests) != 0) return FAILED("SMART Error marvell Self-Test Log Read failed");
-  return ReadTests(tests, log), 0;
+  const bool hasDirectory = send(fd, SMART_CMD_READ_LOG_DIRECTORY, directory) == 0;
+  const bool isListed = hasDirectory && directory[kSelfTestLog * 2];
+  const bool isRead = (isListed || !hasDirectory) && send(fd, SMART_CMD_READ_SELFTEST_LOG, tests) == 0;
+  if (isListed && !isRead) return FAILED("SMART Error marvell Self-Test Log Read failed");
+  if (isListed || (isRead && TEBOSmartChecksum(tests) == 0)) ReadTests(tests, log);
+  if (!isListed) ReadKeptResults(disk, log);
+  return 0;
 }
 
 int SMARTScsiSelfTestLogRead(int, SMART_SELFTEST_LOG *) { return RECORD(kErrNotSupported); }
@@ -94,6 +106,7 @@ int SMARTScsiSelfTestTimeGet(int, SMART_SELFTEST_LOG *) { return RECORD(kErrNotS
 
 int SMARTSelfTestLogRead(const char *disk, SMART_SELFTEST_LOG *log) {
   if (!disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
+  *log = {};
   const AsRoot root;
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   if (!fd) return FAIL(kErrOpen, "open %s failed.", disk);
@@ -104,6 +117,7 @@ int SMARTSelfTestLogRead(const char *disk, SMART_SELFTEST_LOG *log) {
 }
 
 int SMARTIsSelftesting(const char *disk) {
-  SMART_SELFTEST_LOG log;
-  return SMARTSelfTestLogRead(disk, &log) == 0 && log.state == SMART_TEST_RUNNING;
+  SMART_SELFTEST_LOG log{};
+  SMARTSelfTestLogRead(disk, &log);  // the state is known also when the log can't be read
+  return log.state == SMART_TEST_RUNNING;
 }

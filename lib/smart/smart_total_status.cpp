@@ -13,6 +13,12 @@ const char *ToolsWayTo(const char *disk) {
   return TEBODiskIsMvSocDriver(disk) == 1 ? "marvell" : "ata";
 }
 
+// Whether a disk tells the thresholds of its attributes at all.
+bool TellsThresholds(const char *disk) {
+  uint8_t values[512], thresholds[512];
+  return SmartDataRead(disk, values, thresholds) == 0;
+}
+
 int ToInt(const char *text) { return ParseNumber(text).value_or(0); }
 
 // A line of the table: id, name, flag, current value, worst value, threshold, three more, raw value.
@@ -46,6 +52,7 @@ void TEBODiskSmartInfoFree(SMART_ATTR_INFO *list) {
 int TEBODiskAtaSmartInfoParse(const char *disk, SMART_ATTR_INFO **list) {
   if (INVALID(!disk || !list || TEBODiskScsiProtocolGet(disk) == 2)) return -1;
   *list = nullptr;
+  const AsRoot root;
   const ToolOutput output = RunForOutput({"/usr/tebo/bin/smartctl", "-d", ToolsWayTo(disk), "-A", disk});
   if (output.status < 0) return RECORD(kErrOpen);  // its exit status only tells of the disk's health
   std::string_view text = output.text;
@@ -73,24 +80,26 @@ int TEBODiskAtaSmartInfoParse(const char *disk, SMART_ATTR_INFO **list) {
 int SmartTotalStatusGet(const char *disk, char *progress, int size) {
   if (!disk || !progress || size <= 0)
     return FAIL(kErrBadParameter, "Bad parameter. dev:%s", disk ? disk : ""), SMART_UNKNOWN;
-  SMART_SELFTEST_LOG log;
+  SMART_SELFTEST_LOG log{};
   const bool isSas = TEBODiskScsiProtocolGet(disk) == 2, isRead = SMARTSelfTestLogRead(disk, &log) == 0;
   if (isSas && !isRead) return FAILED("SMARTSelfTestLogRead(%s) fail", disk), SMART_UNKNOWN;
-  if (isRead) {
-    if (log.state == SMART_TEST_RUNNING)
-      return CopyText(progress, static_cast<size_t>(size), isSas ? "-1" : log.progress), SMART_TESTING;
-    for (const int result : {log.shortResult, log.extendedResult, log.state})
-      if (result == SMART_TEST_FAILED) return SMART_FAILING;
-  }
+  // What a disk tells before its log can't be read counts, too: one that fails may have lost the log.
+  if (log.state == SMART_TEST_RUNNING)
+    return CopyText(progress, static_cast<size_t>(size), isSas ? "-1" : log.progress), SMART_TESTING;
+  for (const int result : {log.shortResult, log.extendedResult, log.state})
+    if (result == SMART_TEST_FAILED) return SMART_FAILING;
   if (isSas) return SMART_NORMAL;
   Owned<SMART_ATTR_INFO, TEBODiskSmartInfoFree> attributes;
   if (TEBODiskAtaSmartInfoParse(disk, Out(attributes)) < 0) return SMART_UNKNOWN;
   int health = SMART_NORMAL;
+  bool hasThresholds = false;
   for (const SMART_ATTR_INFO *each = attributes.get(); each; each = each->next) {
     if (each->status == 2) return SMART_FAILING;
+    hasThresholds |= ParseNumber(each->threshold).has_value();
     const int id = ToInt(each->id);
     constexpr int kAirflow = 190, kTemperature = 194;  // a hot summer is no fault of the disk
     if (each->status == 1 && id != kAirflow && id != kTemperature) health = SMART_WAS_BAD;
   }
-  return health;
+  // The tool prints "---" where a disk has no threshold, and also where it failed to tell them.
+  return hasThresholds || TellsThresholds(disk) ? health : SMART_UNKNOWN;
 }

@@ -1,17 +1,33 @@
 #include <tebosdk/smart.h>
 
 #include "tests/machine/disks.h"
+#include "tests/smart/played_disk.h"
 #include "tests/test.h"
+
+namespace {
+
+// What the tool prints of one attribute, at most.
+void PutTool(const char *attribute) {
+  Put("/usr/tebo/bin/smartctl",
+      Format("#!/bin/sh\ncat <<'E'\nsmartctl\nID# ATTRIBUTE_NAME\n%s\n\nmore\nE\nexit 4\n", attribute));
+  Shell("chmod 755 /usr/tebo/bin/smartctl");
+}
+
+}  // namespace
 
 TEST("a disk's log of self-tests is read from the newest one on") {
   uint8_t values[512] = {}, tests[512] = {};
   SMART_SELFTEST_LOG log;
   values[363] = 0xF3;
   values[372] = 2;
+  values[373] = 0xFF;
+  values[375] = 0x4C;
+  values[376] = 0x04;
   SmartSelfTestsParse(values, tests, &log);
   EQUAL(log.state, SMART_TEST_RUNNING);
   EQUAL(log.progress, "70%");
   EQUAL(log.shortMinutes, "   2");
+  EQUAL(log.extendedMinutes, "1100");
   EQUAL(log.extendedResult, SMART_TEST_NEVER);
 
   // The newest is the third; the log begins anew behind the last.
@@ -35,7 +51,6 @@ TEST("a disk's log of self-tests is read from the newest one on") {
 }
 
 TEST("a disk's health follows from what the tool prints of its attributes") {
-  Shell("mkdir -p /usr/tebo/bin");
   const struct {
     const char *line;
     int health;
@@ -46,14 +61,59 @@ TEST("a disk's health follows from what the tool prints of its attributes") {
       {"194 Temperature 0x0022 060 040 045 Old_age Always In_the_past 40 (Min/Max 20/60)", SMART_NORMAL},
       {"  9 Power_On 0x0032 000 000 000 Old_age Always - 7", SMART_NORMAL},  // it has no threshold
       {"  5 Reallocated 0x0033 100", SMART_UNKNOWN},
+      {"  5 Reallocated 0x0033 100 100 --- Pre-fail Always - 0", SMART_UNKNOWN},  // the disk doesn't tell them
   };
   for (const auto &each : cases) {
-    Put("/usr/tebo/bin/smartctl",
-        Format("#!/bin/sh\ncat <<'E'\nsmartctl\nID# ATTRIBUTE_NAME\n%s\n\nmore\nE\nexit 4\n", each.line));
-    Shell("chmod 755 /usr/tebo/bin/smartctl");
+    PutTool(each.line);
     char progress[32];
     EQUAL(SmartTotalStatusGet("/dev/null", progress, sizeof progress), each.health);
   }
+}
+
+TEST("a disk that fails is not healthy because it can't tell everything") {
+  constexpr uint8_t kValues = 0xD0, kThresholds = 0xD1, kLog = 0xD5, kDirectory = 0, kSelfTests = 6;
+  struct Case {
+    uint8_t state;  // of the last self-test
+    bool hasDirectory, hasLog;
+    uint8_t extendedTest;
+    bool hasThresholds;
+    int health;
+  };
+  const Case cases[] = {
+      {0x00, true, true, 0x00, true, SMART_NORMAL},    // it has no threshold above 0
+      {0x00, true, true, 0x00, false, SMART_UNKNOWN},  // nothing could be compared
+      {0x00, true, true, 0x70, true, SMART_FAILING},   // an older test failed
+      {0x00, false, true, 0x70, true, SMART_FAILING},  // there is a log without a directory
+      {0x70, true, false, 0x00, true, SMART_FAILING},  // the log can't be read any more
+      {0xF5, true, false, 0x00, true, SMART_TESTING}, {0x00, false, false, 0x00, true, SMART_NORMAL},
+  };
+  PutTool("  5 Reallocated 0x0033 100 100 --- Pre-fail Always - 0");
+  for (const Case &each : cases) {
+    PlayDisk([&each](const uint8_t *registers, uint8_t *data) {
+      const uint8_t lba = registers[1], feature = registers[2];
+      memset(data, 0, 512);
+      if (feature == kValues) {
+        data[363] = each.state;
+        data[367] = 0x10;  // it tests itself
+        return true;
+      }
+      if (feature == kThresholds) return each.hasThresholds;
+      if (feature != kLog) return false;
+      if (lba == kDirectory) return data[kSelfTests * 2] = 1, each.hasDirectory;
+      data[2] = 2;
+      data[3] = each.extendedTest;
+      data[508] = 1;
+      data[511] = static_cast<uint8_t>(-TEBOSmartChecksum(data));
+      return lba == kSelfTests && each.hasLog;
+    });
+    char progress[32] = "";
+    EQUAL(SmartTotalStatusGet("/dev/null", progress, sizeof progress), each.health);
+    EQUAL(SMARTIsSelftesting("/dev/null"), each.health == SMART_TESTING);
+    EQUAL(progress, each.health == SMART_TESTING ? "50%" : "");
+  }
+  PlayDisk([](const uint8_t *, uint8_t *data) { return memset(data, 0, 512), true; });
+  uint8_t identity[512];
+  EQUAL(SmartIdentifyRead("/dev/null", identity), -1);  // an empty answer is none
 }
 
 KERNEL_TEST("a disk tests itself, and its attributes are those that smartctl prints") {
@@ -69,7 +129,12 @@ KERNEL_TEST("a disk tests itself, and its attributes are those that smartctl pri
   char progress[32], firmware[32], serial[64];
   EQUAL(SmartTotalStatusGet("/dev/sdb", progress, sizeof progress), SMART_NORMAL);
   EQUAL(SMARTIsSelftesting("/dev/sdb"), 0);
-  // This disk has no log: who started its test keeps the result.
+  // This disk has a log, though no directory tells so.
+  Shell("smartctl -t short /dev/sdb");
+  SMART_SELFTEST_LOG log;
+  EQUAL(SMARTSelfTestLogRead("/dev/sdb", &log), 0);
+  EQUAL(log.shortResult, SMART_TEST_PASSED);
+  // What the log lacks is kept by who started the test.
   EQUAL(SmartFirmAndSerialRead("/dev/sdb", firmware, sizeof firmware, serial, sizeof serial), 0);
   Put("/var/log/smart_extend_log", Format("%s_STATUS=\"4\"\n", serial));
   EQUAL(SmartTotalStatusGet("/dev/sdb", progress, sizeof progress), SMART_FAILING);
