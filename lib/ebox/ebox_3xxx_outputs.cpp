@@ -30,7 +30,9 @@ int TEBOEBox3xxxAllInputInfoGet(EBOX_UNIT_HANDLE *chip, uint32_t *outputs) {
   if (!TEBOEBoxGPIOInfoGet(isMain ? 3 : 6, chip, &lights, 0) || TEBOEBox3xxxIsPowerOn(chip, &lights) != 1 ||
       !TEBOEBoxGPIOInfoGet(4, chip, &fans, 0) || !TEBOEBoxGPIOInfoGet(5, chip, &others, 0))
     return 0;
-  *outputs = lights >> 2 | (fans & 8) << 2 | (fans & 0x10) << 6 | (others & 0xC) << 9 | (others & 0x10) << 11;
+  // A button that is just pressed is no output to keep: pressed for long, it switches the unit off.
+  *outputs =
+      (lights >> 2 & kDiskLights) | (fans & 8) << 2 | (fans & 0x10) << 6 | (others & 0xC) << 9 | (others & 0x10) << 11;
   return 1;
 }
 
@@ -93,7 +95,10 @@ int TEBOEBox3xxxPowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   uint32_t inputs;
   if (!lock || !TEBOEBoxGPIOInfoGet(4, chip, &inputs, 0)) return 0;
   const int isOn = TEBOEBox3xxxIsPowerOn(chip, &inputs);
-  if (isOn < 0 || isOn == !!on || !TEBOEBoxGPIOInfoSet(0, chip, kPowerButton, 0)) return 0;
+  if (isOn < 0 || isOn == !!on) return 0;
+  TEBOEBoxGPIOInfoSet(0, chip, 0, 0);  // who was killed while it pressed the button has left it pressed
+  usleep(kEBoxPressOn);
+  if (!TEBOEBoxGPIOInfoSet(0, chip, kPowerButton, 0)) return 0;
   usleep(on ? kEBoxPressOn : kEBoxPressOff);
   return TEBOEBoxGPIOInfoSet(0, chip, 0, 0);
 }

@@ -20,7 +20,8 @@ int TEBOEBox9705IsPowerOn(EBOX_UNIT_HANDLE *chip, const uint32_t *) {
 
 int TEBOEBox9705WhichFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *) {
   if (const int busy = IsEBoxBusy(chip)) return busy > 0 ? 0 : RECORD(kErrCommand);
-  if (TEBOEBox9705IsPowerOn(chip, nullptr) < 1) return 0;
+  const int isOn = TEBOEBox9705IsPowerOn(chip, nullptr);
+  if (isOn < 1) return isOn;
   const int fans = TEBOEBoxFanNumberGet(chip);
   if (fans < 1) return fans;
   const auto inputs = Input(chip, 18);

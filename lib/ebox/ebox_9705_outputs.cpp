@@ -6,14 +6,19 @@ namespace {
 constexpr uint32_t kPressed = 0x10, kMuted = 0x20;  // of registers 20 and 17
 constexpr useconds_t kMutePulse = 10;
 
-// Each register is read and written on its own; its command word says which.
+// What a register holds, as a word that writes it again. It has eight bits; a button that is just pressed isn't kept:
+// pressed for long, it switches the unit off.
+std::optional<uint32_t> Kept(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister) {
+  uint32_t value;
+  if (!TEBOEBoxGPIOInfoGet(static_cast<int>(chipRegister), chip, &value, 0)) return std::nullopt;
+  const uint32_t pulsed = chipRegister == 20 ? kPressed : kMuted;
+  return (value & 0xFF & ~pulsed) | TEBOEBox9705EncodeCmd(chip, chipRegister);
+}
+
 int ChangeRegister(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t mask, uint32_t bits) {
   const EBoxLock lock(chip);
-  uint32_t value;
-  const uint32_t command = TEBOEBox9705EncodeCmd(chip, chipRegister);
-  if (lock && TEBOEBoxGPIOInfoGet(static_cast<int>(chipRegister), chip, &value, 0) &&
-      TEBOEBoxGPIOInfoSet(0, chip, (value & ~mask) | command | bits, 0))
-    return 1;
+  const auto word = lock ? Kept(chip, chipRegister) : std::nullopt;
+  if (word && TEBOEBoxGPIOInfoSet(0, chip, (*word & ~mask) | bits, 0)) return 1;
   return RECORD(kErrCommand), 0;
 }
 
@@ -77,14 +82,13 @@ int TEBOEBox9705PowerBtnDisableSet(EBOX_UNIT_HANDLE *chip, int disable) {
 int TEBOEBox9705PSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
   if (const int busy = IsEBoxBusy(chip)) return WhenBusy(busy, 1);
   const EBoxLock lock(chip);
-  uint32_t value;
-  if (!lock || !TEBOEBoxGPIOInfoGet(17, chip, &value, 0)) return RECORD(kErrCommand), 0;
-  value = (value & ~kMuted) | TEBOEBox9705EncodeCmd(chip, 17);
-  TEBOEBoxGPIOInfoSet(0, chip, value, 0);
+  const auto word = lock ? Kept(chip, 17) : std::nullopt;
+  if (!word) return RECORD(kErrCommand), 0;
+  TEBOEBoxGPIOInfoSet(0, chip, *word, 0);
   usleep(kMutePulse);
-  TEBOEBoxGPIOInfoSet(0, chip, value | kMuted, 0);
+  TEBOEBoxGPIOInfoSet(0, chip, *word | kMuted, 0);
   usleep(kMutePulse);
-  return TEBOEBoxGPIOInfoSet(0, chip, value, 0) ? 1 : (RECORD(kErrCommand), 0);
+  return TEBOEBoxGPIOInfoSet(0, chip, *word, 0) ? 1 : (RECORD(kErrCommand), 0);
 }
 
 int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
@@ -94,6 +98,8 @@ int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if (!lock || !TEBOEBoxGPIOInfoGet(18, chip, &inputs, 0)) return RECORD(kErrCommand), 0;
   if ((inputs >> 5 & 1) == static_cast<uint32_t>(!!on)) return 0;
   const uint32_t command = TEBOEBox9705EncodeCmd(chip, 20);
+  TEBOEBoxGPIOInfoSet(0, chip, command, 0);  // who was killed while it pressed the button has left it pressed
+  usleep(kEBoxPressOn);
   if (!TEBOEBoxGPIOInfoSet(0, chip, command | kPressed, 0)) return RECORD(kErrCommand), 0;
   usleep(on ? kEBoxPressOn : kEBoxPressOff);
   return TEBOEBoxGPIOInfoSet(0, chip, command, 0) ? 1 : (RECORD(kErrCommand), 0);

@@ -2,6 +2,8 @@
 
 #include <tebosdk/ebox.h>
 
+#include "common/tmp_files.h"
+
 namespace {
 
 using Unit = Owned<EBOX_INFO, TEBOEBoxInfoEnumFree>;
@@ -67,7 +69,7 @@ void GiveToUnit(EBOX_INFO *units, const EBOX_INFO &host) {
 EBOX_INFO *TEBOEBoxHostInfoMerge(EBOX_INFO *hosts) {
   StringList order;
   if (!order) return FAIL(kErrNoMemory, "no mem space available."), nullptr;
-  if (TLIBCStrTok(KeyValue("/tmp/eunitseq", "eunitseq").value_or("").c_str(), ",", &order.get) < 0)
+  if (TLIBCStrTok(OwnKeyValue("/tmp/eunitseq", "eunitseq").value_or("").c_str(), ",", &order.get) < 0)
     return FAILED("failed to parse host sequence."), nullptr;
 
   EBOX_INFO *units = nullptr;

@@ -64,6 +64,8 @@ KERNEL_TEST("expansion units are numbered by their order") {
   EQUAL(label, "EU5-1");
   Put("/tmp/eunitseq", "eunitseq=\"sdx\"\n");
   EQUAL(Units(), "0: host2 /dev/sdaa, 1\n0: host3 /dev/sdq /dev/sdr, 1\n");
+  Shell("chown nobody /tmp/eunitseq");  // anybody may have put it there
+  EQUAL(Units(), "1: host2 /dev/sdaa, 1\n1: host3 /dev/sdq /dev/sdr, 1\n");
 }
 
 KERNEL_TEST("an expansion unit tells whether it is powered on") {

@@ -37,8 +37,9 @@ EBOX_UNIT_HANDLE PlayedChip(const std::string &model, bool is9705, int number = 
 }  // namespace
 
 TEST("a change of one output of the 3726 family keeps the others") {
-  // Disk lights 0 and 2, the fans' first line, the RAID light's second state, a locked button.
-  registers = {{3, 0x14}, {4, 0x08}, {5, 0x18}, {6, 0x08}};
+  // Disk lights 0 and 2, the fans' first line, the RAID light's second state, a locked button. Who was killed has left the
+  // power button pressed: it must not stay so.
+  registers = {{3, 0x114}, {4, 0x08}, {5, 0x18}, {6, 0x08}};
   const struct {
     int (*change)(EBOX_UNIT_HANDLE *);
     const char *words;
@@ -88,7 +89,7 @@ TEST("the fans and the power of the 3726 family are told apart") {
 }
 
 TEST("a change of one register of the 9705 family keeps its other bits") {
-  registers = {{17, 0x45}, {18, 0xE2}, {19, 1}, {20, 0x2E}};
+  registers = {{17, 0xF65}, {18, 0xE2}, {19, 1}, {20, 0xF3E}};  // the power button, too, is still pressed
   const struct {
     int (*change)(EBOX_UNIT_HANDLE *);
     const char *words;
@@ -116,6 +117,8 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
   EQUAL(TEBOEBox9705FanSpeedGet(&chip), 1);
   registers[18] = 0x20;
   EQUAL(TEBOEBox9705FanSpeedGet(&chip), 4);
+  registers.erase(18);
+  EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), -1);  // who can't be asked is not well
 }
 
 TEST("a unit's power button is pressed only when that changes something") {
@@ -126,12 +129,12 @@ TEST("a unit's power button is pressed only when that changes something") {
   EQUAL(given, "");
   const time_t start = time(nullptr);
   EQUAL(TEBOEBox9705PowerCTL(&other, 0), 1);
-  EQUAL(given, "1010 1000 ");
+  EQUAL(given, "1000 1010 1000 ");
   CHECK(time(nullptr) - start >= 6);  // a shorter press is no wish to switch it off
   registers[4] = 2;
   given.clear();
   EQUAL(TEBOEBox3xxxPowerCTL(&chip, 1), 1);
-  EQUAL(given, "40 0 ");
+  EQUAL(given, "0 40 0 ");
 }
 
 TEST("a word reaches a chip of the 9705 family in three steps") {
