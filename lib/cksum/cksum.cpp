@@ -5,6 +5,7 @@
 #include <array>
 
 #include "common/tmp_files.h"
+#include "common/tree.h"
 
 namespace {
 
@@ -34,17 +35,20 @@ std::optional<uint32_t> CrcOf(const std::string &path) {
   }
 }
 
-// Writes a file's CRC and size down where the comparison reads them. What is no regular file has fixed ones.
-int WriteDown(const std::string &path, const struct stat &file) {
-  std::string line = "0 0\n";
-  if (S_ISLNK(file.st_mode)) {
-    line = Format("0 %lld\n", static_cast<long long>(file.st_size));
-  } else if (S_ISREG(file.st_mode) || S_ISDIR(file.st_mode)) {
-    const auto crc = CrcOf(path);
-    if (!crc) return kErrQuery;
-    line = Format("%u %lld %s\n", *crc, static_cast<long long>(file.st_size), path.c_str());
-  }
-  return ReplaceFile(kLast, line, 0644, Links::kReplace) ? kErrQuery : 0;
+// A file's CRC and size as a list has them. What is no regular file has fixed ones.
+std::optional<std::string> Describe(const std::string &path, const struct stat &file) {
+  const auto size = static_cast<long long>(file.st_size);
+  if (S_ISLNK(file.st_mode)) return Format("0 %lld", size);
+  if (!S_ISREG(file.st_mode) && !S_ISDIR(file.st_mode)) return "0 0";
+  const auto crc = CrcOf(path);
+  return crc ? std::optional(Format("%u %lld", *crc, size)) : std::nullopt;
+}
+
+// The folder of a file that a list names: below the listed one, and not behind a link.
+Fd FolderOf(const Fd &top, std::string_view name) {
+  const auto steps = Split(name, "/");
+  if (std::find(steps.begin(), steps.end(), "..") != steps.end()) return Fd();
+  return OpenBelow(top.Get(), name.substr(0, name.rfind('/') + 1));
 }
 
 // The fields of a line. One that is too long goes on as the next one.
@@ -67,19 +71,22 @@ struct Totals {
   int64_t sizes = 0, offsets = 0, sums = 0;
 };
 
-int CheckFile(const char *folder, std::string_view line, Totals *totals) {
+int CheckFile(const Fd &top, std::string_view line, Totals *totals, std::string *last) {
   Fields fields(line);
   const std::string crc = fields.Next(), size = fields.Next(), name = fields.Next(255);
   const auto offset = fields.NextNumber(), sum = fields.NextNumber();
   if (crc.empty() || size.empty() || name.empty() || !offset || !sum) return kErrMismatch;
-  const std::string path = Format("%s/%s", folder, name.c_str());
+  const Fd folder = FolderOf(top, name);
+  const std::string path = Format("/proc/self/fd/%d/%s", folder.Get(), name.c_str() + name.rfind('/') + 1);
   struct stat file;
-  if (lstat(path.c_str(), &file) != 0) return kErrStat;
-  if (const int code = WriteDown(path, file)) return code;
+  if (!folder || lstat(path.c_str(), &file) != 0) return kErrStat;
+  const auto found = Describe(path, file);
+  if (!found) return kErrQuery;
+  *last = *found;
   int64_t place = *offset, foundSum, foundSize;
   if (const int code = ErrTEBOICheckSum(path.c_str(), &place, &foundSum, &foundSize)) return code;
   if (foundSum != *sum || ParseNumber<int64_t>(size) != foundSize) return kErrMismatch;
-  if (const int code = ErrTEBOIParseTwoCols(crc.c_str(), size.c_str())) return code;
+  if (*found != crc + ' ' + size) return kErrMismatch;
   totals->sizes += foundSize;
   totals->offsets += *offset;
   totals->sums += foundSum;
@@ -90,6 +97,27 @@ bool IsEnd(std::string_view line, const Totals &totals) {
   Fields fields(line.substr(1));
   return fields.Next() == "Tebocksum" && fields.NextNumber() == totals.sizes && fields.NextNumber() == totals.offsets &&
          fields.NextNumber() == totals.sums;
+}
+
+int CheckAll(const Fd &top, std::string_view rest, int strict, std::string *last) {
+  Totals totals;
+  bool hasFiles = false;
+  while (!rest.empty()) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    if (line.starts_with('#')) return hasFiles && IsEnd(line, totals) ? 0 : kErrMismatch;
+    if (const int code = CheckFile(top, line, &totals, last)) return code;
+    hasFiles = true;
+  }
+  return hasFiles && !strict ? 0 : kErrMismatch;
+}
+
+// What somebody else put on the disk in the list's place may have no end.
+std::optional<std::string> ReadList(const Fd &top) {
+  const Fd file(openat(top.Get(), "checksum.tebo", O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  return ReadAll(file.Get());
 }
 
 }  // namespace
@@ -130,19 +158,14 @@ int ErrTEBOIParseTwoCols(const char *crc, const char *size) {
 
 int ErrTEBOICheckDir(const char *folder, int strict) {
   if (!folder || !*folder) return kErrEmptyPath;
-  const auto list = ReadFile(Format("%s/checksum.tebo", folder));
+  const Fd top = Open(folder, O_PATH | O_DIRECTORY);
+  const auto list = top ? ReadList(top) : std::nullopt;
   if (!list) return kErrOpen;
-  Totals totals;
-  std::string_view rest = *list;
-  bool hasFiles = false;
-  while (!rest.empty()) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    if (line.starts_with('#')) return hasFiles && IsEnd(line, totals) ? 0 : kErrMismatch;
-    if (const int code = CheckFile(folder, line, &totals)) return code;
-    hasFiles = true;
-  }
-  return hasFiles && !strict ? 0 : kErrMismatch;
+  std::string last;
+  const int code = CheckAll(top, *list, strict, &last);
+  // Only for those who go on comparing with ErrTEBOIParseTwoCols.
+  if (!last.empty()) ReplaceFile(kLast, last + '\n', 0644, Links::kReplace);
+  return code;
 }
 
 int ErrTEBOUpdateCksum(const char *folder) { return ErrTEBOICheckDir(folder, 1); }

@@ -26,12 +26,24 @@ TEST("a copied folder is compared with its list") {
       {"\n" + photo, 0x3800, 0x3800},
       {"", 0x3800, 0x3800},
   };
+  Shell("mkdir /tmp/cksum.tmp");  // the result is the same when nothing can be written down
   for (const auto &each : cases) {
     Put("/tmp/copy/checksum.tebo", each.list);
     EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), each.strict);
     EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), each.lenient);
   }
+  Shell("rmdir /tmp/cksum.tmp");
+  // Nothing outside the folder stands for a file of it.
+  Shell("cd /tmp && mkdir other && cp copy/deep/photo other && ln -s ../other copy/away");
+  for (const char *name : {"./deep/photo", "away/photo", "../other/photo", "deep/../../other/photo"}) {
+    Put("/tmp/copy/checksum.tebo", Format("%s 10 %s 10 %d\n", crc.c_str(), name, sum));
+    EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), name[2] == 'd' ? 0 : 0x2700);
+  }
+  EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "10"), 0);
+  EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "1"), 0x3800);
   Shell("rm /tmp/copy/checksum.tebo");
+  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
+  Shell("mkfifo /tmp/copy/checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
   EQUAL(ErrTEBOUpdateCksum(""), 0x3100);
 }
