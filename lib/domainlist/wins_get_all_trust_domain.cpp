@@ -57,18 +57,7 @@ bool IsListable(const Domain &domain, bool was) {
   return own || (was && !refused);
 }
 
-}  // namespace
-
-bool NetSucceeds(const std::vector<const char *> &arguments, int seconds) {
-  const KeepRecord keep;
-  std::vector<const char *> ended = arguments;
-  ended.push_back(nullptr);
-  return TLIBCTimedExecWithEnv(kNet, ended.data(), nullptr, seconds) == 0;
-}
-
-int TEBOWinUpdateAllDomains() {
-  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
-  if (!TEBOWinIsEnableTrustDomain() || DownloadOf(0) || DownloadOf(1)) return 0;
+int UpdateDomains() {
   const AsRoot root;
   auto domains = DomainsOfWinbind();
   for (int seconds = 120; !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
@@ -84,6 +73,20 @@ int TEBOWinUpdateAllDomains() {
   return code ? FAIL(code, "Failed to replace %s, errno=%m", kListable) : 0;
 }
 
+}  // namespace
+
+bool NetSucceeds(const std::vector<const char *> &arguments, int seconds) {
+  const KeepRecord keep;
+  std::vector<const char *> ended = arguments;
+  ended.push_back(nullptr);
+  return TLIBCTimedExecWithEnv(kNet, ended.data(), nullptr, seconds) == 0;
+}
+
+int TEBOWinUpdateAllDomains() {
+  if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
+  return !TEBOWinIsEnableTrustDomain() || DownloadOf(0) || DownloadOf(1) ? 0 : UpdateDomains();
+}
+
 int TEBOWinsEnumAllDomains(PTLIBSZLIST *domains) {
   if (INVALID(!domains || !*domains)) return -1;
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
@@ -93,7 +96,7 @@ int TEBOWinsEnumAllDomains(PTLIBSZLIST *domains) {
     return TLIBCSzListPush(domains, own) < 0 ? -1 : 0;
   }
   const AsRoot root;
-  if (access(kListable, F_OK) != 0 && TEBOWinUpdateAllDomains() < 0) return -1;
+  if (access(kListable, F_OK) != 0 && UpdateDomains() < 0) return -1;
   const auto text = ReadFile(kListable);
   if (!text) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kListable);
   for (const std::string_view name : Split(std::string_view(*text), "\r\n"))

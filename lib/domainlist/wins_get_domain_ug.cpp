@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include "base/change.h"
+#include "common/background.h"
 #include "common/colon_files.h"
 #include "common/domain_download.h"
 #include "common/domain_names.h"
@@ -148,7 +149,6 @@ int BeginDownload(int type) {
   const ChangeLock lock(kDownloads[type], 5);
   if (lock.Code()) return RECORD(lock.Code());
   if (DownloadOf(type)) return FAIL(kErrDomainBusy, "Other process are updating the domain user/group.");
-  if (setpgid(0, 0) != 0) return FAIL(kErrFork, "error set PGID:%m");
   return TLIBCProcPidFileCreate(kDownloads[type]);
 }
 
@@ -159,35 +159,30 @@ int Download(int type, const std::vector<std::string> &domains, bool all, Until 
   if (pipe2(ends, O_CLOEXEC) != 0) return FAIL(kErrFork, "Failed to start a download, errno=%m");
   const Fd reader(ends[0]);
   Fd writer(ends[1]);
-  const pid_t child = TLIBCProcForkChildNoWait();
-  if (child < 0) return FAIL(kErrFork, "Failed to fork(). errno=[%d/%m]", errno);
-  if (child > 0) {
-    writer.Reset();
-    int code = kErrCommand;  // of one that was ended
-    for (int steps = until == Until::kEnded ? 2 : 1; steps > 0; steps--)
-      if (TEMP_FAILURE_RETRY(read(reader.Get(), &code, sizeof code)) != sizeof code || code != 0) return RECORD(code);
-    return 0;
-  }
-
-  TLIBCFileCloseLock();
-  signal(SIGCHLD, SIG_DFL);
-  signal(SIGPIPE, SIG_IGN);
-  const Fd nothing = Open("/dev/null", O_RDWR);  // whoever reads the caller's output waits for its end
-  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; fd++) dup2(nothing.Get(), fd);
-  const auto tell = [&](int result) {
-    const int code = result == 0 ? 0 : TLIBCErrGet();
-    if (!WriteAll(writer.Get(), {reinterpret_cast<const char *>(&code), sizeof code}) || result < 0) _exit(result < 0);
+  const auto download = [&] {
+    signal(SIGCHLD, SIG_DFL);
+    signal(SIGPIPE, SIG_IGN);
+    const auto tell = [](int result) {
+      const int code = result == 0 ? 0 : TLIBCErrGet();
+      WriteAll(kAnswers, {reinterpret_cast<const char *>(&code), sizeof code});  // the caller may have ended
+      return result;
+    };
+    const AsRoot root;
+    if (tell(BeginDownload(type)) < 0) return;
+    const int result = RefreshWithPlugins("domain", type, [&]() -> int {
+      if (FetchLists(type, domains) < 0) return -1;
+      if (all) RemoveOtherLists(type, domains);
+      return TEBOWinsBuildDomainDB(type) == 0 ? 0 : FAILED_BY("Build domain db fail");
+    });
+    unlink(kDownloads[type]);
+    tell(result);
   };
-  const AsRoot root;
-  tell(BeginDownload(type));
-  const int result = RefreshWithPlugins("domain", type, [&]() -> int {
-    if (FetchLists(type, domains) < 0) return -1;
-    if (all) RemoveOtherLists(type, domains);
-    return TEBOWinsBuildDomainDB(type) == 0 ? 0 : FAILED_BY("Build domain db fail");
-  });
-  unlink(kDownloads[type]);
-  tell(result);
-  _exit(0);
+  if (InBackground(download, writer.Get()) < 0) return -1;
+  writer.Reset();
+  int code = kErrCommand;  // of one that was ended
+  for (int steps = until == Until::kEnded ? 2 : 1; steps > 0; steps--)
+    if (TEMP_FAILURE_RETRY(read(reader.Get(), &code, sizeof code)) != sizeof code || code != 0) return RECORD(code);
+  return 0;
 }
 
 // Those whose lists can be kept: of other domains only where they are used.

@@ -6,16 +6,17 @@ namespace {
 constexpr char kServer[] = "wins server";
 constexpr unsigned int kLocks = LOCK_TEBOINFO | 0x80 | LOCK_SHARE;
 
-// Sets the server, or removes it for "", and says where it comes from.
+// Says where the server comes from, and then sets it, or removes it for "": one of an unknown source would go with the next
+// look at DHCP, or never.
 int WriteWins(const std::string &server, const char *source) {
-  const int changed = ChangeSambaGlobal(
+  if (SetSetting("wins", source) < 0) return -1;
+  return ChangeSambaGlobal(
       [&](StringHash &global) {
         TrimMarkElements(global.get);
         if (server.empty()) return TLIBCSzHashRemoveKey(global.get, kServer), 0;
         return global.Set(kServer, server.c_str()) ? 0 : RECORD(kErrNoMemory);
       },
       kLocks);
-  return changed < 0 ? -1 : SetSetting("wins", source);
 }
 
 int WinsWinsServerApply(const std::string &present, const std::string &server) {
@@ -36,7 +37,7 @@ int WinsWinsServerApply(const std::string &present, const std::string &server) {
   }
   // Without a network nobody knows what DHCP will say.
   if (found < 0 && !server.empty()) return 0;
-  return followsDhcp || strcasecmp(source->c_str(), "manual") == 0 ? WriteWins("", "none") : 0;
+  return present.empty() && strcasecmp(source->c_str(), "none") == 0 ? 0 : WriteWins("", "none");
 }
 
 }  // namespace

@@ -75,7 +75,12 @@ TEST("a download runs in the background, in a group of its own") {
   const std::string net = Text("/usr/bin/net");
   Shell("mkfifo /tmp/go");
   Put("/usr/bin/net", "#!/bin/bash\n[ \"$1\" = getauthuser ] || read < /tmp/go\n" + net);
+  int ends[2];
+  CHECK(pipe2(ends, O_NONBLOCK) == 0);
   EQUAL(TLIBWinsRefreshUser(nullptr), 0);
+  close(ends[1]);
+  char end;
+  EQUAL(read(ends[0], &end, 1), 0);  // it keeps nothing of the caller's open
   const pid_t pid = TLIBCReadPidFile("/tmp/domain_user.pid");
   CHECK(pid > 0 && getpgid(pid) == pid && getpgrp() != pid);
   EQUAL(Page(0, 0, -1), "-1");
@@ -106,6 +111,8 @@ TEST("domains that the own one trusts are listed, and keep their accounts while 
     EQUAL(TLIBWinsRefreshUser(nullptr), 0);
     while (access("/tmp/domain_user.pid", F_OK) == 0) usleep(10000);
   };
+  EQUAL(Refresh(0, {"LAB"}), 0);  // before anybody has asked which others there are
+  EQUAL(Page(0, 0, -1), "2 LAB\\ann LAB\\zoe");
   fetchAll();
   EQUAL(Text("/usr/tebo/etc/private/domain_list"), "LAB\nSUB\n");
   char name[64];
@@ -192,9 +199,11 @@ TEST("a cache knows how old its lists were, and names alone stay when winbind do
   Put("/usr/bin/wbinfo", "#!/bin/sh\necho \"name$1\"\n");
   EQUAL(WINIGetNTData(join, 0, 1), 0);
   EQUAL(Text("/usr/tebo/etc/private/domain_group"), "name-g\n");
-  Put("/usr/bin/wbinfo", "#!/bin/sh\nexit 1\n");
-  EQUAL(WINIGetNTData(join, 0, 0), -1);
-  EQUAL(TLIBCErrGet(), 0x1100);
+  for (const char *answer : {"#!/bin/sh\nexit 1\n", "#!/bin/sh\n"}) {  // the second one without a controller
+    Put("/usr/bin/wbinfo", answer);
+    EQUAL(WINIGetNTData(join, 0, 0), -1);
+    EQUAL(TLIBCErrGet(), 0x1100);
+  }
   EQUAL(Text("/usr/tebo/etc/private/domain_user"), "name-u\n");
   TLIBCBdbClose(db);
 }

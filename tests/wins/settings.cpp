@@ -1,5 +1,6 @@
 #include <tebosdk/wins.h>
 
+#include "tests/faults.h"
 #include "tests/wins/domain.h"
 
 TEST("the WINS server is set by hand or follows DHCP") {
@@ -41,6 +42,28 @@ TEST("the WINS server is set by hand or follows DHCP") {
   EQUAL(TEBOWinsSet(""), 0);
   EQUAL(state(), "none ");
   EQUAL(Text(kSamba), "[global]\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
+
+  // After a spoiled try the next one succeeds, and the server stays.
+  const struct {
+    const char *server, *source, *wanted;
+  } changes[] = {{"10.0.0.7", "dhcp", "manual 10.0.0.7"}, {"", "manual", "none "}};
+  for (const auto &change : changes)
+    for (const Fault fault : {kKilled, kRefused}) {
+      const auto begin = [&] {
+        Put(kSamba, "[global]\n\twins server=10.0.0.1\n");
+        Put(kSettings, Format("wins=\"%s\"\n", change.source));
+      };
+      begin();
+      SpoilEachWrite(
+          fault, [&] { return TEBOWinsSet(change.server) == 0; },
+          [&](bool, bool) {
+            EQUAL(TEBOWinsSet(change.server), 0);
+            EQUAL(TEBOWinCheckWINS(), 0);
+            EQUAL(state(), change.wanted);
+            begin();
+          },
+          2);
+    }
 }
 
 TEST("the workgroup is set, and bad names are known") {
