@@ -1,5 +1,6 @@
 #include "base/change.h"
 #include "common/domain_names.h"
+#include "common/sqlite.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

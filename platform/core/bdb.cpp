@@ -34,6 +34,9 @@ struct TLIBBDB {
   int cursor = TLIBC_BDB_FIRST;
   std::string position;  // the key that the cursor read last: records may come and go between its reads
   std::vector<std::pair<std::string, std::string>> ahead;  // the next records, the last one first, until one changes
+  std::vector<std::pair<std::string, int64_t>> sources;    // files and their times, as they were read in this state:
+  DatabaseState sourcesState = {};
+  bool areSourcesKnown = false;  // true from the opening to the first question
 };
 
 namespace {
@@ -93,6 +96,7 @@ int64_t ModifyTime(const char *path) {
 }
 
 int SetSource(PTLIBCBDB db, const char *path, int64_t modified) {
+  db->areSourcesKnown = false;
   Query query(db, kSetSource);
   query.Bind(1, path);
   query.Bind(2, modified);
@@ -107,10 +111,17 @@ std::vector<std::unique_ptr<TLIBBDB>> &Idle() {
 
 std::unique_ptr<TLIBBDB> OpenAgain(Fd &fd, const struct stat &status, bool writable, bool durable) {
   auto &idle = Idle();
-  const auto found = std::find_if(idle.begin(), idle.end(), [=](const auto &db) { return db->isWritable == writable; });
+  auto found = idle.end();
+  for (auto each = idle.begin(); each != idle.end(); ++each) {
+    if ((*each)->isWritable != writable) continue;
+    const bool knowsFile = (*each)->sourcesState.file == status.st_ino;
+    if (found == idle.end() || knowsFile) found = each;
+    if (knowsFile) break;
+  }
   if (found == idle.end() || !TakeFile((*found)->sqlite.get(), fd, status, durable)) return nullptr;
   auto db = std::move(*found);
   idle.erase(found);
+  db->areSourcesKnown = StateOf(db->sqlite.get()) == db->sourcesState;
   return db;
 }
 
@@ -225,13 +236,19 @@ int TLIBCBdbFileSyncTimeSet(PTLIBCBDB db, const char *path) {
 
 int TLIBCBdbIsNeedToRebuild(PTLIBCBDB db, time_t modified) {
   if (!db) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  Query query(db, kSources);
-  bool known = false;
-  int step;
-  while ((step = query.Step()) == SQLITE_ROW) {
-    const char *path = query.Text(0);
-    if (query.Number(1) != (*path ? ModifyTime(path) : modified)) return 1;
-    known = known || !*path;
+  if (!std::exchange(db->areSourcesKnown, false)) {
+    db->sources.clear();
+    db->sourcesState = {};
+    Query query(db, kSources);
+    int step;
+    while ((step = query.Step()) == SQLITE_ROW) db->sources.emplace_back(query.Text(0), query.Number(1));
+    if (step != SQLITE_DONE) return RECORD(TLIBC_ERR_READ);
+    db->sourcesState = StateOf(db->sqlite.get());
   }
-  return step == SQLITE_DONE ? int{!known} : RECORD(TLIBC_ERR_READ);
+  bool known = false;
+  for (const auto &[path, time] : db->sources) {
+    if (time != (path.empty() ? modified : ModifyTime(path.c_str()))) return 1;
+    known = known || path.empty();
+  }
+  return !known;
 }

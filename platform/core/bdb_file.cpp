@@ -28,6 +28,7 @@ struct DatabaseFile : sqlite3_file {
   bool writable, durable;
   bool locked = false;
   int64_t patience = kPatience;  // with readers who are not root
+  DatabaseState state = {};
   // While it is locked:
   bool alone = false;              // no reader can see a change half done
   char header[kPage] = {};         // its first page
@@ -56,6 +57,13 @@ bool ReadHeader(DatabaseFile &file) {
   if (!first && pread(file.fd.Get(), file.header, sizeof file.header, 0) < 0) return false;
   file.size = SizeIn(file.header);
   return true;
+}
+
+DatabaseState State(const struct stat &status, const char *header) {
+  DatabaseState state = {status.st_dev, status.st_ino,
+                         status.st_ctim.tv_sec * INT64_C(1000000000) + status.st_ctim.tv_nsec, 0};
+  memcpy(&state.changes, header + 24, sizeof state.changes);
+  return state;
 }
 
 bool Sync(const DatabaseFile &file) { return !file.durable || fdatasync(file.fd.Get()) == 0; }
@@ -115,7 +123,30 @@ bool PutPages(DatabaseFile &file) {
   return true;
 }
 
+// These locks belong to the process, whose calls follow one another: a forked child that uses the same database has its own.
+bool SetProcessLock(const Fd &fd, short type, off_t start = 0, off_t length = 0) {
+  struct flock lock = LockPlace(type, start, length);
+  return fcntl(fd.Get(), F_SETLK, &lock) == 0;
+}
+
+int64_t Microseconds() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * INT64_C(1000000) + now.tv_nsec / 1000;
+}
+
+// Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
+void WaitForReaders(DatabaseFile &file) {
+  while (!file.alone && !(file.alone = SetProcessLock(file.fd, F_WRLCK)) && file.patience > 0) {
+    const int64_t start = Microseconds();
+    usleep(200);
+    file.patience -= Microseconds() - start;  // on a busy machine that is more
+  }
+  if (file.alone) file.patience = kPatience;
+}
+
 bool PutLoggedPages(DatabaseFile &file) {
+  WaitForReaders(file);
   // The first page has the counter that tells readers to read anew: for those who did not wait it goes last.
   if (!file.alone) std::reverse(file.changed.begin(), file.changed.end());
   return PutPages(file) && Sync(file) && ftruncate(file.fd.Get(), file.size) == 0;
@@ -171,51 +202,35 @@ int GetSize(sqlite3_file *file, sqlite3_int64 *size) {
   return SQLITE_OK;
 }
 
-// These locks belong to the process, whose calls follow one another: a forked child that uses the same database has its own.
-bool SetProcessLock(const Fd &fd, short type, off_t start = 0, off_t length = 0) {
-  struct flock lock = LockPlace(type, start, length);
-  return fcntl(fd.Get(), F_SETLK, &lock) == 0;
-}
-
 int Unlock(sqlite3_file *base, int level) {
   DatabaseFile &file = Of(base);
   if (level != SQLITE_LOCK_NONE || !file.locked) return SQLITE_OK;
   file.changed.clear();
   file.locked = false;
-  const bool unlocked = SetProcessLock(file.fd, F_UNLCK);
+  const bool unlocked = !std::exchange(file.alone, false) || SetProcessLock(file.fd, F_UNLCK);
   return (!file.roots || SetProcessLock(*file.roots, F_UNLCK, file.place, 1)) && unlocked ? SQLITE_OK
                                                                                           : SQLITE_IOERR_UNLOCK;
 }
 
-int64_t Microseconds() {
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * INT64_C(1000000) + now.tv_nsec / 1000;
-}
-
-// One lock for a whole call, which takes some microseconds.
-int Lock(sqlite3_file *base, int) {
+// One lock for a whole call, which takes some microseconds. Among root's processes it is all that a reader needs.
+int Lock(sqlite3_file *base, int level) {
   DatabaseFile &file = Of(base);
-  if (file.locked) return SQLITE_OK;
-  const short type = file.writable ? F_WRLCK : F_RDLCK;
-  const auto refused = [] { return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK; };
-  if (file.roots && !SetProcessLock(*file.roots, type, file.place, 1)) return refused();
-  // Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
-  while (!(file.alone = SetProcessLock(file.fd, type)) && file.roots && file.patience > 0) {
-    const int64_t start = Microseconds();
-    usleep(200);
-    file.patience -= Microseconds() - start;  // on a busy machine that is more
+  if (!file.locked) {
+    const short type = file.writable ? F_WRLCK : F_RDLCK;
+    file.locked =
+        file.roots ? SetProcessLock(*file.roots, type, file.place, 1) : (file.alone = SetProcessLock(file.fd, type));
+    if (!file.locked) return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK;
+    struct stat status;
+    // Who may not write reads the pages of a log that was left as if they were in their places.
+    if (fstat(file.fd.Get(), &status) != 0 ||
+        (ReadLog(file, status.st_size) && file.writable && !PutLoggedPages(file)) || !ReadHeader(file)) {
+      Unlock(base, SQLITE_LOCK_NONE);
+      return SQLITE_IOERR;
+    }
+    file.state = State(status, file.header);
   }
-  if (file.alone) file.patience = kPatience;
-  if (!file.alone && !file.roots) return refused();
-  file.locked = true;
-  struct stat status;
-  // Who may not write reads the pages of a log that was left as if they were in their places.
-  if (fstat(file.fd.Get(), &status) == 0 &&
-      (!ReadLog(file, status.st_size) || !file.writable || PutLoggedPages(file)) && ReadHeader(file))
-    return SQLITE_OK;
-  Unlock(base, SQLITE_LOCK_NONE);
-  return SQLITE_IOERR;
+  if (level > SQLITE_LOCK_SHARED) WaitForReaders(file);
+  return SQLITE_OK;
 }
 
 int Control(sqlite3_file *file, int what, void *) {
@@ -323,8 +338,11 @@ bool TakeFile(sqlite3 *sqlite, Fd &fd, const struct stat &status, bool durable) 
   file.place = opening.place;
   file.durable = durable;
   file.patience = kPatience;
+  file.state = State(status, header);
   return true;
 }
+
+DatabaseState StateOf(sqlite3 *sqlite) { return FileOf(sqlite).state; }
 
 Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable) {
   if (!PrepareOpening(fd, status, writable, durable)) return nullptr;

@@ -18,6 +18,17 @@ using Sqlite = std::unique_ptr<sqlite3, CloseSqlite>;
 // a fifth of the system calls.
 Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable);
 
+// What a database was at the last call that read it, or when it was opened: another state means that somebody has changed it.
+struct DatabaseState {
+  dev_t device;
+  ino_t file;
+  int64_t changed;  // the file's change time, which is too coarse to tell two changes in a row
+  uint32_t changes;
+
+  bool operator==(const DatabaseState &) const = default;
+};
+DatabaseState StateOf(sqlite3 *sqlite);
+
 // Opening takes SQLite ten times as long as reading a record. So a connection without a file is kept, and takes the file of
 // another database: they have the same tables. It keeps neither rights nor records of the last one.
 void GiveUpFile(sqlite3 *sqlite);

@@ -320,6 +320,20 @@ TEST("a database is to be rebuilt when a source has changed") {
   EQUAL(TLIBCBdbFileSyncTimeSet(db, "/tmp/users"), 0);
   EQUAL(TLIBCBdbIsNeedToRebuild(db, 1000), 0);
   TLIBCBdbClose(db);
+
+  // What a closed database has left in memory must not answer for what others have written since.
+  for (const time_t modified : {1001, 1002, 1003}) {
+    db = Database("/tmp/db", TLIBC_BDB_WRITE);
+    EQUAL(TLIBCBdbIsNeedToRebuild(db, modified - 1), 0);
+    TLIBCBdbClose(db);
+    if (fork() == 0) _exit(TLIBCBdbConfSyncTimeSet(Database("/tmp/db", TLIBC_BDB_WRITE), modified) != 0);
+    int status;
+    wait(&status);
+    EQUAL(status, 0);
+    db = Database("/tmp/db", TLIBC_BDB_WRITE);
+    EQUAL(TLIBCBdbIsNeedToRebuild(db, modified - 1), 1);
+    TLIBCBdbClose(db);
+  }
 }
 
 // A free machine takes a fifth of these times.

@@ -215,6 +215,8 @@ TEST("a database of names is replaced whole or not at all") {
   const auto check = [](bool, bool succeeded) {
     const std::string found = Page(0, 0, -1);
     CHECK(found == "2 LAB\\ann LAB\\ben" || (!succeeded && found == "1 LAB\\ann"));
+    char name[64];
+    EQUAL(TLIBUserRealNameGet("lab\\ben", name, sizeof name), found.starts_with("2") ? 0 : -1);
     Put(kUsers, "LAB\\ann\tCN=ann\n");
     EQUAL(TEBOWinsBuildDomainDB(0), 0);
     Put(kUsers, "LAB\\ann\tCN=ann\nLAB\\ben\tCN=ben\nLAB\\one field\nLAB\\a\tb\tc\n");
