@@ -38,16 +38,10 @@ int MakePool(const std::string &volume, uint32_t extentSize) {
              : FAIL(kErrWrite, "Failed to sync the extent pool of %s, errno=%m", volume.c_str());
 }
 
-bool IsWhole(const std::string &volume) {
-  return IsPoolFile(PoolFile(volume, kTable), ISCSI_POOL_TABLE) &&
-         IsPoolFile(PoolFile(volume, kFreeList), ISCSI_POOL_FREE) &&
-         IsPoolFile(PoolFile(volume, kData), ISCSI_POOL_DATA);
-}
-
 // A map tells where its LUN lies in a pool: in another one that would be the data of others. What was deleted went with
 // the pool.
 int ForgetOldPool(const std::string &volume, Place caller) {
-  if (IsPoolSwitchOn(Format("%s/EP_%d/enable", kKernelPools, TEBOVolIDParse(volume.c_str()))))
+  if (IsPoolInKernel(TEBOVolIDParse(volume.c_str())))
     return FAIL_AT(caller, kErrNotReady, "The kernel still uses the old extent pool of %s", volume.c_str());
   const std::string folder = IscsiLunFolder(volume);
   const Fd open = Open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
@@ -56,7 +50,8 @@ int ForgetOldPool(const std::string &volume, Place caller) {
   if (files)
     for (const FolderEntry &file : *files) {
       const std::string path = folder + "/" + file.name;
-      if (IsPoolFile(path, ISCSI_POOL_MAP) && !IsPoolBodyEmpty(path))
+      // What can't be read may be one.
+      if (!IsPoolBodyEmpty(path) && (IsPoolFile(path, ISCSI_POOL_MAP) || !ReadPoolNumber(path, 0, 1)))
         return FAIL_AT(caller, kErrMalformed, "The extent pool of %s is gone", path.c_str());
     }
   for (const char *name : {kBuffer, kRod})
@@ -95,6 +90,17 @@ PoolFs PoolFsGet(const char *volume, Place caller) {
 
 std::string PoolFile(const std::string &volume, const char *name) { return volume + "/@EP/" + name; }
 
+bool IsPoolWhole(const std::string &volume) {
+  constexpr off_t kIdAt = 20, kHalf = sizeof(uint64_t);
+  const std::pair<const char *, int> files[] = {
+      {kTable, ISCSI_POOL_TABLE}, {kFreeList, ISCSI_POOL_FREE}, {kData, ISCSI_POOL_DATA}};
+  return std::all_of(std::begin(files), std::end(files), [&volume](const auto &file) {
+    const std::string path = PoolFile(volume, file.first), table = PoolFile(volume, kTable);
+    return IsPoolFile(path, file.second) && ReadPoolNumber(path, kIdAt, kHalf) == ReadPoolNumber(table, kIdAt, kHalf) &&
+           ReadPoolNumber(path, kIdAt + kHalf, kHalf) == ReadPoolNumber(table, kIdAt + kHalf, kHalf);
+  });
+}
+
 int TEBOiSCSIVAAICreateExtentPoolUnmapBuffer(const char *volume) {
   return MakeLargestMap(volume, kBuffer, "unmap buffer");
 }
@@ -113,7 +119,7 @@ int TEBOiSCSIVAAICreateExtentPoolFilesEx(const char *volume, const uint32_t *ext
   const AsRoot root;
   const ChangeLock lock(folder, 60);
   if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", folder.c_str());
-  if (!IsWhole(volume)) {
+  if (!IsPoolWhole(volume)) {
     if (size < kMin || size > kMax || (size & (size - 1)) != 0)
       return FAIL(kErrBadParameter, "invalid extent size: %u", size);
     if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)

@@ -21,14 +21,22 @@ bool IsPoolSwitchOn(const std::string &attribute) {
   return ReadFirstLine(attribute).value_or("").starts_with('1');
 }
 
+// One that is switched off was left half-way.
+bool IsPoolInKernel(int volume) {
+  const std::string folder = Format("%s/EP_%d", kKernelPools, volume);
+  const AsRoot root;
+  return TEBOiSCSIIsDirectory(folder.c_str(), nullptr) && ReadFirstLine(folder + "/enable") != "0";
+}
+
 int TEBOiSCSIVAAIIsModuleAlive() { return TEBOiSCSIIsDirectory(kKernelPools, nullptr); }
 
 int TEBOiSCSIExtentPoolFilesEnable(const char * /*unused*/, int volume) {
   const std::string folder = Format("%s/EP_%d", kKernelPools, volume), files = Format("/volume%d", volume);
   const AsRoot root;
-  // One that is switched off was left half-way.
-  if (TEBOiSCSIIsDirectory(folder.c_str(), nullptr) && ReadFirstLine(folder + "/enable") != "0") return 0;
+  if (IsPoolInKernel(volume)) return 0;
   if (!TEBOiSCSIVAAIIsModuleAlive()) return FAIL(kErrNotInKernel, "EP module do not exist");
+  // The kernel makes files that are missing, and serves blank disks from them.
+  if (!IsPoolWhole(files)) return FAIL(kErrMalformed, "The extent pool of %s has lost a file", files.c_str());
   if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "failed to mkdir %s, errno=%m", folder.c_str());
   const std::pair<const char *, std::string> values[] = {{"ext_tbl_path", PoolFile(files, "EP_TBL")},
@@ -66,7 +74,6 @@ int TEBOiSCSIVolumeVAAIEnable(const char *volume) {
   const std::string folder = std::string(volume) + "/@EP";
   const int number = TEBOVolIDParse(folder.c_str());
   if (number <= 0) return FAIL(kErrBadPath, "Failed to parse volume id from %s", folder.c_str());
-  // The kernel makes files that are missing, and serves blank disks from them.
   if (TEBOiSCSIVAAIExtentSizeAndShiftGet(volume, &size, &shift) < 0) return -1;
   const AsRoot root;
   const ChangeLock lock(folder, 60);

@@ -1,9 +1,11 @@
 // The journal, which the pools of all volumes share.
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/volume.h>
 
 #include "base/change.h"
 #include "common/folders.h"
+#include "common/space_records.h"
 #include "iscsipool/iscsipool_internal.h"
 
 namespace {
@@ -18,6 +20,18 @@ int MakeFolder(const std::string &folder, Place caller = Here()) {
   return TEBOFSMkdirP(folder.c_str(), nullptr, 0, kNobodys, kNobodys, 0755) == 0
              ? 0
              : FAIL_AT(caller, kErrMakeFolder, "failed to mkdir %s, errno=%m", folder.c_str());
+}
+
+// Whether one can look into a folder: where a volume is merely not mounted, the journal with the pools' last changes only
+// seems to be missing. With mayBeGone there may be no such volume any more.
+int CheckVolume(const std::string &folder, bool mayBeGone, Place caller = Here()) {
+  VOLUME_PATH_INFO volume;
+  if (VolumePathParseEx(folder.c_str(), &volume) < 0 || PoolFsGet(volume.root, caller)) return 0;
+  SpaceInfo spaces;
+  if (!mayBeGone || TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) return -1;
+  for (const SPACE_INFO &space : Each(spaces))
+    if (strcmp(space.reference, volume.root) == 0) return -1;
+  return 0;
 }
 
 // Under another name until it is whole.
@@ -59,7 +73,9 @@ int TEBOiSCSIVAAIJournalFileCreate(const char * /*unused*/) {
   const ChangeLock lock(kLock, 60);
   if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the journal, errno=%m");
   if (TEBOiSCSIJournalEnabled()) return 0;
-  if (TEBOiSCSIConfJournalRootPathGet(folder, sizeof folder, 0) < 0 || MakeFolder(folder) < 0) return -1;
+  if (TEBOiSCSIConfJournalRootPathGet(folder, sizeof folder, 0) < 0 || CheckVolume(folder, false) < 0 ||
+      MakeFolder(folder) < 0)
+    return -1;
   const std::string path = std::string(folder) + kJournal;
   struct stat status;
   const bool isNew = lstat(path.c_str(), &status) != 0;
@@ -83,7 +99,7 @@ int TEBOiSCSIVAAIJournalRootPathChange(const char *folder) {
   if (TEBOiSCSIJournalEnabled()) return FAIL(kErrNotReady, "Fail to change VAAI journal root path, journal is used");
   if (TEBOiSCSIConfJournalRootPathGet(now, sizeof now, 0) < 0) return -1;
   if (now == target) return 0;
-  if (MakeFolder(target) < 0) return -1;
+  if (CheckVolume(now, true) < 0 || CheckVolume(target, false) < 0 || MakeFolder(target) < 0) return -1;
 
   const std::string from = std::string(now) + kJournal, to = target + kJournal;
   struct stat old, there;

@@ -43,6 +43,8 @@ using PoolFs = Owned<FS_INFO, FSInfoFree>;
 PoolFs PoolFsGet(const char *volume, Place caller = Here());  // none, recorded, where no volume is mounted
 
 std::string PoolFile(const std::string &volume, const char *name);  // "/volume1/@EP/EP_TBL"
+bool IsPoolWhole(const std::string &volume);  // its table, free list and data are there, and belong together
 
 inline constexpr char kKernelPools[] = "/sys/kernel/config/pool";
 bool IsPoolSwitchOn(const std::string &attribute);  // of the kernel's
+bool IsPoolInKernel(int volume);

@@ -158,6 +158,17 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), -1);
   EQUAL(Shell("ls -A /var/db/iscsi"), "");
   Put("/etc.defaults/teboinfo.conf", "vaai_journal_size_in_megabyte=\"2\"\n");
+
+  // The kernel would make files that are missing; and another pool's don't belong there.
+  Shell("cp -r --sparse=always /volume1/@EP /volume1/kept");
+  for (const char *spoil :
+       {"rm EP_DAT_00000", "printf another | dd of=EP_FRI bs=1 seek=28 conv=notrunc 2> /dev/null"}) {
+    Shell(Format("cd /volume1/@EP; %s; echo 0 > %s/EP_1/enable", spoil, kPool));
+    EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), -1);
+    EQUAL(Text(std::string(kPool) + "/EP_1/enable"), "0\n");
+    Shell("cd /volume1; mv kept/EP_DAT_00000 kept/EP_FRI @EP; cp --sparse=always @EP/EP_DAT_00000 @EP/EP_FRI kept");
+  }
+  Shell("rm -r /volume1/kept");
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), 0);
   EQUAL(Shell(Format("cd %s; head ext_jnl* EP_1/* | grep .", kPool)),
         "==> ext_jnl_enable <==\n1\n==> ext_jnl_path <==\n/var/db/iscsi/EP_JNL\n"
@@ -169,7 +180,6 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(Numbers("/var/db/iscsi/EP_JNL", {16, 68, 72}), " 00000005 00001000 00000000");
   CHECK(IsSealed("/var/db/iscsi/EP_JNL", 4160));
 
-  // The kernel would make files that are missing.
   Shell(Format("mkdir -p /volume2; cd %s; cp -r EP_1 EP_2; echo 0 > EP_2/enable", kPool));
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume2"), -1);
   EQUAL(Text(std::string(kPool) + "/EP_2/enable"), "0\n");
@@ -248,4 +258,17 @@ TEST("the journal moves as a whole, or stays where it is") {
           EQUAL(TEBOiSCSIVAAIJournalRootPathChange("/same"), 0);
           EQUAL(Text("/var/db/iscsi/EP_JNL"), "entries");
         });
+
+  // Where its volume is merely not mounted, it isn't missing.
+  Put("/etc/teboinfo.conf", "vaai_journal_rootpath=\"/volume1/journal\"\n");
+  Put("/tmp/space/space_mapping.xml",
+      "<spaces><space path=\"/dev/md1\" reference=\"/volume1\"><device><raid path=\"/dev/md1\" uuid=\"e:1\" "
+      "level=\"raid1\" version=\"1.2\"></raid></device></space></spaces>");
+  EQUAL(TEBOiSCSIVAAIJournalFileCreate(nullptr), -1);
+  EQUAL(TEBOiSCSIVAAIJournalRootPathChange(nullptr), -1);
+  CHECK(access("/volume1/journal", F_OK) != 0);
+  Put("/tmp/space/space_mapping.xml", "<spaces></spaces>");
+  EQUAL(TEBOiSCSIVAAIJournalRootPathChange("/volume1/other"), -1);
+  EQUAL(TEBOiSCSIVAAIJournalRootPathChange(nullptr), 0);
+  EQUAL(folder(), "/var/db/iscsi");
 }
