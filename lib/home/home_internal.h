@@ -19,5 +19,8 @@ bool IsHomeKindOn(const HomeKind &kind);
 inline constexpr char kRemoteHomes[] = "remote_userhome";       // the setting that names their share
 inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where the links lead while homes are off
 
+// Homes whose move was cut off are where their link leads again.
+void FinishMoveOfHomes();
+
 // Makes a user's home, unless he has it. 0 or -1.
 int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller = Here());

@@ -75,6 +75,7 @@ std::optional<HomeOwner> FindOwner(const HomesPath &homes) {
 int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid) {
   const HomeKind *kind = HomeKindOf(authType);
   if (!kind) return 0;
+  FinishMoveOfHomes();
   const bool remote = TEBOServiceRemoteHomeCheck(authType, nullptr, 0);
   if (!remote && !IsHomeKindOn(*HomeKindOf(AUTH_LOCAL))) return 0;
   const char *link = remote ? kDirectoryHomes : kLocalHomes;

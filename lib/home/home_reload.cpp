@@ -8,6 +8,8 @@
 #include <tebosdk/user.h>
 #include <tebosdk/volume.h>
 
+#include "home/home_internal.h"
+
 namespace {
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
@@ -69,6 +71,7 @@ int TEBOServiceUserHome(const TEBO_SERVICE_INFO *service, int action) {
     TLIBServiceHomeReload(0);
     return 0;
   }
+  FinishMoveOfHomes();
   Share share;
   VOLUME_PATH_INFO volume;
   std::string path;

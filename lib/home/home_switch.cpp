@@ -8,6 +8,7 @@
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
+#include "common/folders.h"
 #include "common/links.h"
 #include "home/home_internal.h"
 
@@ -16,6 +17,7 @@ namespace {
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 
 constexpr const char *kHomeSection[] = {"home"};
+constexpr char kMove[] = "/var/services/.homes-move";  // says where homes go, and is locked as long as they do
 
 int SetFacts(TLIBPLUGIN *plugin, bool enable, const HomeKind &kind, int result) {
   return TLIBPluginSetArg(plugin, "TEBO_HOME_ACTION", enable ? "enable" : "disable") < 0 ||
@@ -35,7 +37,9 @@ int ChangeHomes(bool enable, const HomeKind &kind, const Change &change) {
       [&] {
         isDone = true;
         const ChangeLock lock(kLocalHomes, 5);
-        return lock.Code() ? int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")} : change();
+        if (lock.Code()) return int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")};
+        FinishMoveOfHomes();
+        return change();
       });
 }
 
@@ -61,6 +65,15 @@ struct Wanted {
   const char *Link() const { return isRemote ? kDirectoryHomes : kLocalHomes; }
 };
 
+// An unlocked one is that of a move that was cut off.
+Fd NoteMove(const Wanted &wanted) {
+  Fd note = Open(kMove, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600);
+  if (!note || !SetLock(note, F_WRLCK) ||
+      !WriteAll(note.Get(), Format("%s\n%s", wanted.Name(), wanted.folder.c_str())) || fsync(note.Get()) != 0)
+    LOG(LOG_ERR, "Failed to write %s, errno=%m", kMove);
+  return note;
+}
+
 // What clients have open would go on in the old folder: so the link goes, and then they do.
 int MoveHomes(const Wanted &wanted) {
   if (PointTo(wanted.Link(), kNoHomes) < 0) return -1;
@@ -76,10 +89,14 @@ int PlaceHomes(const Wanted &wanted) {
   std::optional<std::string> path = HomesShare(wanted.Name(), &failed);
   if (failed) return -1;
   int result = 0;
+  Fd note;
   if (path) {
     VOLUME_PATH_INFO old;
     if (VolumePathParseEx(path->c_str(), &old) < 0) return RECORD(kErrBadPath);
-    if (wanted.volume != old.root) result = MoveHomes(wanted);
+    if (wanted.volume != old.root) {
+      note = NoteMove(wanted);
+      result = MoveHomes(wanted);
+    }
   } else if (wanted.isRemote) {
     return FAIL(kErrNoSuchShare, "Home share on remote volume '%s' should be created first.", wanted.volume.c_str());
   } else if (TLIBServiceShareDefaultShareCreateWrapper(wanted.Name(), (wanted.folder + '/' + wanted.Name()).c_str()) <
@@ -90,8 +107,13 @@ int PlaceHomes(const Wanted &wanted) {
     const KeepRecord record;
     path = HomesShare(wanted.Name(), &failed);
   }
-  if (!path) return -1;
-  return PointTo(wanted.Link(), path->c_str()) < 0 ? -1 : result;  // also back to where a failed move left them
+  if (!path || PointTo(wanted.Link(), path->c_str()) < 0) return -1;  // also back to where a failed move left them
+  if (result == 0 && note) unlink(kMove);
+  if (result < 0) {
+    note.Reset();
+    FinishMoveOfHomes();
+  }
+  return result;
 }
 
 int MakeLocalHome(TEBOUSER *user, int, void *) {
@@ -151,6 +173,29 @@ const HomeKind *HomeKindOf(int authType) {
   for (const HomeKind &kind : kHomeKinds)
     if (kind.authType == authType) return &kind;
   return nullptr;
+}
+
+void FinishMoveOfHomes() {
+  const Fd note = Open(kMove, O_RDWR | O_NOFOLLOW);
+  if (!note) return;
+  const KeepRecord record;
+  const ChangeLock lock(kLocalHomes, 0);
+  if (lock.Code() || !SetLock(note, F_WRLCK) || !IsStillAt(note, kMove)) return;  // it goes on
+  const std::string text = ReadAll(note.Get()).value_or("");
+  if (const size_t end = text.find('\n'); end != std::string::npos) {
+    const std::string name = text.substr(0, end), folder = text.substr(end + 1);
+    bool failed;
+    auto path = HomesShare(name.c_str(), &failed);
+    // The old folder may be gone, and nobody said so.
+    if (path && !IsFolder(*path) && IsFolder(folder + '/' + name) &&
+        TLIBServiceShareMoveWraper(name.c_str(), folder.c_str(), 0, 0) == 0)
+      path = HomesShare(name.c_str(), &failed);
+    if (!path || !IsFolder(*path)) return;  // its volume may come back
+    if (std::any_of(std::begin(kHomeKinds), std::end(kHomeKinds), IsHomeKindOn) &&
+        PointTo(name == "homes" ? kLocalHomes : kDirectoryHomes, path->c_str()) < 0)
+      return;
+  }
+  unlink(kMove);
 }
 
 bool IsHomeKindOn(const HomeKind &kind) { return TLIBCFileCheckKeyValue(kSettings, kind.runkey, "yes", 0) == 1; }

@@ -26,6 +26,14 @@ int ChangeShares(const Change &change) {
   return result;
 }
 
+// Who was killed may have given up the old folder, on a volume that is there, and not said where the new one is.
+bool IsMoved(const std::string &old, const std::string &target) {
+  struct stat system, volume, share;
+  return stat("/", &system) == 0 && stat(old.substr(0, old.rfind('/')).c_str(), &volume) == 0 &&
+         volume.st_dev != system.st_dev && lstat(old.c_str(), &share) != 0 && errno == ENOENT &&
+         lstat(target.c_str(), &share) == 0 && S_ISDIR(share.st_mode);
+}
+
 }  // namespace
 
 int TEBOShareDefaultShareCreate(const char *name, const char *path) {
@@ -53,7 +61,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   const std::string target = std::string(volume) + '/' + share->szName;
   if (target == share->szPath) return 0;
   const std::string old = share->szPath;
-  if (ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, nullptr) < 0) return -1;
+  if (!IsMoved(old, target) && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, nullptr) < 0) return -1;
   return ChangeShares([&](TEBOSHARE_DB *db) {
     TEBOSHARE moved = *share;
     moved.szPath = target.c_str();

@@ -3,6 +3,7 @@
 #include <tebosdk/servicedata.h>
 
 #include "tests/copy/copy_test.h"
+#include "tests/faults.h"
 #include "tests/user/file_server.h"
 
 namespace {
@@ -63,6 +64,24 @@ TEST("homes are switched on, move with their share, and are switched off") {
     EQUAL(TLIBServiceHomeEnablePure("/volumeUSB2/usbshare", kind, 0, 0), 0);
   EQUAL(TEBOServiceRemovebyVolume("/volumeUSB2/usbshare"), 0);
   EQUAL(Text("/etc/teboinfo.conf").find("yes"), std::string::npos);
+}
+
+TEST("a move of homes that was cut off is finished or taken back by whoever asks next") {
+  PutVolumes();
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  Put("/var/services/homes/ann/letter", "dear");
+  const char *to = "/volumeUSB2/usbshare", *from = "/volumeUSB1/usbshare";
+  for (const Fault fault : {kKilled, kRefused})
+    SpoilEachWrite(
+        fault, [&] { return TEBOUserHomeEnable(to, nullptr) == 0; },
+        [&](bool ended, bool result) {
+          EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
+          EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+          if (ended && result) EQUAL(Target(kHomes), std::string(to) + "/homes\n");
+          EQUAL(TEBOUserHomeEnable(to, nullptr), 0);
+          EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+          std::swap(to, from);
+        });
 }
 
 TEST("remote homes stay while users of another kind have theirs there") {
