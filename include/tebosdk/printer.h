@@ -1,9 +1,9 @@
 /* Printers.
  *
- * A printer id names a printer's section in /usr/tebo/etc/printer.conf. A USB printer has "vendor:product:serial", a
- * network printer its address, "-" and the name of its CUPS queue. A device is the name of a printer port, "lp0", or a
- * path below /dev. A device id is what a printer tells about itself: "MFG:Maker;MDL:Model;CMD:PCL,POSTSCRIPT;".
- * Functions return 0 or -1 unless told otherwise. */
+ * A printer id names a printer's section in /usr/tebo/etc/printer.conf. A USB printer has "vendor:product:serial", or
+ * "vendor:product:port-1-2" when it has no serial number; a network printer its address, "-" and the name of its CUPS
+ * queue. A device is the name of a printer port, "lp0", or a path below /dev. A device id is what a printer tells about
+ * itself: "MFG:Maker;MDL:Model;CMD:PCL,POSTSCRIPT;". Functions return 0 or -1 unless told otherwise. */
 #ifndef TEBOSDK_PRINTER_H
 #define TEBOSDK_PRINTER_H
 

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr char kQueues[] = "/etc/cups/printers.conf";
 constexpr char kOldQueues[] = "/etc/cups/printers.conf.O";  // which CUPS reads when the other is missing
 
 std::string WithoutUsbQueues(std::string_view text) {
@@ -33,7 +32,7 @@ bool IsCupsStopped(Place caller = Here()) {
 
 int TEBOPrinterCleanSpool() {
   constexpr char kSpool[] = "/var/services/printer";
-  if (Run({CupsTool("cancel"), "-a"}) != 0) LOG(LOG_ERR, "lprm all failed. (strerror=%m)");
+  if (TellCups({CupsTool("cancel"), "-a"}) != 0) LOG(LOG_ERR, "lprm all failed. (strerror=%m)");
   const Fd spool = Open(kSpool, O_RDONLY | O_DIRECTORY);
   if (!spool && errno == ENOENT) return 0;
   const auto files = spool ? ListFolder(spool.Get()) : std::nullopt;
@@ -45,15 +44,17 @@ int TEBOPrinterCleanSpool() {
 }
 
 int TEBOPrinterCupsRmAll() {
+  const ChangeLock stopped(kCupsQueues, 60);
   if (!IsCupsStopped()) return -1;
-  for (const char *file : {kOldQueues, kQueues})
+  for (const char *file : {kOldQueues, kCupsQueues})
     if (unlink(file) != 0 && errno != ENOENT) return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", file);
   return 0;
 }
 
 int TEBOPrinterCupsUsbConfRmAll() {
+  const ChangeLock stopped(kCupsQueues, 60);
   if (!IsCupsStopped()) return -1;
-  for (const char *file : {kOldQueues, kQueues}) {
+  for (const char *file : {kOldQueues, kCupsQueues}) {
     if (access(file, F_OK) != 0 && errno == ENOENT) continue;
     const auto change = [](std::string &text) {
       text = WithoutUsbQueues(text);

@@ -27,36 +27,42 @@ int AddStopped(const std::string &name, const std::string &uri, const Arguments 
     sleep(2);
   }
   LOG(LOG_INFO, "add cups printer=%s, ok", name.c_str());
-  if (Run({CupsTool("cupsdisable"), name}) != 0) LOG(LOG_ERR, "disalbe printer=%s failed", name.c_str());
+  if (TellCups({CupsTool("cupsdisable"), name}) != 0) LOG(LOG_ERR, "disalbe printer=%s failed", name.c_str());
   return 0;
 }
 
 }  // namespace
 
 int SetQueue(const std::string &name, const std::string &uri, const Arguments &model, Place caller) {
+  if (model.empty() || model[0] != "-P") {
+    const auto queues = CupsQueues(caller);
+    if (!queues) return -1;
+    // A queue that CUPS was made to forget has left its driver, and a new one would print with that.
+    const AsRoot root;
+    if (!FindQueue(*queues, name)) unlink(QueuePpd(name).c_str());
+  }
   Arguments command = {CupsTool("lpadmin"), "-p", name, "-E"};
   char host[64] = "";
   if (gethostname(host, sizeof host - 1) == 0 && *host) command.insert(command.end(), {"-L", host});
   command.insert(command.end(), {"-v", uri});
   command.insert(command.end(), model.begin(), model.end());
-  const int status = Run(command, caller);
+  const int status = TellCups(command, caller);
   if (status == 0) TellSambaOfPrinters();
   return status;
 }
 
 int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {
-  if (INVALID(!printerId || !*printerId) || StartCups() < 0) return -1;
-  const ChangeLock names("/etc/cups/printers.conf", 60);  // nobody else takes the name meanwhile
+  if (INVALID(!printerId || !*printerId)) return -1;
+  const ChangeLock names(kCupsQueues, 60);  // nobody else takes the name meanwhile
+  if (StartCups() < 0) return -1;
   const auto queues = names.Code() == 0 ? CupsQueues() : std::nullopt;
   const std::string name = queues ? NameForPrinter(printerId, *queues) : "";
   if (name.empty()) return FAIL(kErrCommand, "cannot find cups printer name, printer=%s", printerId);
-  {
-    const AsRoot root;
-    if (TLIBCFileSetSectionValue(kPrinterConf, printerId, kQueueKey, name.c_str(), "\t%s=%s\n") < 0)
-      LOG(LOG_ERR, "save printer name=%s failed, printer=%s", name.c_str(), printerId);
-  }
+  if (SetPrinterSettings(printerId, {{kQueueKey, name}}) < 0)
+    LOG(LOG_ERR, "save printer name=%s failed, printer=%s", name.c_str(), printerId);
   const auto model = PpdArguments(printerId, ppd);
   const std::string uri = UsbQueueUri(printerId);
   if (!model || AddStopped(name, uri, *model) < 0) return -1;
+  KeepPpd(printerId, ppd);
   return name == kFirstQueue ? AddStopped(kFirstQueueAlias, uri, {}) : 0;
 }

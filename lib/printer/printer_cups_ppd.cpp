@@ -31,14 +31,15 @@ std::optional<Arguments> PpdArguments(const char *printerId, const char *given, 
     LogLine(LOG_ERR, caller.file, caller.line, "add cups printer, ppd file does not exist,path=%s", given);
     return std::nullopt;
   }
-  if (PrinterPpdBackup(given, printerId) < 0)
-    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to backup ppd file: %s", given);
   return Arguments{"-P", given};
 }
 
-bool HasPpd(const std::string &queue) {
-  return access(Format("%s/%s.ppd", kPpdFolder, queue.c_str()).c_str(), F_OK) == 0;
+void KeepPpd(const char *printerId, const char *given, Place caller) {
+  if (given && PrinterPpdBackup(given, printerId) < 0)
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to backup ppd file: %s", given);
 }
+
+std::string QueuePpd(const std::string &queue) { return Format("%s/%s.ppd", kPpdFolder, queue.c_str()); }
 
 char *TEBOCupsGetPPD(const char *printerId) {
   if (!printerId) return RECORD(kErrBadParameter);

@@ -15,6 +15,12 @@ std::string QueueOf(const char *printerId, Place caller = Here()) {
 
 constexpr size_t kShownTitle = 31;  // lpq cuts the rest off, also within a letter
 
+// CUPS drops a title that it doesn't take as it is.
+std::string JobTitle(const char *title) {
+  constexpr size_t kLongest = 255;
+  return std::string(CutUtf8(ValidUtf8(InOneLine(title)), kLongest));
+}
+
 }  // namespace
 
 int TEBOPrinterCupsPrintFile(const char *printerId, const char *file, const char *title, int remove) {
@@ -23,7 +29,7 @@ int TEBOPrinterCupsPrintFile(const char *printerId, const char *file, const char
   if (queue.empty()) return -1;
   Arguments command = {CupsTool("lpr"), "-P", queue};
   if (remove == 1) command.emplace_back("-r");
-  if (title && *title) command.insert(command.end(), {"-T", title});
+  if (title && *title) command.insert(command.end(), {"-T", JobTitle(title)});
   command.push_back(*file == '-' ? Format("./%s", file) : file);
   const int status = Run(command);
   if (status < 0) return FAILED("run cmd failed, cmd=%s", CommandLine(command).c_str());
@@ -57,7 +63,7 @@ int TEBOPrinterCupsPrintTestPage(const char *printerId) {
 
 int TEBOPrinterCupsJobWaitComplete(const char *printerId, const char *job) {
   if (!printerId || !*printerId || !job || !*job) return RECORD(kErrBadParameter);
-  const std::string queue = QueueOf(printerId), title(CutUtf8(job, kShownTitle));
+  const std::string queue = QueueOf(printerId), title(CutUtf8(JobTitle(job), kShownTitle));
   if (queue.empty()) return -1;
   const Arguments command = {CupsTool("lpq"), "-P", queue};
   for (bool isListed = true; isListed;) {

@@ -7,7 +7,7 @@
 int TEBOPrinterCupsPrinterEnable(const char *queue, int enable) {
   if (!IsQueueName(queue)) return RECORD(kErrBadParameter);
   const std::string tool = CupsTool(enable ? "cupsenable" : "cupsdisable");
-  if (Run({tool, queue}) != 0) return FAIL(kErrCommand, "run cmd failed, cmd=%s %s", tool.c_str(), queue);
-  if (strcasecmp(queue, kFirstQueue) == 0) Run({tool, kFirstQueueAlias});
+  if (TellCups({tool, queue}) != 0) return FAIL(kErrCommand, "run cmd failed, cmd=%s %s", tool.c_str(), queue);
+  if (strcasecmp(queue, kFirstQueue) == 0) TellCups({tool, kFirstQueueAlias});
   return 0;
 }

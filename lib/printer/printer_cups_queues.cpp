@@ -1,12 +1,17 @@
 #include "common/common.h"
 
+#include <strings.h>
+
+#include "base/change.h"
 #include "common/run_with_input.h"
+#include "common/time_limit.h"
 #include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
 namespace {
 
 constexpr std::string_view kUsbUri = "usb:/dev/usb/";
+constexpr int kAnswerSeconds = 30, kTimedOut = 124;  // what WithinSeconds gives then, or more
 
 std::string Decoded(std::string_view uri) {
   std::string text;
@@ -55,11 +60,13 @@ std::string CupsTool(const char *name) {
   return ToolAt(Format("/usr/bin/%s", name).c_str(), Format("/usr/sbin/%s", name).c_str());
 }
 
+int TellCups(const Arguments &command, Place caller) { return Run(WithinSeconds(60, command), caller); }
 ToolOutput AskCups(const Arguments &command, Place caller) {
-  return RunWithVariable(command, "LC_ALL=C.UTF-8", caller);
+  return RunWithVariable(WithinSeconds(kAnswerSeconds, command), "LC_ALL=C.UTF-8", caller);
 }
 
 int StartCups(Place caller) {
+  const ChangeLock starting(kCupsQueues, 60);  // a second daemon would start beside the first one
   if (TLIBCIsProcAlive("/cupsd") || Run({"/usr/tebo/etc/rc.d/S55cupsd.sh", "start"}, caller) >= 0) return 0;
   return FAIL_AT(caller, kErrCommand, "start cups daemon error");
 }
@@ -78,12 +85,14 @@ std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
       }
       return queues;
     }
-    if (output.status < 0 || --tries == 0) return FAIL_AT(caller, kErrCommand, "CUPS doesn't answer");
+    if (output.status < 0 || output.status >= kTimedOut || --tries == 0)
+      return FAIL_AT(caller, kErrCommand, "CUPS doesn't answer");
   }
 }
 
-const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, std::string_view name) {
+// For CUPS "Office" is "office".
+const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, const std::string &name) {
   for (const CupsQueue &queue : queues)
-    if (queue.name == name) return &queue;
+    if (strcasecmp(queue.name.c_str(), name.c_str()) == 0) return &queue;
   return nullptr;
 }

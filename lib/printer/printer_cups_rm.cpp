@@ -7,7 +7,10 @@ namespace {
 // lpadmin fails for a queue that isn't there, too.
 int RemoveQueue(const char *queue) {
   const std::string tool = CupsTool("lpadmin");
-  if (Run({tool, "-x", queue}) == 0) return 0;
+  if (TellCups({tool, "-x", queue}) == 0) {
+    TellSambaOfPrinters();
+    return 0;
+  }
   const auto queues = CupsQueues();
   if (queues && !FindQueue(*queues, queue)) return 0;
   return FAIL(kErrCommand, "Execute error, cmd=%s -x %s", tool.c_str(), queue);

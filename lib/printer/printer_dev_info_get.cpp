@@ -1,7 +1,5 @@
 #include "common/common.h"
 
-#include <tebosdk/usb.h>
-
 #include "printer/printer_internal.h"
 
 int TEBOPRINTERDevInfoGet(const char *printerId, int kind, PRINTER_DEV_INFO *info) {

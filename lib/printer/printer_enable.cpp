@@ -2,7 +2,6 @@
 
 #include <strings.h>
 #include <sys/ioctl.h>
-#include <tebosdk/usb.h>
 
 #include "common/external_disks.h"
 #include "common/numbers.h"
@@ -40,12 +39,9 @@ int PrinterUsbtabSet(bool enable, const char *port, const char *busId) {
   return 0;
 }
 
-int PrinterConfSetupByDevice(const char *port, const std::string &deviceId) {
-  USB_DEV_INFO device;
-  if (TEBOUSBDevGetInfo(port, &device) < 0)
-    return FAILED("TEBOUSBDevGetInfo failed. (0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+int PrinterConfSetupByDevice(const USB_DEV_INFO &device, const std::string &deviceId) {
   PRINTER_DEV_INFO printer{};
-  CopyText(printer.id, sizeof printer.id, device.id);
+  CopyText(printer.id, sizeof printer.id, UsbPrinterId(device));
   CopyText(printer.deviceId, sizeof printer.deviceId, deviceId);
   if (deviceId.empty()) LOG(LOG_ERR, "Bad parameter");
   for (const char *key : {"DES:", "MDL:"})  // the later one counts
@@ -87,10 +83,14 @@ int TEBOPrinterEnableExt(int enable, const char *port, const char *busId) {
     const FileLock lock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 15);
     if (!lock) return FAIL(kErrLock, "TLIBCFileLock() failed.");
     if (!isPort && !isPlace) return FAILED("delete printer failed: no bus id");
+    // Pulled out meanwhile: nobody would take it off the list again.
+    USB_DEV_INFO device;
+    if (enable && TEBOUSBDevBusnoGetInfo(busId, &device) < 0)
+      return FAILED("TEBOUSBDevGetInfo failed. (0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
     if (PrinterUsbtabSet(enable, port, busId) < 0)
       return FAILED("%s update entry %s=%s failed.(action=%d)(0x%04X)", kDevices, isPort ? port : "",
                     isPlace ? busId : "", enable, static_cast<unsigned>(TLIBCErrGet()));
-    if (enable && PrinterConfSetupByDevice(port, InOneLine(deviceId)) < 0)
+    if (enable && PrinterConfSetupByDevice(device, InOneLine(deviceId)) < 0)
       return FAILED("Set Printer Conf failed(0x%04X), printer=%s", static_cast<unsigned>(TLIBCErrGet()), port);
   }
   if (isPort) TellDriver(port, enable);

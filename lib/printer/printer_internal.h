@@ -2,6 +2,7 @@
 #pragma once
 
 #include <tebosdk/printer.h>
+#include <tebosdk/usb.h>
 
 #include <optional>
 #include <string>
@@ -11,6 +12,10 @@
 
 #include "common/containers.h"
 #include "common/failure.h"
+
+// The printer id. Many a printer has no serial number: it is known by the port that it hangs on, "04b8:0001:port-1-2".
+// Empty when it doesn't tell what it is.
+std::string UsbPrinterId(const USB_DEV_INFO &device);
 
 inline constexpr int kPortRetries = 8;  // a second each, while another process prints
 
@@ -33,10 +38,13 @@ void TellSambaOfPrinters();  // of itself it looks for new ones every quarter of
 
 // ---- CUPS ----
 
+inline constexpr char kCupsQueues[] = "/etc/cups/printers.conf";  // locked by who starts CUPS or gives names to queues
 inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbprinter";
 
 int StartCups(Place caller = Here());
 std::string CupsTool(const char *name);  // its path
+// As Run, but for a minute at most: CUPS's tools wait for a daemon that hangs.
+int TellCups(const Arguments &command, Place caller = Here());
 // Output and errors of a tool that speaks its callers' language, and shows names in their letters.
 ToolOutput AskCups(const Arguments &command, Place caller = Here());
 
@@ -45,12 +53,12 @@ struct CupsQueue {
   std::string PrinterId() const;  // empty for devices that are not this system's
   std::string_view Host() const;  // where a network printer is, else empty
 };
-// All queues; nothing, recorded, when CUPS doesn't tell within ten seconds.
+// All queues; nothing, recorded, when CUPS doesn't tell.
 std::optional<std::vector<CupsQueue>> CupsQueues(Place caller = Here());
-const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, std::string_view name);
+const CupsQueue *FindQueue(const std::vector<CupsQueue> &queues, const std::string &name);
 
-// CUPS's tools take a name that begins with "-" for an option.
-inline bool IsQueueName(const char *name) { return name && *name && *name != '-'; }
+// CUPS's tools take a name that begins with "-" for an option, and none with a slash.
+inline bool IsQueueName(const char *name) { return name && *name && *name != '-' && !strchr(name, '/'); }
 
 std::string UsbQueueUri(std::string_view printerId);
 std::string NetQueueUri(const NP_CONF &conf);
@@ -59,10 +67,13 @@ std::string NetQueueUri(const NP_CONF &conf);
 // lpadmin, negative when it can't run.
 int SetQueue(const std::string &name, const std::string &uri, const Arguments &model, Place caller = Here());
 
-// "-P" and the PPD for a printer's new queue: the given one, which is kept for later, or else the one kept. Empty when there
-// is none; nothing, logged, when the given one is missing.
+// "-P" and the PPD for a printer's new queue: the given one, or else the one that it had before. Empty when there is none;
+// nothing, logged, when the given one is missing.
 std::optional<Arguments> PpdArguments(const char *printerId, const char *given, Place caller = Here());
-bool HasPpd(const std::string &queue);  // then CUPS makes pages; else it hands over what it gets
+void KeepPpd(const char *printerId, const char *given, Place caller = Here());  // for later; CUPS has taken it
+std::string QueuePpd(const std::string &queue);                                 // where CUPS has it
+// Then CUPS makes pages; else it hands over what it gets.
+inline bool HasPpd(const std::string &queue) { return access(QueuePpd(queue).c_str(), F_OK) == 0; }
 
 // ---- What printers tell ----
 

@@ -1,7 +1,6 @@
 #include "common/common.h"
 
 #include <signal.h>
-#include <tebosdk/usb.h>
 
 #include "printer/printer_internal.h"
 
@@ -10,7 +9,7 @@ int TEBOPrinterUSBIPCheck(const char *port, const char *busId) {
   if (TLIBCSupportGet("supportMFP") != 1) return -1;
   USB_DEV_INFO device;
   if (TEBOUSBDevGetInfo(port, &device) < 0) return FAILED("Get usb device[%s=%s] failed", port, busId);
-  const std::string id = Format("%04x:%04x:%s", device.vendorId, device.productId, device.serial);
+  const std::string id = UsbPrinterId(device);
   StringHash settings;
   if (ReadPrinterSettings(id.c_str(), &settings) < 0) return FAILED("printer section(%s) not found", id.c_str());
   const char *mode = settings["mode"];

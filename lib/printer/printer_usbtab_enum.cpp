@@ -1,7 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/printer.h>
-#include <tebosdk/usb.h>
+#include "printer/printer_internal.h"
 
 int TEBOPrinterUsbtabEnum(char ***names, int *count) {
   constexpr int kKinds = USB_KIND_PRINTER | USB_KIND_IP;
@@ -29,7 +28,7 @@ int TEBOPrinterProcUsbtabIdEnum(PTLIBSZLIST *ids) {
     USB_DEV_INFO info;
     if (TEBOUSBDevGetInfo(names[i], &info) < 0)
       LOG(LOG_ERR, "get printer info failed, printer=%s", names[i]);
-    else if (*info.id && TLIBCSzListPush(ids, info.id) < 0)
+    else if (const std::string id = UsbPrinterId(info); !id.empty() && TLIBCSzListPush(ids, id.c_str()) < 0)
       return RECORD(kErrNoMemory);
   }
   return 0;

@@ -79,7 +79,7 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterNetIPCheck(kIp), -1);
   EQUAL(TEBOPrinterNetIPCheck("127.0.0.10"), 1);
   EQUAL(TEBOPrinterNetCupsNameAndIPCheck(kIp, "office"), 1);
-  EQUAL(TEBOPrinterNetCupsNameAndIPCheck("127.0.0.10", "office"), 2);
+  EQUAL(TEBOPrinterNetCupsNameAndIPCheck("127.0.0.10", "Office"), 2);  // CUPS would change the one that is there
   EQUAL(TEBOPrinterNetCupsNameAndIPCheck(kIp, "offic"), 0);
   char id[64];
   EQUAL(TEBOPrinterCupsNameToPrinterId("office", id, sizeof id), 1);
@@ -106,6 +106,9 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
   EQUAL(TEBOPrinterNetCupsRm(printer.id), 0);
   EQUAL(ListQueues(), "");
+  Shell(
+      "for i in $(seq 300); do smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/office -N -c 'print /tmp/file' "
+      "> /tmp/said 2>&1; grep -q BAD_NETWORK_NAME /tmp/said && exit; sleep 0.1; done; cat /tmp/said; exit 1");
   CopyText(read.queue, sizeof read.queue, "other");
   EQUAL(TEBOPrinterNetUpdateConf(0, &read), 0);
   EQUAL(Text("/usr/tebo/etc/nptab"), "127.0.0.1=\"office\"\n");

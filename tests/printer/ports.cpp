@@ -7,6 +7,19 @@
 
 static const char kGadget[] = "/sys/kernel/config/usb_gadget/printer";
 
+// Pulls the printer out, and plugs it in again after a change.
+static void Replug(const char *change) {
+  Shell(
+      Format("cd %s && echo > UDC && until [ ! -e /dev/usb/lp0 ]; do sleep 0.1; done && %s && "
+             "echo dummy_udc.0 > UDC && until [ -e /dev/usb/lp0 ]; do sleep 0.1; done",
+             kGadget, change));
+}
+
+static std::string BusId() {
+  return std::string(
+      Trim(Shell("cd -P /sys/class/usbmisc/lp0/device/..; echo /proc/bus/usb/$(cat busnum)/$(cat devnum)")));
+}
+
 KERNEL_TEST("a USB printer that is plugged in tells what it is, is remembered, and prints") {
   // Its other end is /dev/g_printer0. The gadget driver counts the device id two bytes short, hence the two blanks.
   Shell(Format(R"(modprobe dummy_hcd && modprobe -a usblp libcomposite usb_f_printer
@@ -40,8 +53,7 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(TEBOPrinterDevOpen("lp0", 0), -1);
   EQUAL(errno, EBUSY);
   Put("/usr/tebo/etc/smb.conf", "[global]\n\ta = b\n");
-  const std::string busId(
-      Trim(Shell("cd -P /sys/class/usbmisc/lp0/device/..; echo /proc/bus/usb/$(cat busnum)/$(cat devnum)")));
+  std::string busId = BusId();
   EQUAL(TEBOPrinterEnableExt(1, "lp0", busId.c_str()), 0);
   int status;
   waitpid(other, &status, 0);
@@ -67,10 +79,27 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter1", 1), 0);
   EQUAL(TEBOPrinterCupsPrintFile(ids[0], "/tmp/file", nullptr, 0), 0);
   EQUAL(Shell("timeout 60 head -n 1 /dev/g_printer0"), "a page\n");
-  StopPrintServer();
-
   EQUAL(TEBOPrinterEnableExt(0, nullptr, busId.c_str()), 0);
   EQUAL(Text("/tmp/usbtab"), "");
+
+  // One without a serial number is known by its port.
+  Replug("echo > strings/0x409/serialnumber");
+  busId = BusId();
+  EQUAL(TEBOPrinterEnableExt(1, "lp0", busId.c_str()), 0);
+  EQUAL(TEBOPrinterProcUsbtabIdEnum(&ids.get), 0);
+  EQUAL(ids.size(), 2);
+  EQUAL(ids[1], "1209:a000:port-" + std::string(Trim(Shell("cd -P /sys/class/usbmisc/lp0/device/..; basename $PWD"))));
+  EQUAL(TEBOPRINTERDevInfoGet(ids[1], USB_KIND_PRINTER, &info), 0);
+  EQUAL(info.product, "Laser [global]");
+  EQUAL(TEBOPrinterCupsAdd(ids[1], nullptr), 0);
+  EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter2", 1), 0);
+  // It is pulled out while it prints, and gets the whole page when it is back.
+  Shell("seq 100000 > /tmp/file");
+  EQUAL(TEBOPrinterCupsPrintFile(ids[1], "/tmp/file", nullptr, 0), 0);
+  Shell("timeout 60 grep -xm 1 100 /dev/g_printer0");
+  Replug(":");
+  Shell("timeout 60 grep -xm 1 1 /dev/g_printer0 && cancel -a");
+  StopPrintServer();
   Shell(Format(
       "cd %s && echo > UDC && rm configs/c.1/printer.0 && rmdir functions/printer.0 configs/c.1 strings/0x409 && "
       "cd .. && rmdir printer",

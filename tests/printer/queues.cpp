@@ -24,7 +24,19 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
       Format(
           "[%s]\n\tmode = lpr\n\tusblp string id = CMD:PCL;\n[%s]\n\tcups printer name = usbprinter1\n[new]\n\ta = b\n",
           kOne, kTwo));
-  EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);
+  // Two at once start one print server.
+  const pid_t adder = fork();
+  if (adder == 0) _exit(TEBOPrinterCupsAdd(kOne, nullptr) == 0 ? 0 : 1);
+  NP_CONF office{};
+  CopyText(office.backend, sizeof office.backend, "socket");
+  CopyText(office.address, sizeof office.address, "127.0.0.1");
+  CopyText(office.queue, sizeof office.queue, "office");
+  EQUAL(TEBOPrinterNetCupsAdd(&office, nullptr), 0);
+  int status;
+  waitpid(adder, &status, 0);
+  EQUAL(status, 0);
+  EQUAL(Shell("pgrep -xc cupsd"), "1\n");
+  EQUAL(TEBOPrinterCupsRmByName("office"), 0);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
   EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);  // again: it keeps its own
   EQUAL(TEBOPrinterCupsAdd("new", nullptr), -1);
@@ -42,7 +54,8 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   EQUAL(TEBOPrinterCupsNameCheck(kOne, "usbprinter3"), 0);
 
   Put("/tmp/file", "a page\n");
-  constexpr char kTitle[] = "A title; of `more` than \"thirty\" ünd one letters";
+  constexpr char kTitle[] = "A title;\nof `more` than \"thirty\" ünd one letters",
+                 kPrinted[] = "A title; of `more` than \"thirty\" ünd one letters";
   EQUAL(TEBOPrinterCupsPrintFile(kOne, "/tmp/file", kTitle, 2), 0);
   EQUAL(access("/tmp/file", F_OK), 0);
   EQUAL(access(kPage, F_OK), -1);
@@ -50,10 +63,9 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   if (waiter == 0) _exit(TEBOPrinterCupsJobWaitComplete(kOne, kTitle) == 0 && access(kPage, F_OK) == 0 ? 0 : 1);
   EQUAL(Shell(Format("sleep 1.5; kill -0 %d; echo $?", waiter)), "0\n");
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter1", 1), 0);
-  int status;
   waitpid(waiter, &status, 0);
   EQUAL(status, 0);
-  EQUAL(TakePage(), Format("usb:/dev/usb/%s root %s\na page\n", kOne, kTitle));
+  EQUAL(TakePage(), Format("usb:/dev/usb/%s root %s\na page\n", kOne, kPrinted));
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter3", 1), -1);
   EQUAL(TEBOPrinterCupsPrintFile("new", "/tmp/file", nullptr, 1), -1);
   EQUAL(access("/tmp/file", F_OK), 0);
@@ -61,7 +73,12 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   TakePage();
   EQUAL(access("/tmp/file", F_OK), -1);
 
-  // A stopped print server says nothing about names.
+  // A print server that hangs, or is stopped, says nothing about names.
+  Shell("mv /usr/bin/timeout /tmp && kill -STOP $(pgrep -x cupsd)");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /tmp/timeout -k 1 1 \"$@\"\n");  // less patient
+  EQUAL(TEBOPrinterCupsNameCheck(kOne, "usbprinter1"), -1);
+  EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter1", 0), -1);
+  Shell("mv /tmp/timeout /usr/bin && kill -CONT $(pgrep -x cupsd)");
   StopPrintServer();
   EQUAL(TEBOPrinterCupsNameCheck(kOne, "usbprinter1"), -1);
   Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
@@ -97,6 +114,8 @@ TEST("a queue uses the driver that its printer had before, and the test page is 
   EQUAL(ppd, Text("/tmp/a.ppd"));
   free(ppd);
   EQUAL(TEBOPrinterCupsRm(kTwo), 0);
+  Put("/tmp/bad.ppd", "no driver\n");
+  EQUAL(TEBOPrinterCupsAdd(kTwo, "/tmp/bad.ppd"), -1);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
   EQUAL(access("/etc/cups/ppd/usbprinter2.ppd", F_OK), 0);
 
@@ -113,6 +132,10 @@ TEST("a queue uses the driver that its printer had before, and the test page is 
   EQUAL(TEBOPrinterCupsUsbConfRmAll(), 0);
   Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
   EQUAL(ListQueues(), "office: socket://127.0.0.1/\n");
+  EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);
+  EQUAL(TEBOPrinterCupsAdd("04b8:0001:new", nullptr), 0);
+  EQUAL(TEBOPrinterCupsNameCheck("04b8:0001:new", "usbprinter2"), 1);
+  EQUAL(access("/etc/cups/ppd/usbprinter2.ppd", F_OK), -1);  // the driver was another printer's
   EQUAL(TEBOPrinterCupsRmAll(), -1);
   StopPrintServer();
   EQUAL(TEBOPrinterCupsRmAll(), 0);

@@ -58,6 +58,7 @@ TEST("a printer that is unplugged leaves the list, and no other device does") {
   EQUAL(TEBOPrinterEnableExt(1, "lp2", "/usb/1/3"), 0);  // two are served
   EQUAL(TEBOPrinterEnableExt(1, "lp1", ""), -1);
   EQUAL(TLIBCErrGet(), kErrBadParameter);
+  EQUAL(TEBOPrinterEnableExt(1, "lp1", "/usb/99/99"), -1);  // gone again
   EQUAL(Text("/tmp/usbtab"), cases[4].left);
   EQUAL(access(kConf, F_OK), -1);
 }
