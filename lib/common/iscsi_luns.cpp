@@ -2,8 +2,28 @@
 
 #include "common/common.h"
 
+namespace {
+
+constexpr char kLuns[] = "/usr/tebo/etc/iscsi_lun.conf", kNextName[] = "next_name";
+
+}  // namespace
+
+int AnnounceIscsiLunName(int lid, const char *name) {
+  const AsRoot root;
+  return TLIBCFileSetSectionValue(kLuns, Format("iSCSI_L%d", lid).c_str(), kNextName, name, nullptr) >= 0
+             ? 0
+             : FAILED_BY("Failed to announce the name %s of lid:%d", name, lid);
+}
+
+bool IsIscsiLunNextName(int lid, std::string_view name) {
+  char next[256] = "";
+  const KeepRecord record;
+  const AsRoot root;
+  return TLIBCFileGetSectionValue(kLuns, Format("iSCSI_L%d", lid).c_str(), kNextName, next, sizeof next) == 0 &&
+         name == next;
+}
+
 std::optional<std::vector<IscsiLun>> ReadLuns() {
-  constexpr char kLuns[] = "/usr/tebo/etc/iscsi_lun.conf";
   std::vector<IscsiLun> luns;
   if (access(kLuns, F_OK) != 0 && errno == ENOENT) return luns;
   StringList sections;

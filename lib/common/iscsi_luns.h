@@ -14,5 +14,10 @@ struct IscsiLun {
 // Nothing, recorded, when nobody can tell.
 std::optional<std::vector<IscsiLun>> ReadLuns();
 
+// A LUN's space bears its name. While it is renamed, the space may have the next name already: the settings tell of it
+// first, as another LUN's space may come to the same device. 0 or -1.
+int AnnounceIscsiLunName(int lid, const char *name);
+bool IsIscsiLunNextName(int lid, std::string_view name);
+
 // Whether any lies there.
 std::optional<bool> HasLuns(std::string_view place);

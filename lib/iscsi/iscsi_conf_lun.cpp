@@ -2,8 +2,22 @@
 
 namespace {
 
-// A new LUN isn't shown to those who saw an older one of its id.
-int ForgetMappings(int lid, Place caller = Here()) {
+// Initiators know a disk by its serial number, which follows from the name: two LUNs of one name are one disk to them. 0, or
+// the other LUN; one that has the name already keeps it. Those of backups count apart.
+int OtherOfName(const IscsiSections &sections, const ISCSI_LUN_STRUCT &lun) {
+  int other = 0;
+  for (const Section &section : sections) {
+    if (IscsiText(section, "name") != lun.name || (IscsiNumber(section, "bkp_obj") == 1) != (lun.bkp_obj == 1))
+      continue;
+    if (IscsiNumber(section, "lid") == lun.lid) return 0;
+    other = IscsiNumber(section, "lid");
+  }
+  return other;
+}
+
+}  // namespace
+
+int IscsiLunForgetMappings(int lid, Place caller) {
   const IscsiLock lock(kIscsiMappings, caller);
   return lock ? IscsiSectionsRemove(
                     kIscsiMappings.path, [lid](const Section &section) { return IscsiNumber(section, "lid") == lid; },
@@ -11,22 +25,22 @@ int ForgetMappings(int lid, Place caller = Here()) {
               : -1;
 }
 
-}  // namespace
-
 int TEBOiSCSIConfLunAdd(ISCSI_LUN_STRUCT *lun) {
   if (!lun || !memchr(lun->name, '\0', sizeof lun->name) || !memchr(lun->rootpath, '\0', sizeof lun->rootpath) ||
-      !IsIscsiLunName(lun->name))
+      !IsIscsiLunName(lun->name) || !IscsiLunTypeAt(lun->rootpath))
     return FAIL(kErrBadParameter, "Bad parameters");
   const IscsiLock lock(kIscsiLuns);
   if (!lock) return -1;
+  const IscsiSections sections(kIscsiLuns.path);
+  if (!sections) return -1;
+  if (const int other = OtherOfName(sections, *lun))
+    return FAIL(kErrExists, "Lun name:%s  exists already, lid:%d", lun->name, other);
   int lid = lun->lid;
   if (lid == 0) {
-    const IscsiSections sections(kIscsiLuns.path);
-    if (!sections) return -1;
     lid = IscsiFreeId(sections, "lid");
     if (lid < 0) return -1;
     if (lid > ISCSI_MAX_LID) return FAIL(kErrListFull, "Failed to get unused lid");
-    if (ForgetMappings(lid) < 0) return -1;
+    if (IscsiLunForgetMappings(lid) < 0) return -1;
   }
   IscsiKeys keys = {{"lid", std::to_string(lid)},
                     {"name", lun->name},

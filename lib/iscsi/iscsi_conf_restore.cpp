@@ -2,7 +2,9 @@
 #include <tebosdk/iscsilun.h>
 #include <tebosdk/space.h>
 
+#include "base/change.h"
 #include "common/iscsi_lun_files.h"
+#include "common/mounts.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -19,6 +21,26 @@ int BlockSizeOf(const std::string &path) {
            std::string_view(bytes, sizeof bytes) == kHeader;
   };
   return !isAt(kSmall) && isAt(kLarge) ? kLarge : kSmall;
+}
+
+// Whether another volume has the same file, written to later: a LUN that moved may have left its old one, on a volume that
+// could only be read.
+bool HasLaterCopy(const std::string &volume, const char *file, const struct stat &status) {
+  const auto isBefore = [](const timespec &a, const timespec &b) {
+    return std::pair(a.tv_sec, a.tv_nsec) < std::pair(b.tv_sec, b.tv_nsec);
+  };
+  const auto mounts = ReadMounts();
+  if (!mounts) return true;  // nobody knows
+  for (const Mount &mount : *mounts) {
+    struct stat other;
+    if (!mount.path.starts_with("/volume") || mount.path == volume ||
+        lstat((IscsiLunFolder(mount.path) + "/" + file).c_str(), &other) != 0 || !S_ISREG(other.st_mode))
+      continue;
+    if (isBefore(status.st_mtim, other.st_mtim) ||
+        (!isBefore(other.st_mtim, status.st_mtim) && isBefore(status.st_ctim, other.st_ctim)))
+      return true;
+  }
+  return false;
 }
 
 // The record of a LUN whose first file was found; nothing when there is one of its number, or the file tells too little.
@@ -50,6 +72,7 @@ std::optional<ISCSI_LUN_STRUCT> RecordOf(const IscsiLunFileName &file, const cha
 // Initiators know a disk by its serial number, which follows from the LUN's name: another one of that name gets a new one.
 int Add(ISCSI_LUN_STRUCT &lun) {
   const int others = TEBOiSCSIIsLunNameExist(lun.name);
+  if (IscsiLunForgetMappings(lun.lid) < 0) return -1;
   if (others <= 0) return others < 0 ? -1 : TEBOiSCSIConfLunAdd(&lun);
   ISCSI_LUN_STRUCT renamed = lun;
   if (TEBOiSCSIUnusedLunNameFind(lun.name, renamed.name, sizeof renamed.name) < 0 ||
@@ -70,6 +93,8 @@ int TEBOiSCSIConfRestoreFile(const char *volume) {
   const Dir entries(opendir(folder.c_str()));
   if (!entries)
     return errno == ENOENT || errno == ENOTDIR ? 0 : FAIL(kErrOpen, "Failed to opendir %s, errno=%m", folder.c_str());
+  const ChangeLock ids(IscsiLunLock(0), 30);  // nobody else gives one to a new LUN meanwhile
+  if (ids.Code()) return FAIL(ids.Code(), "Failed to lock the settings of LUNs, errno=%m");
   IscsiConf known({.flags = ISCSI_LOAD_LUNS});
   if (!known) return 0;
   std::vector<std::pair<time_t, IscsiLunFileName>> files;
@@ -77,7 +102,8 @@ int TEBOiSCSIConfRestoreFile(const char *volume) {
     auto file = IscsiLunFileNameOf(folder, entry->d_name);
     struct stat status;
     if (file && file->piece == 0 && !file->isOfBackup && IsIscsiLid(file->lid) &&
-        fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+        fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+        !HasLaterCopy(volume, entry->d_name, status))
       files.emplace_back(status.st_mtime, std::move(*file));
   }
   // What an unfinished removal left may have the id of a later LUN, which was written to last.

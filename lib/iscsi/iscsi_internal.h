@@ -12,6 +12,12 @@ inline bool IsIscsiLid(int lid) { return lid >= 1 && lid <= ISCSI_MAX_LID; }
 inline bool IscsiAreIds(const int32_t *ids, int count, int last) {
   return ids && count > 0 && std::all_of(ids, ids + count, [last](int32_t id) { return id >= 1 && id <= last; });
 }
+// What a LUN is by its place; 0 when it can't be one's.
+inline int IscsiLunTypeAt(std::string_view place) {
+  return place.empty() || place.starts_with("/dev") ? ISCSI_LUN_BLOCK
+         : place.starts_with("/volume")             ? ISCSI_LUN_FILE
+                                                    : 0;
+}
 inline const char *IscsiYesNo(bool value) { return value ? "yes" : "no"; }
 
 struct IscsiFile {
@@ -119,6 +125,9 @@ int IscsiFreeId(const IscsiSections &sections, const char *key, Place caller = H
 
 // Writes a mapping of a LUN that the target doesn't show yet, under the wanted number or the lowest free one; the number.
 int IscsiMappingReserve(int tid, int lid, std::optional<int> wanted, Place caller = Here());
+
+// A new LUN isn't shown to those who saw an older one of its id, whose removal was interrupted.
+int IscsiLunForgetMappings(int lid, Place caller = Here());
 
 // Removes the mappings and initiators that a target of this id had.
 int IscsiTargetForget(int tid, Place caller = Here());

@@ -86,16 +86,14 @@ int TEBOiSCSILunStructCreate(PTLIBSZHASH section, ISCSI_LUN_STRUCT **created) {
   if (!section || !created) return FAIL(kErrBadParameter, "Bad parameters");
   const Keys keys(section, kIscsiLuns.path, {"lid", "name", "rootpath", "bytes", "pre_alloc"});
   if (!keys) return -1;
-  const std::string_view place = keys.Text("rootpath");
-  const bool isBlock = place.empty() || place.starts_with("/dev");
-  if (!isBlock && !place.starts_with("/volume"))
-    return FAIL(kErrMalformed, "unknown device type: [%s]", keys["rootpath"]);
+  const int type = IscsiLunTypeAt(keys.Text("rootpath"));
+  if (!type) return FAIL(kErrMalformed, "unknown device type: [%s]", keys["rootpath"]);
   Heap<ISCSI_LUN_STRUCT> lun(New<ISCSI_LUN_STRUCT>());
   if (!lun) return -1;
   lun->lid = keys.Number("lid");
   keys.Copy("name", lun->name);
   keys.Copy("rootpath", lun->rootpath);
-  lun->type = isBlock ? ISCSI_LUN_BLOCK : ISCSI_LUN_FILE;
+  lun->type = type;
   lun->bytes = keys.Number<uint64_t>("bytes");
   lun->pre_alloc = keys.Is("pre_alloc", "yes");
   lun->bkp_obj = keys.Number("bkp_obj");

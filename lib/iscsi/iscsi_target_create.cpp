@@ -1,6 +1,7 @@
 #include <tebosdk/iscsikernel.h>
 
 #include "base/change.h"
+#include "common/last_will.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -36,6 +37,16 @@ int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
   ISCSI_TARGET_STRUCT *old = conf.Target();
   if (!old) return FAIL(kErrNotFound, "Failed to find the target, tid:%d", target->tid);
   const int state = TEBOiSCSITargetStatusGet(old->tid, old);
+  // Killed on the way, it would stay closed until the machine starts.
+  LastWill will;
+  const auto finish = [old](const LastWill::Maker &maker) {
+    if (!maker.WasKilled()) return;
+    IscsiConf now({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = old->tid});
+    if (TEBOiSCSITargetUnload(old) < 0) return;
+    TEBOiSCSIiSNSTargetDeregister(old);
+    if (now.Target() && now.Target()->enabled) TEBOiSCSITargetEnable(now.Target());
+  };
+  if (state != 0) will.Make(finish);
   if (Store(target, TEBOiSCSIConfTargetUpdate) < 0)
     return FAILED("Failed to update target config, tid:%d name:%s", target->tid, target->name);
   if (TEBOiSCSITargetUnload(old) == 0) {

@@ -10,6 +10,7 @@
 
 #include "base/change.h"
 #include "common/iscsi_lun_files.h"
+#include "common/iscsi_luns.h"
 #include "common/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
@@ -133,10 +134,11 @@ int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std:
   return -1;
 }
 
-// Devices get their names anew when the machine starts. A space that was being renamed may have a name that no LUN has.
+// Devices get their names anew when the machine starts, or when other disks are in it. A space that was being renamed may have
+// the LUN's next name.
 int IscsiCheckSpace(const ISCSI_LUN_STRUCT &lun, const SPACE_INFO &space, Place caller) {
   if (space.referenceType == SPACE_REF_ISCSI &&
-      (strcmp(space.reference, lun.name) == 0 || TEBOiSCSIIsLunNameExist(space.reference) == 0))
+      (strcmp(space.reference, lun.name) == 0 || IsIscsiLunNextName(lun.lid, space.reference)))
     return 0;
   return FAIL_AT(caller, kErrConflict, "%s holds %s, not lun %s", lun.rootpath, space.reference, lun.name);
 }

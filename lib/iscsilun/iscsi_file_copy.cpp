@@ -12,16 +12,6 @@ bool IsSameFile(const std::string &a, const std::string &b) {
          one.st_ino == other.st_ino;
 }
 
-// All files of a LUN, from the first on; none, recorded, when one is missing.
-std::vector<int> WholeLun(const ISCSI_LUN_STRUCT &lun, Place caller) {
-  const auto pieces = IscsiLunPieces(lun, caller);
-  if (!pieces) return {};
-  if (pieces->empty() || pieces->back() + 1 != static_cast<int>(pieces->size()))
-    return FAIL_AT(caller, kErrNotFound, "Files of LUN %s are missing on %s", lun.name, lun.rootpath),
-           std::vector<int>();
-  return *pieces;
-}
-
 // Removes what a copy has made; what else stands there stays.
 bool DropCopy(const ISCSI_LUN_STRUCT &lun, int piece) {
   const std::string file = IscsiLunFile(lun, piece), mark = IscsiLunCopyMark(lun, piece);
@@ -82,7 +72,7 @@ int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) 
   if (IscsiLunCheckFiles(lun) < 0 || IscsiLunCheckFiles(old) < 0 || IscsiLunVolumeType(*lun) < 0) return -1;
   if (old->vaai) return FAIL(kErrNotSupported, "The data of LUN %s is in the pool of %s", old->name, old->rootpath);
   const AsRoot root;
-  const std::vector<int> pieces = WholeLun(*old, Here());
+  const std::vector<int> pieces = IscsiLunAllPieces(*old);
   if (pieces.empty()) return -1;
   if (TEBOiSCSIMkdir(lun->rootpath) < 0) return FAILED("failed to mkdir @iSCSI on %s", lun->rootpath);
   IscsiLunCountAnew(old->bytes);
@@ -98,7 +88,7 @@ int TEBOiSCSIFileRename(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old
   if (IscsiLunCheckFiles(lun) < 0 || IscsiLunCheckFiles(old) < 0) return -1;
   if (IscsiLunFile(*lun) == IscsiLunFile(*old)) return FAIL(kErrBadParameter, "Bad parameters");
   const AsRoot root;
-  const std::vector<int> pieces = WholeLun(*old, Here());
+  const std::vector<int> pieces = IscsiLunAllPieces(*old);
   if (pieces.empty()) return -1;
   const auto rename = [&](int piece) -> int {
     const std::string from = IscsiLunFile(*old, piece), to = IscsiLunFile(*lun, piece);

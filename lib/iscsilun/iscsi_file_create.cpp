@@ -38,12 +38,14 @@ int TEBOiSCSIFileCreate(ISCSI_LUN_STRUCT *lun) {
     const std::string path = IscsiLunFile(*lun, i);
     const uint64_t rest = lun->bytes - sum, planned = isAlone ? rest : std::min(rest, piece);
     uint64_t reached = 0;
+    struct stat there;
+    const bool isNew = lstat(path.c_str(), &there) != 0 && errno == ENOENT;
     const int result = TEBOiSCSIFileTrunc(path.c_str(), planned, &reached, mode);
     sum += reached;
     if (result == 0) continue;
     LOG(LOG_ERR, "Failed to TRUNC %s, request size %llu, final size: %llu", path.c_str(),
         static_cast<unsigned long long>(lun->bytes), static_cast<unsigned long long>(reached));
-    if (reached == 0) {
+    if (reached == 0 && isNew) {  // an old one that couldn't be opened has all the data
       const KeepRecord record;
       unlink(path.c_str());
     }

@@ -48,6 +48,21 @@ std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Plac
   return pieces;
 }
 
+std::vector<int> IscsiLunAllPieces(const ISCSI_LUN_STRUCT &lun, Place caller) {
+  const auto pieces = IscsiLunPieces(lun, caller);
+  if (!pieces) return {};
+  const int shift = IscsiPieceShift(lun);
+  struct stat first {};
+  const AsRoot root;
+  // A map is alone, and so is a first piece that is too long: it has taken all the data.
+  const bool isAlone = lun.vaai || (lstat(IscsiLunFile(lun).c_str(), &first) == 0 && (first.st_size - 1) >> shift > 0);
+  const uint64_t needed = isAlone ? 1 : ((lun.bytes - 1) >> shift) + 1;
+  if (pieces->size() < needed || pieces->back() + 1 != static_cast<int>(pieces->size()))
+    return FAIL_AT(caller, kErrNotFound, "Files of LUN %s are missing on %s", lun.name, lun.rootpath),
+           std::vector<int>();
+  return *pieces;
+}
+
 int TEBOiSCSIEnumIndexNumber(const ISCSI_LUN_STRUCT *lun, int indexes[]) {
   constexpr size_t kMost = 1000;
   if (!lun || !indexes) return FAIL(kErrBadParameter, "Bad parameters"), 0;

@@ -4,7 +4,9 @@
 
 // The first piece goes last: as long as anything is left, the LUN can be found.
 int TEBOiSCSIFileRemove(const ISCSI_LUN_STRUCT *lun) {
-  if (IscsiLunCheckFiles(lun) < 0) return -1;
+  // Older releases made some whose names are refused today.
+  if (!lun || lun->type != ISCSI_LUN_FILE || lun->rootpath[0] != '/' || !*lun->name || strchr(lun->name, '/'))
+    return FAIL(kErrBadParameter, "Bad parameters");
   const AsRoot root;
   const auto pieces = IscsiLunPieces(*lun);
   if (!pieces) return -1;

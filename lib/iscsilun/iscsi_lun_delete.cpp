@@ -1,7 +1,7 @@
 #include "iscsilun/iscsilun_internal.h"
 
-// The settings go first: what is left by an interruption then is a LUN that nobody knows, whole, never a record without
-// its data.
+// The kernel goes first: a LUN that the settings don't have keeps its number and its name there, and nobody takes it out.
+// Then the settings: what is left by an interruption is a LUN that nobody knows, whole, never a record without its data.
 int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData, Place caller) {
   const IscsiLunHold hold(lid, caller);
   if (!hold) return -1;
@@ -9,15 +9,14 @@ int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &remove
   if (!stored) return FAILED("Failed to get configuration of lid: %d", lid);
   ISCSI_LUN_STRUCT &lun = *stored.Lun();
   const bool wasUp = IscsiLunIsUp(stored);
-  if (TEBOiSCSIConfLunRemove(&lun) < 0)
-    return FAILED("Failed to remove configuration of lid: %d, lun_name = %s\n lun_object still exists path:%s", lid,
-                  lun.name, lun.rootpath);
-  const int result = IscsiLunTakeDown(stored) < 0 ? -1 : removeData(lun);
+  const bool isForgotten = IscsiLunTakeDown(stored) == 0 && TEBOiSCSIConfLunRemove(&lun) == 0;
+  const int result = isForgotten ? removeData(lun) : -1;
   const KeepRecord record;
   IscsiLunEndProgress(lid);
   if (result < 0) {
-    LOG(LOG_ERR, "Failed to delete lun object of lid: %d, lun_name = %s", lid, lun.name);
-    if (TEBOiSCSIConfLunUpdate(&lun) == 0 && wasUp) TEBOiSCSILunLoad(&lun);
+    LOG(LOG_ERR, "Failed to remove %s of lid: %d, lun_name = %s\n lun_object still exists path:%s",
+        isForgotten ? "lun object" : "configuration", lid, lun.name, lun.rootpath);
+    if ((!isForgotten || TEBOiSCSIConfLunUpdate(&lun) == 0) && wasUp) TEBOiSCSILunLoad(&lun);
     return -1;
   }
   // What stays of these is harmless: the next LUN of this id gets no mappings.

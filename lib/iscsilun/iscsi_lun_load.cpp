@@ -110,9 +110,10 @@ int TEBOiSCSILunAssociateTargetEnable(int states[ISCSI_MAX_TID + 1], int lid) {
   const KeepRecord record;
   for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings()) {
     ISCSI_TARGET_STRUCT *target = mapping.target_record;
-    if (states[target->tid] != 1) continue;
-    const bool isLoaded = TEBOiSCSIIETLIOSupport() == ISCSI_LIO && TEBOiSCSITargetStatusGet(target->tid, target) != 0;
-    if ((isLoaded ? TEBOiSCSILIOTargetAllow(target) : TEBOiSCSITargetEnable(target)) < 0)
+    if (states[target->tid] != 1 || !target->enabled) continue;  // somebody may have switched it off meanwhile
+    const bool isLio = TEBOiSCSIIETLIOSupport() == ISCSI_LIO;
+    if (isLio && TEBOiSCSITargetStatusGet(target->tid, target) == 0) continue;  // or all of them
+    if ((isLio ? TEBOiSCSILIOTargetAllow(target) : TEBOiSCSITargetEnable(target)) < 0)
       LOG(LOG_ERR, "Failed to Re-Enalbe tid:%d", target->tid);
   }
   return result;

@@ -2,6 +2,7 @@
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/spacechange.h>
 
+#include "common/iscsi_luns.h"
 #include "common/space_records.h"
 #include "iscsilun/iscsilun_internal.h"
 
@@ -85,9 +86,13 @@ int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, u
     SpaceInfo space;
     if (SpaceOf(*lun, old->name, space, Here()) != 1)
       return FAILED("failed to get space info: %s for lun name: %s", lun->rootpath, lun->name);
-    return TEBOSpaceReferencePathChg(space.get(), lun->name, 1);
+    return AnnounceIscsiLunName(lun->lid, lun->name) < 0 ? -1 : TEBOSpaceReferencePathChg(space.get(), lun->name, 1);
   }
   if (old->type != ISCSI_LUN_FILE || !(changes & ISCSI_LUN_GROWN)) return 0;
+  // A file that is missing would be made anew, and initiators would get a blank disk.
+  ISCSI_LUN_STRUCT before = *lun;
+  before.bytes = old->bytes;
+  if (IscsiLunAllPieces(before).empty()) return -1;
   TEBOiSCSIProgressFileBuildUpdate(lun->lid, ISCSI_STEP_GROW);
   if (TEBOiSCSIFileCreate(lun) < 0) return FAILED("Failed to create iSCSI lid: %d, lun: %s", lun->lid, lun->name);
   // On a full volume it is as large as it can be.

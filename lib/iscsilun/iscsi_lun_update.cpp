@@ -11,7 +11,8 @@ int Judge(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t cha
     const int count = TEBOiSCSIIsLunNameExist(lun.name);
     if (count != 0) return count < 0 ? -1 : FAIL_AT(caller, kErrExists, "Lun name:%s  exists already", lun.name);
   }
-  if (!IscsiLunIsPlaced(lun)) return FAIL_AT(caller, kErrBadParameter, "No place for a LUN: %s", lun.rootpath);
+  if (strcmp(lun.rootpath, old.rootpath) != 0 && !IscsiLunIsPlaced(lun))
+    return FAIL_AT(caller, kErrBadParameter, "No place for a LUN: %s", lun.rootpath);
   if (old.vaai && (changes & ISCSI_LUN_MOVED))
     return FAIL_AT(caller, kErrNotSupported, "The data of LUN %s is in the pool of %s", old.name, old.rootpath);
   const bool needsRoom = changes & (ISCSI_LUN_MOVED | ISCSI_LUN_GROWN);
@@ -20,12 +21,17 @@ int Judge(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t cha
              : 0;
 }
 
-// The kernel serves a file that grows as it is; a device over files, or a map, is taken in anew.
+// The kernel serves a file that grows as it is; a device over files, or a map, is taken in anew. It also learns of the size
+// when only it has missed the last growth.
 std::string GrowingObject(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
   char object[PATH_MAX];
+  uint64_t there = 0;
   const bool oneFile = ((lun.bytes - 1) >> IscsiPieceShift(lun)) == 0;
-  return changes == ISCSI_LUN_GROWN && oneFile && !lun.vaai && TEBOiSCSIIETLIOSupport() == ISCSI_LIO &&
-                 TEBOiSCSILIOLunHbaPath(&old, object, sizeof object) == 0 && strstr(object, "/fileio_")
+  // What an unfinished file lacks is filled with zeros, but initiators may write there.
+  return (changes | ISCSI_LUN_GROWN) == ISCSI_LUN_GROWN && oneFile && !lun.vaai && old.type == ISCSI_LUN_FILE &&
+                 TEBOiSCSILunSizeGet(&old, &there) == 0 && there >= old.bytes &&
+                 TEBOiSCSIIETLIOSupport() == ISCSI_LIO && TEBOiSCSILIOLunHbaPath(&old, object, sizeof object) == 0 &&
+                 strstr(object, "/fileio_")
              ? object
              : "";
 }
@@ -56,10 +62,8 @@ int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t chang
   IscsiStoredLun stored(lun.lid);
   if (!stored) return result;
   const ISCSI_LUN_STRUCT &now = *stored.Lun(), &other = IscsiLunFile(now) == IscsiLunFile(lun) ? old : lun;
-  if (TEBOiSCSIFileRemove(&other) == 0)
-    IscsiLunDropMarks(now);
-  else
-    LOG(LOG_ERR, "Files of LUN %s are left on %s", other.name, other.rootpath);
+  IscsiLunDropMarks(now);  // first: what is marked counts as left over
+  if (TEBOiSCSIFileRemove(&other) < 0) LOG(LOG_ERR, "Files of LUN %s are left on %s", other.name, other.rootpath);
   return result;
 }
 
@@ -94,5 +98,16 @@ int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
     if (!WriteInto(growing + "/control", size))
       result = FAIL(kErrWrite, "Failed to grow %s, errno=%m", growing.c_str());
   }
-  return result < 0 ? -1 : hold.BringBack();
+  if (result < 0 || hold.BringBack() < 0) return -1;
+  // A target that came into the kernel meanwhile has missed it.
+  const KeepRecord record;
+  IscsiStoredLun now(lun->lid);
+  const auto isMissed = [](const ISCSI_MAPPING_OBJECT &mapping) {
+    return TEBOiSCSITargetStatusGet(mapping.tid, mapping.target_record) != 0 &&
+           TEBOiSCSIMappingStatusGet(mapping.tid, mapping.lid, &mapping) == 0;
+  };
+  bool missed = false;
+  for (const ISCSI_MAPPING_OBJECT &mapping : now.Mappings()) missed = missed || isMissed(mapping);
+  if (missed) TEBOiSCSILunLoad(now.Lun());
+  return 0;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsikernel.h>
 
+#include "common/iscsi_luns.h"
 #include "common/space_records.h"
 #include "iscsilun/iscsilun_internal.h"
 
@@ -10,11 +11,11 @@ namespace {
 
 using MountedVolume = Owned<FS_INFO, FSInfoFree>;
 
-// The space of a reference or at a path, of this type; nullptr when there is none.
+// The first space of this type, with the reference and at the path that are wanted; nullptr when there is none.
 SPACE_INFO *Find(SPACE_INFO *list, int type, const char *reference, const char *path) {
   for (SPACE_INFO &space : Each(list))
-    if (space.referenceType == type && ((reference && strcmp(space.reference, reference) == 0) ||
-                                        (path && (strcmp(space.path, path) == 0 || strcmp(space.topPath, path) == 0))))
+    if (space.referenceType == type && (!reference || strcmp(space.reference, reference) == 0) &&
+        (!path || strcmp(space.path, path) == 0 || strcmp(space.topPath, path) == 0))
       return &space;
   return nullptr;
 }
@@ -33,8 +34,10 @@ int Forget(const ISCSI_LUN_STRUCT &lun, Place caller = Here()) {
 int RepairOnVolume(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
   struct stat first;
   const AsRoot root;
-  if (lstat(IscsiLunFile(lun).c_str(), &first) == 0 && S_ISREG(first.st_mode)) {
+  const std::string file = IscsiLunFile(lun);
+  if (lstat(file.c_str(), &first) == 0) {
     uint64_t bytes = 0;
+    if (!S_ISREG(first.st_mode)) return 0;
     if (TEBOiSCSILunSizeGet(&lun, &bytes) < 0)
       return FAILED("Failed to get target size: %s, errno=0x%X", lun.name, static_cast<unsigned>(TLIBCErrGet())), 0;
     if (bytes == lun.bytes) return 0;
@@ -47,15 +50,21 @@ int RepairOnVolume(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
   const int isMounted = FSInfoGet(lun.rootpath, Out(mounted));
   const bool isInternal = isdigit(static_cast<unsigned char>(lun.rootpath[strlen("/volume")])),
              isGone = isMounted == 0 && isInternal && !Find(spaces, SPACE_REF_VOLUME, lun.rootpath, nullptr);
-  return (isMounted == 1 || isGone) && Forget(lun) == 0;
+  const bool isMissing = lstat(file.c_str(), &first) != 0 && errno == ENOENT;  // it may have been mounted just now
+  return isMissing && (isMounted == 1 || isGone) && Forget(lun) == 0;
 }
 
 int RepairOnSpace(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
-  SPACE_INFO *space = Find(spaces, SPACE_REF_ISCSI, lun.name, nullptr);
+  SPACE_INFO *space = Find(spaces, SPACE_REF_ISCSI, lun.name, lun.rootpath);
   bool isRenamed = false;
+  if (!space) {  // its device has another path now
+    space = Find(spaces, SPACE_REF_ISCSI, lun.name, nullptr);
+    if (space && Find(space->next, SPACE_REF_ISCSI, lun.name, nullptr))
+      return LOG(LOG_ERR, "More than one space may be that of lid:%d name:%s", lun.lid, lun.name), 0;
+  }
   if (!space) {  // an interrupted change may have left it another name
     space = Find(spaces, SPACE_REF_ISCSI, nullptr, lun.rootpath);
-    if (!space || TEBOiSCSIIsLunNameExist(space->reference) != 0) return Forget(lun) == 0;
+    if (!space || !IsIscsiLunNextName(lun.lid, space->reference)) return Forget(lun) == 0;
     isRenamed = TEBOSpaceReferencePathChg(space, lun.name, 1) == 0;
     if (!isRenamed) return 0;
   }
@@ -72,7 +81,8 @@ int RepairOnSpace(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
   return TEBOiSCSILunUpdate(&lun) == 0;
 }
 
-// Ends what an interrupted move has left: files with a mark that the settings have elsewhere.
+// Ends what an interrupted move has left: files with a mark that the settings have elsewhere. When they know no such LUN, it
+// came with its disks, or they were lost: then the files stay, and the marks mean nothing any more.
 void EndMoves(const std::string &volume) {
   const std::string folder = IscsiLunFolder(volume);
   for (const std::string &mark : Glob(folder + "/.iSCSI_*").value_or(std::vector<std::string>())) {
@@ -83,8 +93,8 @@ void EndMoves(const std::string &volume) {
     const bool isThere = lstat(path.c_str(), &here) == 0;
     const IscsiLunHold hold(file->lid);  // nobody moves it now
     IscsiStoredLun stored(file->lid);
-    if (!hold || (!stored && isThere)) continue;
-    const std::string current = stored ? IscsiLunFile(*stored.Lun(), file->piece) : "";
+    if (!hold || !stored.IsRead()) continue;
+    const std::string current = stored ? IscsiLunFile(*stored.Lun(), file->piece) : path;
     if (isThere && current != path) {
       if (here.st_ino != hidden.st_ino || access(current.c_str(), F_OK) != 0) continue;
       unlink(path.c_str());
@@ -114,11 +124,10 @@ int TEBOiSCSIRepairConfig(SPACE_INFO *spaces) {
 int TEBOiSCSIRestoreSpaces(SPACE_INFO *spaces) {
   int restored = 0;
   const AsRoot root;
-  for (const SPACE_INFO &space : Each(spaces)) {
-    if (space.referenceType != SPACE_REF_VOLUME) continue;
-    EndMoves(space.reference);
-    restored += std::max(TEBOiSCSIConfRestoreFile(space.reference), 0);
-  }
+  for (const SPACE_INFO &space : Each(spaces))
+    if (space.referenceType == SPACE_REF_VOLUME) EndMoves(space.reference);
+  for (const SPACE_INFO &space : Each(spaces))
+    if (space.referenceType == SPACE_REF_VOLUME) restored += std::max(TEBOiSCSIConfRestoreFile(space.reference), 0);
   for (SPACE_INFO &space : Each(spaces))
     if (space.referenceType == SPACE_REF_ISCSI) restored += std::max(TEBOiSCSIConfRestoreBlock(&space), 0);
   return restored;

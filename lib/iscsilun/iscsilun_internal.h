@@ -9,13 +9,17 @@
 #include "common/common.h"
 #include "common/iscsi_conf.h"
 #include "common/iscsi_lun_files.h"
+#include "common/last_will.h"
 
 // Whether a record tells of a LUN in files of its own: 0 or -1.
 int IscsiLunCheckFiles(const ISCSI_LUN_STRUCT *lun, Place caller = Here());
 
 // Whether it lies where its type says: the settings tell a LUN's type by its place.
 inline bool IscsiLunIsPlaced(const ISCSI_LUN_STRUCT &lun) {
-  return (lun.type == ISCSI_LUN_BLOCK) == std::string_view(lun.rootpath).starts_with("/dev/");
+  const std::string place = std::string(lun.rootpath) + "/";
+  for (const char *part : {"//", "/./", "/../"})  // one volume has one name
+    if (place.find(part) != std::string::npos) return false;
+  return (lun.type == ISCSI_LUN_BLOCK) == place.starts_with("/dev/");
 }
 
 // The type of the volume's file system. -1, recorded, when it can't hold files of that size, or nobody can tell.
@@ -24,8 +28,11 @@ int IscsiLunVolumeType(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
 // The pieces that are there, in order. Nothing, recorded, when nobody can tell.
 std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
 
-// Both the old and the new files of a LUN have a second, hidden name until the settings tell of the new ones and the old
-// ones are gone. What has a mark and isn't the LUN's by its settings is left of an interrupted move.
+// The same of a LUN that must have all that its size needs; none, recorded, when one is missing.
+std::vector<int> IscsiLunAllPieces(const ISCSI_LUN_STRUCT &lun, Place caller = Here());
+
+// Both the old and the new files of a LUN have a second, hidden name until the settings tell of the new ones; the old ones
+// have it until they are gone. What has a mark and isn't the LUN's by its settings is left of an interrupted move.
 std::string IscsiLunCopyMark(const ISCSI_LUN_STRUCT &lun, int piece);
 void IscsiLunMark(const ISCSI_LUN_STRUCT &lun);  // all its files, where that can be
 void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun);
@@ -40,7 +47,8 @@ int IscsiLunSyncFolder(const ISCSI_LUN_STRUCT &lun, Place caller = Here());  // 
 class IscsiStoredLun : public IscsiConf {
  public:
   explicit IscsiStoredLun(int lid);
-  explicit operator bool() const { return lun_count != 0; }  // false: recorded
+  explicit operator bool() const { return lun_count != 0; }   // false: recorded
+  bool IsRead() const { return IscsiConf::operator bool(); }  // false: nobody knows whether there is one
 };
 
 bool IscsiLunIsUp(IscsiStoredLun &stored);     // the kernel has anything of it
@@ -64,12 +72,10 @@ class IscsiLunHold {
   int BringBack();
 
  private:
-  [[noreturn]] void Watch(int parent, IscsiStoredLun &stored);
-
   int lid_;
   std::optional<ChangeLock> lock_;
   int states_[ISCSI_MAX_TID + 1] = {};
-  Fd guard_;
+  LastWill will_;
   bool isAway_ = false;
 };
 

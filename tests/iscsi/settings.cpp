@@ -93,6 +93,9 @@ TEST("iSCSI settings that could not be read back, or lead elsewhere, are refused
   EQUAL(TEBOiSCSIConfTargetUpdate(&unknown), -1);
   for (const char *name : {"", "a,b", "a/b", "..", "a\nlid=9", " a"})
     EQUAL(TEBOiSCSIConfLunAdd(&(lun = ALun(name, 1))), -1);
+  // A place that is none would make the whole file unreadable; two LUNs of one name are one disk to initiators.
+  EQUAL(TEBOiSCSIConfLunAdd(&(lun = ALun("data", 1, "/tmp"))), -1);
+  EQUAL(TEBOiSCSIConfLunAdd(&(lun = ALun("data", 2))), -1);
   EQUAL(TEBOiSCSIConfMappingAdd(0, 1, 0), -1);
   EQUAL(TEBOiSCSIConfMappingAdd(1, 1025, 0), -1);
   EQUAL(TEBOiSCSIConfMappingAdd(1, 1, 256), -1);
@@ -144,7 +147,10 @@ TEST("queries select iSCSI targets, LUNs and mappings") {
     EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
   }
   for (const int lid : {1, 2, 3, 5}) {
-    ISCSI_LUN_STRUCT lun = ALun(lid == 3 ? "data-1" : "data", lid, lid == 5 ? "/volume2" : "/volume1");
+    ISCSI_LUN_STRUCT lun = ALun(lid == 3   ? "data-1"
+                                : lid == 5 ? "far"
+                                           : "data",
+                                lid, lid == 5 ? "/volume2" : "/volume1");
     lun.bkp_obj = lid == 2;
     EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
   }
@@ -165,7 +171,7 @@ TEST("queries select iSCSI targets, LUNs and mappings") {
       {{.flags = 0x1008, .iqn = "iqn.2000-01.net.example:disk-2"}, "T4"},
       {{.flags = 0x1100, .tids = tids, .tid_count = 2}, "T2 T4"},
       {{.flags = 0x2002, .rootpath = "/volume2"}, "L5"},
-      {{.flags = 0x2010, .lun_name = "data"}, "L1 L2 L5"},
+      {{.flags = 0x2010, .lun_name = "data"}, "L1 L2"},
       {{.flags = 0x2082, .rootpath = "/none", .lids = lids, .lid_count = 2}, "L3 L5"},
       {{.flags = 0x1200}, ""},
       {{.flags = 0x7201, .tid = 1}, "T1 L1 L3 M1-1=0 M1-3=1"},

@@ -120,7 +120,10 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
                block.rootpath, reference, block.rootpath));
     return TEBOiSCSILIOLunLoad(&block) == 0 && TEBOiSCSILIOLunUnload(&block) == 0;
   };
-  CHECK(load("db") && load("db-renamed") && !load("plain") && !load("/volume1"));
+  CHECK(load("db") && !load("db-renamed") && !load("plain") && !load("/volume1"));
+  EQUAL(TEBOiSCSIConfLunAdd(&block), 0);
+  Shell("sed -i '/name=db$/a next_name=db-renamed' /usr/tebo/etc/iscsi_lun.conf");  // its own was being renamed
+  CHECK(load("db") && load("db-renamed") && !load("other"));
   Shell(Format("losetup -d %s", block.rootpath));
 
   // The same disks after a restart of the target.

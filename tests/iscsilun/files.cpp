@@ -94,6 +94,11 @@ TEST("a LUN is as large as its volume can hold; where there is no volume, there 
   pool.vaai = 1;
   for (ISCSI_LUN_STRUCT *refused : {&none, &huge, &pool}) EQUAL(TEBOiSCSIFileCreate(refused), -1);
   EQUAL(Shell("ls /volume1/@iSCSITrg"), "iSCSI_1_full_000\n");
+  // What is there but can't be opened has all the data.
+  Shell("mkfifo /volume1/@iSCSITrg/iSCSI_5_shut_000");
+  ISCSI_LUN_STRUCT shut = ALun("shut", 5);
+  EQUAL(TEBOiSCSIFileCreate(&shut), -1);
+  EQUAL(Shell("ls /volume1/@iSCSITrg"), "iSCSI_1_full_000\niSCSI_5_shut_000\n");
   uint64_t reached;
   EQUAL(TEBOiSCSIFileTrunc("/volume1/@iSCSITrg/iSCSI_1_full_000", 4096, &reached, ISCSI_GROW_SPARSE), -1);
   EQUAL(TLIBCErrGet(), 0xBF00);

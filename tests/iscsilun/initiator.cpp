@@ -5,6 +5,7 @@
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/iscsilun.h>
 
+#include "tests/faults.h"
 #include "tests/iscsilun/volumes.h"
 
 namespace {
@@ -97,6 +98,16 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   EQUAL(TEBOiSCSILunUpdate(&lun), 0);
   isWritten();
 
+  // As it does when its own settings change.
+  for (int status = 0; !WIFSIGNALED(status);) {
+    const pid_t changer = fork();
+    if (changer == 0) _exit(TEBOiSCSITargetUpdate(&target) == 0 ? 0 : 1);
+    while (TEBOiSCSITargetStatusGet(target.tid, &target) == 3 && waitpid(changer, &status, WNOHANG) == 0) usleep(100);
+    if (kill(changer, SIGKILL) == 0) waitpid(changer, &status, 0);
+    EQUAL(WIFSIGNALED(status) || WEXITSTATUS(status) == 0, true);
+  }
+  isWritten();
+
   EQUAL(TEBOiSCSILunDelete(&other), 0);
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   isWritten();
@@ -104,6 +115,29 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   Await("[ -e /tmp/done ]");
   Shell("umount /disk; iscsiadm -m node -u > /dev/null; kill $(cat /run/iscsid.pid)");
   Shell("e2fsck -fn /volume1/@iSCSITrg/iSCSI_1_moved_000 > /tmp/fsck 2>&1 || { cat /tmp/fsck >&2; exit 1; }");
+
+  // One that was killed while it deleted a LUN leaves nothing in the way of the next LUN.
+  SpoilEachWrite(
+      kKilled, [&] { return TEBOiSCSILunDelete(&lun) == 0; },
+      [&](bool, bool) {
+        TEBOiSCSILunDelete(&lun);
+        Shell("rm -f /volume?/@iSCSITrg/*");
+        lun = ALun("next");
+        EQUAL(TEBOiSCSILunCreate(&lun), 0);
+        EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 1), 0);
+      });
+
+  // Who switches the target off while a LUN is away finds it off in the end.
+  const pid_t mover = fork();
+  CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");
+  if (mover == 0) _exit(TEBOiSCSILunUpdate(&lun) == 0 ? 0 : 1);
+  int status = 0;
+  while (TEBOiSCSITargetStatusGet(target.tid, &target) == 3 && waitpid(mover, &status, WNOHANG) == 0) usleep(100);
+  EQUAL(TEBOiSCSITargetDisable(&target), 0);
+  waitpid(mover, &status, 0);
+  EQUAL(status, 0);
+  EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
+  EQUAL(TEBOiSCSIEnabledTargetCount(), 0);
   EQUAL(TEBOiSCSILunDelete(&lun), 0);
   EQUAL(AllFiles(), "\n");
   EQUAL(TEBOiSCSITargetRemove(&target), 0);

@@ -72,6 +72,15 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   EQUAL(TEBOiSCSILunTaskGetSchIDByName("vm_2"), -1);
   EQUAL(Left(), "");
 
+  // Older releases took any name.
+  Put(kLunFile, "[iSCSI_L1]\n\tlid=1\n\tname=a,b\n\trootpath=/volume1\n\tbytes=9\n\tpre_alloc=no\n");
+  Put("/volume1/@iSCSITrg/iSCSI_1_a,b_000", "data");
+  stale.lid = 1;
+  EQUAL(TEBOiSCSILunDelete(&stale), 0);
+  EQUAL(Luns() + AllFiles(), "\n");
+  for (const char *place : {"/volume1/", "/volume1/.", "/volume2/../volume1"})
+    EQUAL(TEBOiSCSILunCreate(&(stale = ALun("odd", 0, place))), -1);
+
   // A file that is there may be a disk that came with the volume.
   Put("/volume1/@iSCSITrg/iSCSI_1_vm_1_000", "data");
   EQUAL(TEBOiSCSILunCreate(&twin), -1);
@@ -92,7 +101,7 @@ TEST("a new LUN isn't shown to those who saw an older one of its id") {
   EQUAL((*conf.Mappings().begin()).lid, 2);
 }
 
-TEST("where there is no room a LUN neither grows nor moves, and keeps its data") {
+TEST("where there is no room, or no data, a LUN neither grows nor moves") {
   MountVolumes("20M");
   ISCSI_LUN_STRUCT lun = ALun("vm");
   lun.pre_alloc = 1;
@@ -109,6 +118,11 @@ TEST("where there is no room a LUN neither grows nor moves, and keeps its data")
   EQUAL(TEBOiSCSILunUpdate(&moved), -1);
   EQUAL(Text("/volume2/@iSCSITrg/iSCSI_1_vm_000"), "theirs");
   EQUAL(Luns(), "1 vm /volume1 1048576=data");
+  // Its initiators would get a blank disk.
+  Shell("mv /volume1/@iSCSITrg/iSCSI_1_vm_000 /volume1/lost");
+  grown.bytes = 2 << 20;
+  EQUAL(TEBOiSCSILunUpdate(&grown), -1);
+  EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_1_vm_000\n");
   Shell("umount /volume1 /volume2");
 }
 

@@ -7,6 +7,7 @@ namespace {
 
 SPACE_INFO ASpace(int type, const std::string &reference, const std::string &path, SPACE_INFO *next) {
   SPACE_INFO space{};
+  space.size = 1 << 20;
   space.referenceType = type;
   CopyText(space.reference, sizeof space.reference, reference);
   CopyText(space.path, sizeof space.path, path);
@@ -72,5 +73,43 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
   EQUAL(Settings(),
         "3 waiting /volume3 1048576\n5 stick /volumeUSB1/usbshare 1048576\n6 block " + device + " 8388608\n3 mappings");
   EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_9_found_000\n");
+  Shell("umount /volume1 /volume2");
+}
+
+TEST("a repair gives no LUN the disk of another one, nor an older copy of its own") {
+  MountVolumes("20M");
+  ISCSI_TARGET_STRUCT target = ATarget("disk");
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  // The disks of another machine are in this one: their spaces have devices and names that LUNs here have, or had.
+  Configure(ALun("pulled", 2, "/dev/md2"));
+  Configure(ALun("twin", 3, "/dev/md3"));
+  Configure(ALun("unsure", 4, "/dev/md4"));
+  Configure(ALun("renamed", 5, "/dev/md5"));
+  Configure(ALun("link", 6));
+  Shell("mkdir /volume1/@iSCSITrg; ln -s ../data /volume1/@iSCSITrg/iSCSI_6_link_000");
+  SPACE_INFO foreign = ASpace(SPACE_REF_ISCSI, "foreign", "/dev/md2", nullptr),
+             twin = ASpace(SPACE_REF_ISCSI, "twin", "/dev/md3", &foreign),
+             otherTwin = ASpace(SPACE_REF_ISCSI, "twin", "/dev/md13", &twin),
+             unsure = ASpace(SPACE_REF_ISCSI, "unsure", "/dev/md14", &otherTwin),
+             alsoUnsure = ASpace(SPACE_REF_ISCSI, "unsure", "/dev/md24", &unsure);
+  EQUAL(TEBOiSCSIRepairConfig(&alsoUnsure), 2);
+  EQUAL(Settings(), "3 twin /dev/md3 1048576\n4 unsure /dev/md4 1048576\n6 link /volume1 1048576\n3 mappings");
+
+  // A LUN moved away from a volume that could only be read, was written to, and all settings were lost.
+  Put(kLunFile, "");
+  ISCSI_LUN_STRUCT moved = ALun("moved");
+  EQUAL(TEBOiSCSILunCreate(&moved), 0);
+  Shell("rm /volume1/@iSCSITrg/*link*; mount -o remount,ro /volume1");
+  CopyText(moved.rootpath, sizeof moved.rootpath, "/volume2");
+  EQUAL(TEBOiSCSILunUpdate(&moved), 0);
+  Put(kLunFile, "");
+  EQUAL(TEBOiSCSIConfMappingAdd(1, 1, 9), 0);  // of a LUN whose removal was interrupted
+  SPACE_INFO second = ASpace(SPACE_REF_VOLUME, "/volume2", "/dev/md3", nullptr),
+             first = ASpace(SPACE_REF_VOLUME, "/volume1", "/dev/md2", &second);
+  for (const int restored : {1, 0}) {
+    EQUAL(TEBOiSCSIRestoreSpaces(&first), restored);
+    EQUAL(Settings(), "1 moved /volume2 1048576\n3 mappings");
+    EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_moved_000 volume2/@iSCSITrg/iSCSI_1_moved_000\n");
+  }
   Shell("umount /volume1 /volume2");
 }

@@ -1,0 +1,60 @@
+// Work that must not stay half done when this process is killed in the middle of it.
+//
+//   LastWill will;
+//   if (will.Make([&](const LastWill::Maker &maker) { if (maker.WasKilled()) ... finish it ... }) < 0) return -1;
+//   ... do it ...   // from the object's end on, or Revoke(), there is nothing to finish
+#pragma once
+
+#include <poll.h>
+#include <tebocore.h>
+
+#include "common/common.h"
+
+class LastWill {
+ public:
+  class Maker {  // as the process sees it that watches
+   public:
+    explicit Maker(Fd life) : life_(std::move(life)) {}
+    bool IsAtWorkAfter(int milliseconds) const {
+      pollfd end = {.fd = life_.Get(), .events = POLLIN, .revents = 0};
+      return poll(&end, 1, milliseconds) == 0;
+    }
+    bool WasKilled() const {  // waits for the end
+      char done;
+      return read(life_.Get(), &done, 1) == 0;
+    }
+
+   private:
+    Fd life_;
+  };
+
+  LastWill() = default;
+  ~LastWill() { Revoke(); }
+  LastWill(const LastWill &) = delete;
+  LastWill &operator=(const LastWill &) = delete;
+
+  // Calls execute(Maker) in a process of its own, at once. 0 or -1.
+  template <class Execute>
+  int Make(const Execute &execute, Place caller = Here()) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
+    Fd life(ends[0]);
+    life_.Reset(ends[1]);
+    const pid_t child = TLIBCProcForkChildNoWait();
+    if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
+    if (child > 0) return 0;
+    life_.Reset();
+    setsid();  // who kills the caller's group leaves it alone
+    TLIBCFileCloseLock();
+    execute(Maker(std::move(life)));
+    _exit(0);
+  }
+
+  void Revoke() {
+    if (life_) WriteAll(life_.Get(), "\n");
+    life_.Reset();
+  }
+
+ private:
+  Fd life_;
+};
