@@ -63,12 +63,14 @@ int ExpandGroups(const SPACE_ADD_DISK_INPUT &request) {
       return FAILED("failed to expand %s", target.mdPath), "";
     return raid->path;
   };
-  if (ForEachGroup(request, changed, expand) < 0) return FAIL(kErrStep, "No group of disks could be added");
+  const int result = ForEachGroup(request, changed, expand);
+  if (result < 0) return FAIL(kErrStep, "No group of disks could be added");
   if (Dump(*request.space) < 0) return -1;
   NotifyAddDiskProgressMultiDev(&request, kStepReshape, changed.get);
-  return RAIDRebuildingMultiWait(changed.get) == 0 ? 0 : FAILED("Multiple RAID rebuilding err. Stop waiting");
+  return RAIDRebuildingMultiWait(changed.get) == 0 ? result : FAILED("Multiple RAID rebuilding err. Stop waiting");
 }
 
+// 0, kPartly or -1.
 int AddDisksTo(const SPACE_ADD_DISK_INPUT &request) {
   const SPACE_INFO &space = *request.space;
   switch (space.deviceType) {
@@ -99,8 +101,9 @@ int TEBOSpaceExpand(const SPACE_ADD_DISK_INPUT *request) {
   copy.space = space.get();
   copy.raid = space->raids ? space->raids->info : nullptr;
   if (!IsAddDiskInputValid(SPACE_TASK_ADD_DISK, &copy)) return RECORD(kErrBadParameter);
-  if (AddDisksTo(copy) < 0 || Dump(*space) < 0) return -1;
+  const int added = AddDisksTo(copy);
+  if (added < 0 || Dump(*space) < 0) return -1;
   TEBOHASpaceExpandAdddiskDL(request);
-  if (TEBOSpaceExpandUnalloc(&copy) == 0) return 0;
-  return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
+  if (TEBOSpaceExpandUnalloc(&copy) < 0) return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
+  return added == kPartly ? FAIL(kErrStep, "'%s' did not get all of its new disks", space->path) : 0;
 }

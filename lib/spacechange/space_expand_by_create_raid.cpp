@@ -39,7 +39,6 @@ int MakeRaid(const SPACE_INFO &space, const char *mdPath, int level, PTLIBSZLIST
   const RAID_INFO &first = *space.raids->info;
   const RAID_SB_VERSION version = {first.majorVersion, first.minorVersion};
   const RAID_CREATE_INFO request = {mdPath, &version, level, 0, devices->count, 0, devices, 1};
-  if (RAIDIsDetected(mdPath) != 0) return FAIL(kErrExists, "%s runs already", mdPath);
   if (RAIDCreate(&request) < 0) return FAILED("Failed to create RAID on '%s'. Device count=%d", mdPath, devices->count);
   const int isActive = TLIBRaidCheckActive(mdPath);
   if (isActive >= 1) return 0;
@@ -91,6 +90,7 @@ int TEBOSpaceExpandByCreateRAID(SPACE_INFO *space, const char *mdPath, int level
   if (!lock) return -1;
   const int pvCount = PvCount(*space);
   if (pvCount < 0 || RemoveLeftRaids(*space, devices) < 0) return -1;
+  if (RAIDIsDetected(mdPath) != 0) return FAIL(kErrExists, "%s runs already", mdPath);
   if (MakeRaid(*space, mdPath, level, devices) < 0 || WriteBlocks(*space, mdPath, pvCount) < 0) {
     const KeepRecord keep;
     RaidInfo raid;

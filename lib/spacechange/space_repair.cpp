@@ -31,13 +31,14 @@ int RepairGroups(const SPACE_ADD_DISK_INPUT &request) {
     const RaidInfo raid = ReadRaidOf(target.mdPath);
     return raid && AddDisks(request, group.disks, *raid) == 0 ? raid->path : "";
   };
-  if (ForEachGroup(request, repaired, repair) < 0)
-    return FAILED("No array of %s could be repaired", request.space->path);
+  const int result = ForEachGroup(request, repaired, repair);
+  if (result < 0) return FAILED("No array of %s could be repaired", request.space->path);
   if (Dump(*request.space) < 0) return -1;
   NotifyAddDiskProgressMultiDev(&request, kStepRebuild, repaired.get);
-  return RAIDRebuildingMultiWait(repaired.get) == 0 ? 0 : FAILED("Multiple RAID rebuilding err. Stop waiting");
+  return RAIDRebuildingMultiWait(repaired.get) == 0 ? result : FAILED("Multiple RAID rebuilding err. Stop waiting");
 }
 
+// 0, kPartly or -1.
 int RepairByType(const SPACE_ADD_DISK_INPUT &request) {
   switch (request.space->deviceType) {
     case SPACE_DEV_VXR:
@@ -60,10 +61,11 @@ int Repair(const SPACE_ADD_DISK_INPUT &request) {
   if (!space) return -1;
   SPACE_ADD_DISK_INPUT copy = request;
   copy.space = space.get();
-  if (RepairByType(copy) < 0) return -1;
+  const int repaired = RepairByType(copy);
+  if (repaired < 0) return -1;
   TEBOHASpaceRepairDL(space.get());
-  if (TEBOSpaceExpandUnalloc(&copy) == 0) return 0;
-  return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
+  if (TEBOSpaceExpandUnalloc(&copy) < 0) return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
+  return repaired == kPartly ? FAIL(kErrStep, "Not all arrays of '%s' could be repaired", space->path) : 0;
 }
 
 }  // namespace

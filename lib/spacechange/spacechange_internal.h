@@ -57,9 +57,13 @@ int RemoveFaultyMembers(const SPACE_INFO &space);
 // Makes an array of a space part of its group, and says so on the disks.
 int JoinGroup(const SPACE_INFO &space, const char *mdPath);
 
-// Does something for each group of disks and its array. The paths are those where it worked; -1 when there is none.
+// The answer of a step that worked for some groups of disks: what they bring is used, and the change as a whole has failed.
+inline constexpr int kPartly = 1;
+
+// Does something for each group of disks and its array. The paths are those where it worked. 0, kPartly or -1.
 template <class Work>
 int ForEachGroup(const SPACE_ADD_DISK_INPUT &request, StringList &changed, const Work &work) {
+  int result = 0;
   for (const SPACE_MULTI_DISKGROUP_IN &group : Each(request.groups)) {
     const auto *target = static_cast<const SPACE_MULTI_RAID_ADDDISK_IN *>(group.target);
     if (!target || !group.disks || group.disks->count == 0) {
@@ -67,7 +71,7 @@ int ForEachGroup(const SPACE_ADD_DISK_INPUT &request, StringList &changed, const
       continue;
     }
     const std::string path = work(group, *target);
-    if (!path.empty()) changed.Push(path);
+    if (path.empty() || !changed.Push(path)) result = kPartly;
   }
-  return changed.size() > 0 ? 0 : -1;
+  return changed.size() > 0 ? result : -1;
 }

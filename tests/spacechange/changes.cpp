@@ -157,7 +157,13 @@ KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
   EQUAL(TEBOSpaceExpand(&request), -1);  // the array isn't the pool's
   group = {disks, &target, nullptr};
   const uint64_t promised = Promise(SPACE_TASK_ADD_DISK, request);
-  EQUAL(TEBOSpaceExpand(&request), 0);
+  // One group comes in, and the other one doesn't: an array of the system has its name, and keeps it.
+  const Words others("/dev/sda /dev/sdg");
+  SPACE_MULTI_RAID_ADDDISK_IN taken = {1, "/dev/md1"};
+  second = {others, &taken, nullptr};
+  group.next = &second;
+  EQUAL(TEBOSpaceExpand(&request), -1);
+  EQUAL(RAIDIsDetected("/dev/md1"), 1);
   TEBOSpaceInfoFree(request.space);
   CheckPromise(pool, promised);
 
