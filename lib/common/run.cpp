@@ -111,16 +111,27 @@ class Errors {
   Fd file_;
 };
 
+// The beginning of what a tool says, to its end when there is no limit.
+std::optional<std::string> ReadOutput(int fd, size_t limit) {
+  if (!limit) return ReadAll(fd);
+  std::string text(limit, '\0');
+  size_t size = 0;
+  for (ssize_t count = 1; count != 0 && size < limit; size += static_cast<size_t>(count))
+    if ((count = TEMP_FAILURE_RETRY(read(fd, text.data() + size, limit - size))) < 0) return std::nullopt;
+  text.resize(size);
+  return text;
+}
+
 enum class Wanted { kNothing, kOutput, kOutputAndErrors, kSilence };
 
 ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
-                   const std::string &variable = {}) {
+                   const std::string &variable = {}, size_t limit = 0) {
   const char *tool = command[0].c_str();
   int ends[2] = {-1, -1};
   const bool isDropped = wanted == Wanted::kNothing || wanted == Wanted::kSilence;
   if (!isDropped && pipe2(ends, O_CLOEXEC) != 0)
     return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
-  const Fd reader = Above2(ends[0]);
+  Fd reader = Above2(ends[0]);
   Fd writer = isDropped ? Above2(open("/dev/null", O_WRONLY | O_CLOEXEC)) : Above2(ends[1]);
   const Errors errors;
   const HeldChildSignal held;
@@ -129,7 +140,8 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
   errno = Start(command, variable, input, writer.Get(), isJoined ? writer.Get() : errors.Get(), &pid);
   if (errno != 0) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   writer.Reset();
-  const auto text = reader ? ReadAll(reader.Get()) : std::string();
+  const auto text = reader ? ReadOutput(reader.Get(), limit) : std::string();
+  reader.Reset();  // a tool that has more to say ends here
   int status = 0;
   if (TEMP_FAILURE_RETRY(waitpid(pid, &status, 0)) < 0 || !text)
     return {FAIL_AT(caller, kErrCommand, "Failed to read what %s gives, errno=%m", tool), {}};
@@ -151,6 +163,9 @@ std::string CommandLine(const Arguments &command) {
 
 int Run(const Arguments &command, Place caller) { return RunTool(command, Wanted::kNothing, caller).status; }
 ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool(command, Wanted::kOutput, caller); }
+ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller) {
+  return RunTool(command, Wanted::kOutput, caller, -1, {}, limit);
+}
 ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
   return RunTool(command, Wanted::kOutputAndErrors, caller);
 }

@@ -1,4 +1,4 @@
-// Tools that read a secret, which must stand neither in their arguments nor in a file.
+// Tools that read a secret, which must stand neither in their arguments nor in a file, and others of a special kind.
 #pragma once
 
 #include "common/run.h"
@@ -13,3 +13,6 @@ ToolOutput RunWithVariable(const Arguments &command, const std::string &variable
 // Both, for a tool that repeats what it reads: nothing of what it says is kept, nor logged. The exit status, as Run gives it.
 int RunWithSecret(const Arguments &command, std::string_view secret, const std::string &variable,
                   Place caller = Here());
+
+// As RunForOutput, for a tool that asks somebody who may never come to an end: it ends when it has said so many bytes.
+ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller = Here());

@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 
+#include "common/run_with_input.h"
+#include "common/time_limit.h"
 #include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
@@ -9,8 +11,11 @@ namespace {
 
 // What a printer tells by SNMP, line by line. The tool takes other addresses for ways to files and programs.
 ToolOutput AskBySnmp(const char *ip, Place caller = Here()) {
+  constexpr size_t kMost = 16 << 20;
+  constexpr int kSeconds = 120;  // some have thousands of values, and are slow
   const char *tool = ToolAt("/usr/tebo/sbin/snmpwalk", "/usr/bin/snmpwalk");
-  ToolOutput output = RunForOutput({tool, "-v", "1", "-c", "public", "-Oa", ip, ".1.3.6.1.4.1"}, caller);
+  const Arguments command = {tool, "-v", "1", "-c", "public", "-Oa", ip, ".1.3.6.1.4.1"};
+  ToolOutput output = RunForBeginning(kMost, WithinSeconds(kSeconds, command), caller);
   if (output.status < 0) TLIBCErrSetEx(kErrOpen, caller.file, caller.line);
   return output;
 }

@@ -146,6 +146,10 @@ TEST("what printers announce is read by what they are, and not by what stands in
   EQUAL(TEBOPrinterNetBjnpInfoGet("10.0.0.7", &info), 0);
   EQUAL(Told(info), "bjnp||A|B|MFG:A;MDL:B;");
   EQUAL(TEBOPrinterNetBjnpInfoGet("10.0.0.70", &info), 1);
+  // One that tells more and more is no printer.
+  Put("/usr/tebo/sbin/snmpwalk", "#!/bin/sh\nexec head -c 30000000 /tmp/listing\n");
+  Shell("yes 'x = STRING: \"MFG:A;MDL:B;\"' | head -c 30000000 > /tmp/listing");
+  EQUAL(TEBOPrinterNetGetStringId("10.0.0.7", info.deviceId, sizeof info.deviceId), -1);
   // The SNMP tool would take this for a program to start.
   EQUAL(TEBOPrinterNetInfoGetByIP("std:/bin/true", &info), -1);
 }
