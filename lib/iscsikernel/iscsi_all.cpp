@@ -9,7 +9,9 @@ namespace {
 
 using VolumeList = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
 
-int StopIet(IscsiConf &conf) {
+int StopIet() {
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
+  if (!conf) return FAILED("Failed to get config");
   for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) {
     const int tid = target.tid;
     if (!TEBOiSCSIIETIsTargetAlive(tid)) continue;
@@ -23,16 +25,15 @@ int StopIet(IscsiConf &conf) {
   return 0;
 }
 
-int StopLio(IscsiConf &conf) {
-  const auto isLoaded = [](const ISCSI_TARGET_STRUCT &target) {
-    return TEBOiSCSIIsDirectory(LioTarget(target.iqn).c_str(), nullptr);
-  };
+// Also what the settings no longer know, or have under another name.
+int StopLio() {
+  auto targets = LioFolders(kLioTargets);
+  if (!targets) return -1;
+  std::erase(*targets, "discovery_auth");  // the kernel's own
   // All are closed first: no initiator comes back to a target that has lost some of its disks.
-  for (const ISCSI_TARGET_STRUCT &target : conf.Targets())
-    if (isLoaded(target)) TEBOiSCSILIOTargetDisallow(&target);
-  for (const ISCSI_TARGET_STRUCT &target : conf.Targets())
-    if (isLoaded(target) && TEBOiSCSILIOTargetIQNRemove(target.iqn) < 0)
-      return FAILED("Fail to remove IQN:%s", target.iqn);
+  for (const std::string &iqn : *targets) LioWrite(LioGroup(iqn.c_str(), 0) + "/enable", "0\n");
+  for (const std::string &iqn : *targets)
+    if (TEBOiSCSILIOTargetIQNRemove(iqn.c_str()) < 0) return FAILED("Fail to remove IQN:%s", iqn.c_str());
   if (LioRemove(kLioTargets) < 0) return -1;
   for (const char *kind : {"fileio_0", "fileio_1", "iblock_0"}) {
     const std::string folder = std::string(kLioObjects) + "/" + kind;
@@ -81,9 +82,7 @@ int TEBOiSCSIStartAll() {
 int TEBOiSCSIStopAll() {
   const int type = TEBOiSCSIIETLIOSupport();
   if (type == ISCSI_NONE) return FAIL(kErrNotSupported, "None-Supported type %d", type);
-  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
-  if (!conf) return FAILED("Failed to get config");
-  if ((type == ISCSI_IET ? StopIet(conf) : StopLio(conf)) < 0) return -1;
+  if ((type == ISCSI_IET ? StopIet() : StopLio()) < 0) return -1;
   TEBOiSCSIiSNSDisconnect();
   return 0;
 }

@@ -33,17 +33,10 @@ std::string Object(const ISCSI_LUN_STRUCT &lun) {
   return lun.type == ISCSI_LUN_BLOCK || access(block.c_str(), F_OK) == 0 ? block : ObjectIn(kFiles, lun);
 }
 
-// Loop devices over files, joined to one device. The kernel drops all of them with the object that uses them.
+// A device over a LUN's files: a loop device for each, joined to one. All go with their last user, which is this process
+// until the kernel's object has the device, so that nothing stays when it is killed.
 class Joined {
  public:
-  ~Joined() {
-    if (!name_.empty()) Run({"/sbin/dmsetup", "remove", "--deferred", name_});
-    for (const std::string &loop : loops_) Run({"/sbin/losetup", "-d", loop});
-  }
-  Joined() = default;
-  Joined(const Joined &) = delete;
-  Joined &operator=(const Joined &) = delete;
-
   int Make(const ISCSI_LUN_STRUCT &lun, int pieces, bool readOnly, Place caller) {
     std::string table;
     for (int piece = 0; piece < pieces; piece++) {
@@ -52,29 +45,33 @@ class Joined {
       command.push_back(IscsiLunFile(lun, piece));
       const ToolOutput loop = RunForOutput(command, caller);
       if (loop.status != 0) return FAIL_AT(caller, kErrDevice, "Failed to set up a device for piece %d", piece);
-      loops_.emplace_back(Trim(loop.text));
+      Use(std::string(Trim(loop.text)), {"/sbin/losetup", "-d"});
       const uint64_t start = static_cast<uint64_t>(piece) << IscsiPieceShift(lun),
                      length = std::min(lun.bytes - start, uint64_t{1} << IscsiPieceShift(lun));
       table += Format("%s%llu %llu linear %s 0", piece ? "," : "", static_cast<unsigned long long>(start / 512),
-                      static_cast<unsigned long long>(length / 512), loops_.back().c_str());
+                      static_cast<unsigned long long>(length / 512), device.c_str());
     }
-    device = loops_[0];
     if (pieces == 1) return 0;
-    const std::string name = Format("iscsi_%s", BaseName(loops_[0]));  // free, as the loop device was
+    const std::string name = Format("iscsi_%s", BaseName(device));  // free, as the loop device was
     if (Run({"/sbin/dmsetup", "create", "--concise",
              Format("%s,,,%s,%s", name.c_str(), readOnly ? "ro" : "rw", table.c_str())},
             caller) != 0)
       return FAIL_AT(caller, kErrDevice, "Failed to join the %d pieces of LUN %s", pieces, lun.name);
-    name_ = name;
-    device = "/dev/mapper/" + name;
+    Use("/dev/mapper/" + name, {"/sbin/dmsetup", "remove", "--deferred"});
     return 0;
   }
 
   std::string device;
 
  private:
-  std::vector<std::string> loops_;
-  std::string name_;
+  void Use(const std::string &path, Arguments remove) {
+    device = path;
+    used_.push_back(Open(path.c_str(), O_RDONLY));
+    remove.push_back(path);
+    Run(remove);  // once nobody uses it
+  }
+
+  std::vector<Fd> used_;
 };
 
 // One that the machine made is the same whenever the LUN is loaded.

@@ -14,6 +14,26 @@ bool IsReadOnly(const std::string &shown) {
          (volume.f_flag & ST_RDONLY);
 }
 
+// Does the work in a process of its own, which ends it also when this one is killed: 0, or -1 recorded for the caller.
+template <class Work>
+int DoToItsEnd(const Work &work, Place caller) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
+  const Fd out(ends[0]);
+  Fd in(ends[1]);
+  const pid_t child = TLIBCProcForkChildNoWait();
+  if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
+  if (child == 0) {
+    setsid();  // who kills the caller's group leaves it alone
+    _exit(work() == 0 && write(in.Get(), "", 1) == 1 ? 0 : 1);
+  }
+  in.Reset();
+  char done;
+  return TEMP_FAILURE_RETRY(read(out.Get(), &done, 1)) == 1
+             ? 0
+             : FAIL_AT(caller, kErrWrite, "Failed to change what the kernel's target allows");
+}
+
 // Everybody without rights of his own. Who is connected keeps what he had, so a change ends all sessions; those who may
 // come back do, and go on where they were.
 int AllowEverybody(const std::string &group, int authority, Place caller) {
@@ -22,13 +42,18 @@ int AllowEverybody(const std::string &group, int authority, Place caller) {
   const std::string wanted[] = {authority == ISCSI_TARGET_AUTH_RW ? "0" : "1",
                                 authority == ISCSI_TARGET_AUTH_NONE ? "0" : "1"};
   if (ReadFirstLine(protect) == wanted[0] && ReadFirstLine(admit) == wanted[1]) return 0;
-  // Admitting them makes the kernel remember each for ever, which would outlast their right.
-  if (LioWrite(protect, wanted[0] + "\n", caller) < 0 || LioWrite(admit, wanted[1] + "\n", caller) < 0 ||
-      LioWrite(group + "/attrib/cache_dynamic_acls", "0\n", caller) < 0)
-    return -1;
-  if (ReadFirstLine(group + "/enable") != "1" || ReadFirstLine(group + "/dynamic_sessions").value_or("").empty())
-    return 0;
-  return LioWrite(group + "/enable", "0\n", caller) < 0 ? -1 : LioWrite(group + "/enable", "1\n", caller);
+  // Half of it would leave strangers in, or the target closed.
+  return DoToItsEnd(
+      [&] {
+        // Admitting them makes the kernel remember each for ever, which would outlast their right.
+        if (LioWrite(protect, wanted[0] + "\n", caller) < 0 || LioWrite(admit, wanted[1] + "\n", caller) < 0 ||
+            LioWrite(group + "/attrib/cache_dynamic_acls", "0\n", caller) < 0)
+          return -1;
+        if (ReadFirstLine(group + "/enable") != "1" || ReadFirstLine(group + "/dynamic_sessions").value_or("").empty())
+          return 0;
+        return LioWrite(group + "/enable", "0\n", caller) < 0 ? -1 : LioWrite(group + "/enable", "1\n", caller);
+      },
+      caller);
 }
 
 int Protect(const std::string &group, const std::string &node, int number, int authority, Place caller) {

@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 
+#include "base/change.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -74,16 +75,56 @@ int SetParameters(const ISCSI_TARGET_STRUCT &target, Place caller) {
              : LioWrite(sessions, Format("%d\n", target.max_sessions ? target.max_sessions : 65535), caller);
 }
 
+// An initiator that the settings have no more would still get in. They had all that the kernel has before it did, so they
+// are read after it.
+int ForgetInitiators(const ISCSI_TARGET_STRUCT &target, Place caller) {
+  const auto names = LioFolders(LioGroup(target.iqn, kGroup) + "/acls", caller);
+  IscsiMasking masking(target.tid);
+  if (!names || !masking) return -1;
+  for (const std::string &name : *names) {
+    bool isKnown = false;
+    for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking.get.acls))
+      isKnown = isKnown || strcasecmp(acl.initiator, name.c_str()) == 0;
+    if (isKnown) continue;
+    const std::string node = LioNode(target.iqn, kGroup, name.c_str());
+    if ((IsLioEverybody(name) ? TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str())
+                              : TEBOiSCSILIOTargetNodeACLRemove(target.iqn, kGroup, name.c_str())) < 0)
+      return -1;
+  }
+  return 0;
+}
+
+// Nor does a closed target keep a LUN that the settings don't have there: its number may be another one's.
+int ForgetLuns(const ISCSI_TARGET_STRUCT &target, Place caller) {
+  const std::string group = LioGroup(target.iqn, kGroup);
+  const auto numbers = LioLuns(group + "/lun", caller);
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target.tid});
+  if (!numbers || !conf) return -1;
+  for (const int number : *numbers) {
+    const std::string shown = LioLinked(LioLun(group + "/lun", number));
+    bool isKnown = false;
+    for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
+      isKnown = isKnown || (mapping.lun == number && strcmp(BaseName(shown), mapping.lun_record->name) == 0);
+    if (!isKnown && (TEBOiSCSILIOTargetLunACLInitiatorsRemove(target.iqn, kGroup, number) < 0 ||
+                     TEBOiSCSILIOTargetPortRemove(target.iqn, kGroup, number) < 0))
+      return -1;
+  }
+  return 0;
+}
+
 // Each step finds what an interrupted one left. Only a target that wasn't there goes when one fails.
 int Build(const ISCSI_TARGET_STRUCT &target, bool withParameters, Place caller) {
   if (LioStart(caller) < 0) return -1;
   const std::string group = LioGroup(target.iqn, kGroup);
+  const AsRoot root;
+  const ChangeLock lock(Format("/usr/tebo/etc/iscsi_target.%d", target.tid), 60);
+  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock target tid:%d, errno=%m", target.tid);
   const bool wasThere = TEBOiSCSIIsDirectory(group.c_str(), nullptr);
   if (LioMake(group, caller) == 0 &&
       // An initiator may write to a disk only once that is said, not from its first moment on.
       LioWrite(group + "/attrib/prod_mode_write_protect", "1\n", caller) == 0 &&
-      TEBOiSCSILIOTargetACLAdd(&target) == 0 && SetAuthentication(target, caller) == 0 &&
-      (!withParameters || SetParameters(target, caller) == 0) &&
+      ForgetInitiators(target, caller) == 0 && TEBOiSCSILIOTargetACLAdd(&target) == 0 &&
+      SetAuthentication(target, caller) == 0 && (!withParameters || SetParameters(target, caller) == 0) &&
       TEBOiSCSILIOTargetNetworkPortalSetAdd(target.iqn, kGroup) == 0)
     return 0;
   const KeepRecord record;
@@ -131,7 +172,7 @@ int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid});
   if (!conf) return FAILED("Failed to get config");
-  if (State(*target) != 3 && Build(*target, true, Here()) < 0) return -1;
+  if (State(*target) != 3 && (Build(*target, true, Here()) < 0 || ForgetLuns(*target, Here()) < 0)) return -1;
   // What can't be shown keeps no other LUN off the network.
   for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings()) {
     if (TEBOiSCSILIOLunLoad(mapping.lun_record) < 0)

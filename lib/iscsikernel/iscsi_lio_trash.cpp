@@ -127,9 +127,11 @@ int TEBOiSCSIVAAIFileRemove(const ISCSI_LUN_STRUCT *lun, int later) {
   if (FSInfoGet(lun->rootpath, Out(mounted)) != 1 || mounted->access != FS_READ_WRITE)
     return later ? 0 : FAIL(kErrReadOnly, "This volume is crash, can not remove lun(%s)", lun->name);
   if (!later && LioStart() < 0) return -1;
+  const AsRoot root;
+  const ChangeLock lock(IscsiLunLock(lun->lid), 60);
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock LUN %s, errno=%m", lun->name);
   // Others would get its extents while initiators still write there.
   if (TEBOiSCSILIOLunIsLoad(lun)) return FAIL(kErrNotReady, "The kernel still serves lun(%s)", lun->name);
-  const AsRoot root;
   const std::string map = IscsiLunFile(*lun);
   if (access(map.c_str(), F_OK) != 0 && errno == ENOENT) return 0;
   std::string name;
@@ -177,10 +179,12 @@ int TEBOiSCSITrashVAAILUNDelete(const ISCSI_LUN_STRUCT *trashed) {
   const ChangeLock lock(map, 60);
   if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", map.c_str());
   if (access(map.c_str(), F_OK) != 0 && errno == ENOENT) return 0;  // another process was faster
-  if (LioRemove(object) < 0 || TEBOiSCSIVAAILunReload(trashed) < 0) return -1;
-  const int freed = LioWrite(object + "/control", "fd_unmap_all=1\n");
-  // The map keeps the name until the kernel has forgotten it.
-  if (TEBOiSCSIVAAILunUnload(trashed) < 0 || freed < 0) return -1;
+  if (!IsPoolBodyEmpty(map) || IsPoolFile(map, ISCSI_POOL_MAP)) {   // else it was never finished, and has no extents
+    if (LioRemove(object) < 0 || TEBOiSCSIVAAILunReload(trashed) < 0) return -1;
+    const int freed = LioWrite(object + "/control", "fd_unmap_all=1\n");
+    // The map keeps the name until the kernel has forgotten it.
+    if (TEBOiSCSIVAAILunUnload(trashed) < 0 || freed < 0) return -1;
+  }
   return unlink(map.c_str()) == 0 ? 0 : FAIL(kErrUnlink, "Fail to remove '%s', errno=%m", map.c_str());
 }
 

@@ -35,6 +35,7 @@ std::string Trash() { return Shell("ls /volume1/@EP_trash | sed 's/n\\{190,\\}/N
 
 TEST("deleted LUNs of an extent pool get names that nobody else has") {
   MakePoolVolume();
+  Put(kLunFile, "");
   Put("/volume1/@EP_trash", "");
   const std::string name(230, 'n');
   for (const ISCSI_LUN_STRUCT &lun :
@@ -51,9 +52,9 @@ TEST("deleted LUNs of an extent pool get names that nobody else has") {
         "iSCSI_3_Extent_@volume1~vm_1~1_000 iSCSI_5_Extent_@volume1~vm_1~0_000 iSCSI_9_Extent_@volume1~old~0_000 "
         "notes\n");
 
-  // Nobody can free them here: they stay. And from a volume that can't be written nothing is deleted.
+  // Nobody can free extents here: their map stays. And from a volume that can't be written nothing is deleted.
   EQUAL(TEBOiSCSIVAAITrashClean(), -1);
-  EQUAL(TEBOiSCSIVAAITrashCount(), 3);
+  EQUAL(Trash(), "iSCSI_5_Extent_@volume1~vm_1~0_000 notes\n");
   const ISCSI_LUN_STRUCT last = MakeOffloadLun("last", 1);
   Shell("mount -o remount,ro /volume1");
   EQUAL(TEBOiSCSIVAAIFileRemove(&last, 0), -1);

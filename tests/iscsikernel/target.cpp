@@ -2,6 +2,7 @@
 #include <tebosdk/iscsikernel.h>
 
 #include "common/iscsi_conf.h"
+#include "tests/faults.h"
 #include "tests/iscsi/records.h"
 
 namespace {
@@ -99,7 +100,9 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Login(kPc, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
 
-  // More comes while it is connected; a number stays with its LUN.
+  // More comes while it is connected; a number stays with its LUN. What was killed at it leaves no device behind.
+  SpoilEachWrite(
+      kKilled, [&] { return TEBOiSCSILIOLunLoad(&pieces) == 0; }, [](bool, bool) {}, 4);
   for (ISCSI_LUN_STRUCT *lun : {&pieces, &fixed}) {
     EQUAL(TEBOiSCSILIOLunLoad(lun), 0);
     EQUAL(TEBOiSCSILIOMappingAdd(&target, lun, 1, &masking), -1);
@@ -132,28 +135,63 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   for (const ISCSI_LUN_STRUCT *lun : {&plain, &pieces, &fixed}) EQUAL(TEBOiSCSILIOLunUnload(lun), 0);
   Shell("for i in $(seq 100); do umount /volume2 && exit; sleep 0.1; done; exit 1");  // nothing holds it
   EQUAL(Shell("dmsetup ls; losetup"), others);
+  const pid_t other = fork();  // who starts it at the same time
+  if (other == 0) _exit(-TEBOiSCSILIOTargetEnable(&target, &masking));
   EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);
+  int status;
+  CHECK(waitpid(other, &status, 0) == other && status == 0);
   EQUAL(Serial(plain), serial);
   Login(kPc, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
 
-  // Rights of all others, which end at once.
+  // Rights of all others, which end at once, also when the one who ends them is killed.
   ISCSI_ACL_STRUCT all{};
   CopyText(all.initiator, sizeof all.initiator, kAll);
-  all.authority = ISCSI_TARGET_AUTH_RW;
-  EQUAL(TEBOiSCSILIOTargetLunInitiatorRW(target.iqn, 0, &all, 1), 0);
+  const auto allow = [&](int authority) {
+    all.authority = authority;
+    return TEBOiSCSILIOTargetLunInitiatorRW(target.iqn, 0, &all, 1);
+  };
+  EQUAL(allow(ISCSI_TARGET_AUTH_RW), 0);
   Login(kGuest, "wrong-password", false);
   Login(kGuest, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
-  all.authority = ISCSI_TARGET_AUTH_NONE;
-  EQUAL(TEBOiSCSILIOTargetLunInitiatorRW(target.iqn, 0, &all, 1), 0);
+  SpoilEachWrite(
+      kKilled, [&] { return allow(ISCSI_TARGET_AUTH_NONE) == 0; },
+      [&](bool ended, bool) {
+        EQUAL(allow(ISCSI_TARGET_AUTH_NONE), 0);
+        EQUAL(TEBOiSCSITargetStatusGet(target.tid, &target), kIscsiLoaded | kIscsiOpen);
+        EQUAL(Shell("cat /sys/kernel/config/target/iscsi/*:disk/tpgt_0/dynamic_sessions | tr -d '\\0'"), "");
+        if (ended) return;
+        EQUAL(allow(ISCSI_TARGET_AUTH_RW), 0);
+        Login(kGuest, "secret-of-anna", true);
+      },
+      1);
   Login(kGuest, "secret-of-anna", false);
 
-  EQUAL(TEBOiSCSILIOMappingRemove(&target, &fixed, 1), -1);  // it isn't that LUN's number
-  EQUAL(TEBOiSCSILIOLunUnload(&plain), -1);
-  EQUAL(TEBOiSCSILIOMappingRemove(&target, &plain, 1), 0);
-  EQUAL(TEBOiSCSILIOLunUnload(&plain), 0);
+  // Once it opens again, it is as the settings have it now.
+  EQUAL(TEBOiSCSILIOTargetDisable(&target), 0);
+  EQUAL(TEBOiSCSIConfACLRemove(target.tid, kPc), 0);
+  EQUAL(TEBOiSCSIConfACLAdd(target.tid, kGuest, ISCSI_TARGET_AUTH_RW), 0);
+  EQUAL(TEBOiSCSIConfMappingRemove(target.tid, plain.lid), 0);
+  EQUAL(TEBOiSCSIConfLunAdd(&pieces), 0);
+  EQUAL(TEBOiSCSIConfMappingAdd(target.tid, pieces.lid, 1), 0);
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  Login(kPc, "secret-of-anna", false);
+  Login(kGuest, "secret-of-anna", true);
+  EQUAL(Disks(), "1 8404992 512 0 two\n");
+
+  EQUAL(TEBOiSCSILIOMappingRemove(&target, &plain, 1), -1);  // it isn't that LUN's number
+  EQUAL(TEBOiSCSILIOLunUnload(&pieces), -1);
+  EQUAL(TEBOiSCSILIOMappingRemove(&target, &pieces, 1), 0);
+  EQUAL(TEBOiSCSILIOLunUnload(&pieces), 0);
   EQUAL(TEBOiSCSILIOTargetUnload(&target), 0);
   EQUAL(target.enabled, 0);
+
+  // All stops, also what has another name by now.
+  EQUAL(TEBOiSCSILIOTargetAdd(&target), 0);
+  CopyText(target.iqn, sizeof target.iqn, "iqn.2000-01.net.example:renamed");
+  EQUAL(TEBOiSCSIConfTargetUpdate(&target), 0);
+  EQUAL(TEBOiSCSIStopAll(), 0);
+  CHECK(access("/sys/kernel/config/target/iscsi", F_OK) != 0);
   TEBOiSCSITargetMaskingFree(&masking);
 }
