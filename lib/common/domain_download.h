@@ -2,14 +2,18 @@
 // its own, so that it can be ended with all that it has started.
 #pragma once
 
+#include "base/lock_file.h"
 #include "common/common.h"
 #include "common/tmp_files.h"
 
 inline constexpr const char *kDownloads[] = {"/tmp/domain_user.pid", "/tmp/domain_group.pid"};
 
-// Its process id, or 0. What somebody else has left in /tmp says nothing, nor does a process that has got the id since.
+// Its process id, or 0. It locks the file for writing while it lives: what somebody else has left in /tmp says nothing, nor
+// does a process that has got the id since.
 inline pid_t DownloadOf(int type) {
   const KeepRecord keep;
-  const pid_t pid = IsOwnFile(kDownloads[type]) ? TLIBCReadPidFile(kDownloads[type]) : 0;
-  return pid > 0 && TLIBCProcAlive(pid) && getpgid(pid) == pid ? pid : 0;
+  const Fd file = IsOwnFile(kDownloads[type]) ? Open(kDownloads[type], O_RDONLY | O_NOFOLLOW) : Fd();
+  struct flock lock = LockPlace(F_RDLCK, 0, 0);
+  const bool runs = file && fcntl(file.Get(), F_OFD_GETLK, &lock) == 0 && lock.l_type == F_WRLCK;
+  return runs ? std::max(TLIBCReadPidFile(kDownloads[type]), 0) : 0;
 }

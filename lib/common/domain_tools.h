@@ -39,7 +39,7 @@ inline std::vector<std::string> ControllersIn(std::string_view list) {
   std::vector<std::string> controllers;
   for (const std::string_view item : Split(list, ",")) {
     std::string address(Trim(item.substr(0, item.find(':'))));
-    const auto isPart = [](unsigned char letter) { return isalnum(letter) || letter == '-' || letter == '.'; };
+    const auto isPart = [](unsigned char letter) { return isalnum(letter) || strchr("-_.", letter); };
     if (!address.empty() && address[0] != '-' && std::all_of(address.begin(), address.end(), isPart))
       controllers.push_back(std::move(address));
   }

@@ -25,9 +25,6 @@ std::optional<std::string> DomainKey(const std::string &name, Place caller = Her
 // Whether the administrator has an Active Directory asked like an older domain.
 bool IsOlderWaySet();
 
-// Whether the tool net succeeds with these arguments.
-bool NetSucceeds(const std::vector<const char *> &arguments, int seconds);
-
 // The names, or tables of names, that "net ads search" gives: calls entry(values) for each, with those of the attributes in
 // turn. Entries without all of them, and values that can't stand in a list, are left out.
 template <size_t count, class Entry>

@@ -1,5 +1,6 @@
 #include "common/domain_download.h"
 #include "common/domain_tools.h"
+#include "common/time_limit.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {
@@ -15,6 +16,11 @@ struct Domain {
   std::string name, fqdn;  // of others than Active Directories the second one is empty
 };
 
+std::string FqdnIn(std::string_view text) {
+  const auto fqdn = DomainKey(std::string(Trim(text)));
+  return fqdn && IsHostName(*fqdn) ? *fqdn : "";
+}
+
 // What winbind knows, as a table:
 //   Domain Name     DNS Domain       ...
 //   LAB             LAB.TEST         ...
@@ -25,10 +31,24 @@ std::optional<std::vector<Domain>> DomainsOfWinbind() {
   std::vector<Domain> domains;
   for (const std::string_view line : answer.Lines()) {
     const auto name = DomainKey(std::string(Trim(line.substr(0, kNameWidth))));
-    const auto fqdn = DomainKey(std::string(Trim(line.substr(std::min(kNameWidth, line.size()), kFqdnWidth))));
-    if (name && !line.starts_with("Domain Name")) domains.push_back({*name, fqdn && IsHostName(*fqdn) ? *fqdn : ""});
+    if (name && !line.starts_with("Domain Name"))
+      domains.push_back({*name, FqdnIn(line.substr(std::min(kNameWidth, line.size()), kFqdnWidth))});
   }
   return domains;
+}
+
+// Those whose users the own domain lets in. Winbind may know them only by and by, and forgets them when it starts without
+// a controller. False when the directory doesn't say.
+bool AddTrusted(std::vector<Domain> &domains) {
+  const ToolOutput answer = RunForOutput(
+      WithinSeconds(30, {kNet, "ads", "search", "(&(objectClass=trustedDomain)(|(trustDirection=2)(trustDirection=3)))",
+                         "flatName", "trustPartner", "-P", "-s", kSambaConf}));
+  EachEntry(answer.text, {"flatName", "trustPartner"}, [&](const std::string_view *values) {
+    const auto name = DomainKey(std::string(values[0]));
+    if (name && std::none_of(domains.begin(), domains.end(), [&](const Domain &known) { return known.name == *name; }))
+      domains.push_back({*name, FqdnIn(values[1])});
+  });
+  return answer.status == 0;
 }
 
 int WriteTrustInfo(const std::vector<Domain> &domains) {
@@ -46,14 +66,18 @@ int WriteTrustInfo(const std::vector<Domain> &domains) {
 bool IsListable(const Domain &domain, bool was) {
   const bool own = TEBOWinsIsOwnDomain(domain.name.c_str());
   if (domain.fqdn.empty() || !TEBOWinADSJoined()) return own;
-  const char *server = own ? nullptr : domain.fqdn.c_str(), *at = own ? nullptr : "-S";
-  if (NetSucceeds({"ads", "search", "(objectClass=domain)", "name", "-P", "-s", kSambaConf, at, server}, 30))
-    return true;
-  const bool refused = NetSucceeds({"ads", "info", "-s", kSambaConf, at, server}, 5);
+  const auto answers = [&](int seconds, Arguments question) {
+    question.insert(question.begin(), kNet);
+    question.insert(question.end(), {"-s", kSambaConf});
+    if (!own) question.insert(question.end(), {"-S", domain.fqdn});
+    return Run(WithinSeconds(seconds, question)) == 0;
+  };
+  if (answers(30, {"ads", "search", "(objectClass=domain)", "name", "-P"})) return true;
+  const bool refused = answers(5, {"ads", "info"});
   LOG(LOG_ERR, "domain [%s] %s fail", domain.name.c_str(),
-      refused                                                                   ? "auth/bind"
-      : NetSucceeds({"lookup", "DC", domain.fqdn.c_str(), "-s", kSambaConf}, 5) ? "LDAP service"
-                                                                                : "DNS check LDAP srv");
+      refused                                     ? "auth/bind"
+      : answers(5, {"lookup", "DC", domain.fqdn}) ? "LDAP service"
+                                                  : "DNS check LDAP srv");
   return own || (was && !refused);
 }
 
@@ -64,6 +88,8 @@ int UpdateDomains() {
     if (seconds-- == 0) return FAILED("Can't get domain trust info");
     sleep(1);
   }
+  if (TEBOWinADSJoined() && !AddTrusted(*domains) && access(kListable, F_OK) == 0)
+    return FAIL(kErrHostDown, "The domain doesn't say whom it trusts");
   if (WriteTrustInfo(*domains) < 0) return -1;
   const std::string old = '\n' + ReadFile(kListable).value_or("");
   std::string list;
@@ -74,13 +100,6 @@ int UpdateDomains() {
 }
 
 }  // namespace
-
-bool NetSucceeds(const std::vector<const char *> &arguments, int seconds) {
-  const KeepRecord keep;
-  std::vector<const char *> ended = arguments;
-  ended.push_back(nullptr);
-  return TLIBCTimedExecWithEnv(kNet, ended.data(), nullptr, seconds) == 0;
-}
 
 int TEBOWinUpdateAllDomains() {
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);

@@ -13,6 +13,9 @@
 
 namespace {
 
+// Users other than machines and the domains that trust this one.
+constexpr char kPeople[] = "(sAMAccountType=805306368)";
+
 // Asks for a domain's users or groups: an Active Directory for those with their distinguished names, or any domain, the
 // older way, for bare names.
 class Listing {
@@ -25,8 +28,7 @@ class Listing {
     Arguments command = {kNet};
     const auto add = [&](const Arguments &more) { command.insert(command.end(), more.begin(), more.end()); };
     if (!older_)
-      add({"ads", "search", type_ == 0 ? "(&(objectCategory=person)(objectClass=user))" : "(objectCategory=group)",
-           "sAMAccountName", "distinguishedName"});
+      add({"ads", "search", type_ == 0 ? kPeople : "(objectCategory=group)", "sAMAccountName", "distinguishedName"});
     else
       add(type_ == 0 ? Arguments{"rpc", "user"} : Arguments{"rpc", "group", "list", "global", "local"});
     add({"-s", kSambaConf});
@@ -144,12 +146,14 @@ void RemoveOtherLists(int type, const std::vector<std::string> &domains) {
     if (std::find(domains.begin(), domains.end(), path.substr(prefix.size())) == domains.end()) unlink(path.c_str());
 }
 
-// From here on others can end the process, with its group.
-int BeginDownload(int type) {
+// From here on others can end the process, with its group, as long as it holds the file.
+int BeginDownload(int type, Fd &held) {
   const ChangeLock lock(kDownloads[type], 5);
   if (lock.Code()) return RECORD(lock.Code());
   if (DownloadOf(type)) return FAIL(kErrDomainBusy, "Other process are updating the domain user/group.");
-  return TLIBCProcPidFileCreate(kDownloads[type]);
+  if (TLIBCProcPidFileCreate(kDownloads[type]) < 0) return -1;
+  held = Open(kDownloads[type], O_RDWR | O_NOFOLLOW);
+  return held && SetLock(held, F_WRLCK) ? 0 : FAIL(kErrLock, "Failed to lock %s, errno=%m", kDownloads[type]);
 }
 
 // Runs the download in a process of its own, and waits for its beginning or its end.
@@ -168,7 +172,8 @@ int Download(int type, const std::vector<std::string> &domains, bool all, Until 
       return result;
     };
     const AsRoot root;
-    if (tell(BeginDownload(type)) < 0) return;
+    Fd held;
+    if (tell(BeginDownload(type, held)) < 0) return;
     const int result = RefreshWithPlugins("domain", type, [&]() -> int {
       if (FetchLists(type, domains) < 0) return -1;
       if (all) RemoveOtherLists(type, domains);

@@ -29,13 +29,11 @@ int WINIWorkgroup(char *workgroup, int size, const char *controllers) {
   const auto fail = [](const char *why) { return ErrWINIState1Set("WINIWorkgroup", why), -1; };
   if (INVALID(!workgroup || size <= 0 || !controllers)) return fail("Error System.");
   std::string name;
-  for (const std::string_view item : Split(std::string_view(controllers), ",")) {
-    const std::string address(Trim(item.substr(0, item.find(':'))));
-    if (item.find('*') != std::string_view::npos || address.empty() || address[0] == '-') continue;
-    name = AskDirectory(address);
-    if (name.empty()) name = AskNode(address);
+  for (const std::string &controller : ControllersIn(controllers)) {
+    name = AskDirectory(controller);
+    if (name.empty()) name = AskNode(controller);
     if (!name.empty()) break;
-    LOG(LOG_ERR, "didn't find workgroup name!! check target=%s", std::string(item).c_str());
+    LOG(LOG_ERR, "didn't find workgroup name!! check target=%s", controller.c_str());
   }
   if (name.empty()) return RECORD(kErrFailure), fail("Can't get domain workgroup.");
   if (!CopyText(workgroup, static_cast<size_t>(size), name)) return RECORD(kErrNoSpace), fail("Error System.");

@@ -15,15 +15,17 @@ inline void PutDomain(const char *trusted = "no") {
   Put("/usr/bin/net",
       "#!/bin/bash\n"
       "[ \"$1\" != getauthuser ] || exec echo 'LAB\\query%pass word'\n"
+      "case \"$*\" in *trustedDomain*) exec cat /tmp/trusts ;; esac\n"
       "echo \"$* $PASSWD\" >> /tmp/asked\n"
-      "case \"$*\" in *user*) type=user ;; *) type=group ;; esac\n"
+      "case \"$*\" in *user*|*sAMAccountType*) type=user ;; *) type=group ;; esac\n"
       "case \"$*\" in *sub.test*|*SUB.TEST*) exec cat /tmp/SUB.$type ;; *'-S 10.0.0.5'*) exec cat /tmp/LAB.$type ;; "
       "esac\n"
       "exit 255\n");
   Put("/usr/bin/wbinfo",
       "#!/bin/bash\n"
-      "printf '%-16s%-65s%s\\n' 'Domain Name' 'DNS Domain' 'Trust Type' BUILTIN '' Local LAB lab.test Workstation "
-      "SUB sub.test Forest\n");
+      "printf '%-16s%-65s%s\\n' 'Domain Name' 'DNS Domain' 'Trust Type' BUILTIN '' Local LAB lab.test "
+      "Workstation\n");
+  Put("/tmp/trusts", "Got 1 replies\n\nflatName: SUB\ntrustPartner: sub.test\n\n");
 }
 
 // What an Active Directory answers, each account with its distinguished name.

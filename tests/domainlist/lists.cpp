@@ -91,6 +91,7 @@ TEST("a download runs in the background, in a group of its own") {
 
   kill(-pid, SIGTERM);  // as a join does
   while (TLIBCProcAlive(pid)) usleep(10000);
+  Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");  // somebody else has its number now
   Put("/usr/bin/net", net);
   EQUAL(Page(0, 0, -1), "-1");
   EQUAL(TLIBCErrGet(), 0x0700);
@@ -130,7 +131,12 @@ TEST("domains that the own one trusts are listed, and keep their accounts while 
 
   unlink("/tmp/SUB.group");
   EQUAL(TEBOWinUpdateAllDomains(), 0);
+  unlink("/tmp/trusts");
+  EQUAL(TEBOWinUpdateAllDomains(), -1);
   EQUAL(Text("/usr/tebo/etc/private/domain_list"), "LAB\nSUB\n");
+  Put("/tmp/trusts", "Got 0 replies\n\n");
+  EQUAL(TEBOWinUpdateAllDomains(), 0);
+  EQUAL(Text("/usr/tebo/etc/private/domain_list"), "LAB\n");
   EQUAL(TEBOWinSetTrustDomain(0), 0);
   PTLIBSZLIST domains = TLIBCSzListAlloc(0);
   EQUAL(TEBOWinsEnumAllDomains(&domains), 0);

@@ -1,5 +1,6 @@
 #include <tebosdk/domainjoin.h>
 
+#include "base/lock_file.h"
 #include "tests/faults.h"
 #include "tests/service/services.h"
 #include "tests/wins/domain.h"
@@ -135,7 +136,14 @@ TEST("a join ends the download of the old lists, and names that can't be are ref
     EQUAL(Settings(), before);
   }
   for (const char *list : {".db.domain_user", "domain_list", "domain_group_member"}) Put(kPrivate + list, "");
-  Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");
+  Fd held = Open("/tmp/domain_user.pid", O_RDWR | O_CREAT);
+  CHECK(SetLock(held, F_WRLCK));
+  const pid_t download = fork();
+  if (download == 0) pause();
+  setpgid(download, download);
+  Put("/tmp/domain_user.pid", std::to_string(download));
+  held.Reset();
   EQUAL(JoinLab("ann", 1), 0);
-  EQUAL(Shell("pgrep -x -r R,S,D sleep || ls -A /usr/tebo/etc/private | grep domain_"), "domain_group_member\n");
+  EQUAL(TLIBCProcAlive(download), 0);
+  EQUAL(Shell("ls -A /usr/tebo/etc/private | grep domain_"), "domain_group_member\n");
 }
