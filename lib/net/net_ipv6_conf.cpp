@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include "base/change.h"
+#include "base/deadline.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -87,11 +88,33 @@ int SetOff(const char *interface) {
   return TEBONetIpv6Disable(interface);
 }
 
+std::vector<std::string> GlobalAddresses(const char *interface) {
+  std::vector<std::string> addresses;
+  for (const NET_V6_ADDR_INFO &each : ReadIpv6Addresses(interface).value_or(std::vector<NET_V6_ADDR_INFO>()))
+    if (each.scope != IFA_LINK) addresses.emplace_back(each.address);
+  return addresses;
+}
+
+// A server takes its time to answer. A later address is the client's affair.
+void WaitForLease(const char *interface, const std::vector<std::string> &before) {
+  const auto isNew = [&](const std::string &each) {
+    return std::find(before.begin(), before.end(), each) == before.end();
+  };
+  for (Deadline end(5);;) {
+    const auto now = GlobalAddresses(interface);
+    if (std::any_of(now.begin(), now.end(), isNew) || !end.Sleep()) return;
+  }
+}
+
 int SetDhcp(const char *interface) {
   if (TEBONetIpv6Enable(interface) < 0) return -1;
   Dhcpv6Stop(interface, DHCPV6_ADDRESS);
-  int result =
-      Dhcpv6Start(interface, DHCPV6_ADDRESS) < 0 ? FAILED("Fail to start DHCP:%s", interface) : CountTaken(interface);
+  const auto before = GlobalAddresses(interface);
+  int result = Dhcpv6Start(interface, DHCPV6_ADDRESS) < 0 ? FAILED("Fail to start DHCP:%s", interface) : 0;
+  if (result == 0) {
+    WaitForLease(interface, before);
+    result = CountTaken(interface);
+  }
   if (result == 0) {
     DeleteStaticAddress(interface);
     result = Store(interface, {{kMode, kModes[IPV6_DHCP]}});

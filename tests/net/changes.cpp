@@ -343,6 +343,32 @@ TEST("the DHCPv6 client runs with all that is asked of it") {
   EQUAL(Text("/etc/dhclient/ipv6/dhcpv6.conf.lan1"), "timeout 30;\n");
 }
 
+TEST("a DHCPv6 server gives an address and name servers, and has the address back") {
+  PutHosts();
+  Put("/sbin/start",
+      "#!/bin/bash\ndeclare ${*:2}\ncase $ACTION in info) how=-S ;; client) how=-nw ;; esac\n"
+      "dhclient -6 $how -pf /tmp/dhclient6-$IFACE.pid -lf /tmp/leases6 $IFACE > /dev/null 2>&1\n");
+  Put("/sbin/stop",
+      "#!/bin/bash\ndeclare ${*:2}\n"
+      "dhclient -6 -r -pf /tmp/dhclient6-$IFACE.pid -lf /tmp/leases6 $IFACE > /dev/null 2>&1\n");
+  Shell(
+      "umount /etc/resolv.conf 2> /dev/null; : > /etc/resolv.conf; ip netns exec other dnsmasq --port=0 "
+      "--interface=port --enable-ra --dhcp-range=fd00:1::100,fd00:1::1ff,64,1h "
+      "--dhcp-option=option6:dns-server,[fd00:1::9] --user=root "
+      "--pid-file=/tmp/dnsmasq.pid --dhcp-leasefile=/tmp/given --log-facility=/tmp/dnsmasq.log");
+  const auto given = [] { return Shell("sed -n 's/.* \\(fd00:1::1..\\) .*/\\1/p' /tmp/given"); };
+  const auto taken = [] { return Shell("ip -6 addr show dev lan1 | sed -n 's,.*\\(fd00:1::1..\\)/128.*,\\1,p'"); };
+  EQUAL(TEBONetIPv6ConfSet(IPV6_DHCP, "lan1", nullptr, 0, nullptr), 0);
+  Shell("until grep -q 'nameserver fd00:1::9' /etc/resolv.conf; do sleep 0.1; done");
+  CHECK(!given().empty());
+  EQUAL(taken(), given());
+
+  // The address comes from a router now, and the server is asked for the rest.
+  EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO_DHCP, "lan1", nullptr, 0, nullptr), 0);
+  Shell("until grep -q DHCPINFORMATION-REQUEST /tmp/dnsmasq.log && ! grep -q fd00:1::1 /tmp/given; do sleep 0.1; done");
+  EQUAL(taken(), "");
+}
+
 KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable, and are freed again") {
   PutHosts();
   Shell(
