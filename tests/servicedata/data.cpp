@@ -1,6 +1,9 @@
+#include <tebosdk/home.h>
+
 #include "tests/copy/copy_test.h"
 #include "tests/emulated.h"
 #include "tests/service/services.h"
+#include "tests/user/accounts.h"
 
 namespace {
 
@@ -175,6 +178,17 @@ TEST("what ran from a USB disk runs again when the disk is back") {
   Done();
   EQUAL(TEBOServiceStartbyVolume(kDisk), 0);
   EQUAL(Done(), "S55cupsd:start resume-chat ");
+
+  const auto homes = [] { return Shell("readlink /var/services/homes"); };
+  PutMachine({"ann"});
+  EQUAL(TEBOUserHomeEnable(kDisk, nullptr), 0);
+  EQUAL(TEBOServiceVolumeRegister("userhome", kDisk, SERVICE_ON_VOLUME), 0);
+  const std::string there = homes();
+  CHECK(there.starts_with(kDisk));
+  EQUAL(TEBOServiceStopbyVolume(kDisk), 0);
+  EQUAL(homes(), "/volume1/@fake_home_link\n");
+  EQUAL(TEBOServiceStartbyVolume(kDisk), 0);
+  EQUAL(homes(), there);
 }
 
 TEST("a database that had no volume runs when there is one") {
