@@ -19,26 +19,39 @@ bool IsSame(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-// The list of users with a new name in the place of the old one; either may be empty. A list that doesn't `gain` anybody, as
-// it is a module's own, knows the new name only if it knew the old one.
+// The list of users with the new name in the place of the old one; either may be empty. A list that doesn't `gain` anybody,
+// as it is a module's own, knows the new name only if it knew the old one. A user's rights may follow his name: "ann:ro".
 std::string ChangedUsers(std::string_view list, std::string_view oldName, std::string_view newName, bool gains) {
-  std::string users;
-  const auto add = [&](std::string_view name) { users.append(users.empty() ? "" : ",").append(name); };
-  for (const std::string_view each : Split(list, ",")) {
-    const std::string_view name = Trim(each);
-    if (name.empty() || name == kNobody) continue;
-    if (IsSame(name, oldName) || IsSame(name, newName))
-      gains = true;
-    else
-      add(name);
+  const char *separators =
+      Trim(list).starts_with(',') ? "," : ", \t";  // of names, which may have blanks in the first case
+  std::vector<std::string> users;
+  bool isKnown = false;
+  for (const std::string_view part : Split(list, separators)) {
+    const std::string_view each = Trim(part), name = Trim(each.substr(0, each.find(':')));
+    if (each.empty() || each == kNobody) continue;
+    const bool isHis = IsSame(name, oldName) || IsSame(name, newName);
+    if (!isHis)
+      users.emplace_back(each);
+    else if (!isKnown && !newName.empty())
+      users.emplace_back(newName).append(each.substr(name.size()));
+    isKnown = isKnown || isHis;
   }
-  if (gains && !newName.empty()) add(newName);
-  return users.empty() ? kNobody : users;
+  if (gains && !isKnown && !newName.empty()) users.emplace_back(newName);
+  std::string text;
+  for (const std::string &user : users) text.append(text.empty() ? "" : ",").append(user);
+  if (text.find_first_of(" \t") != std::string::npos) text.insert(0, ", ");
+  return text.empty() ? kNobody : text;
 }
 
+// The daemon sees neither blanks nor the case of letters in its keys.
 bool IsKeyLine(std::string_view line, std::string_view key) {
+  const auto plain = [](std::string_view text) {
+    std::string name(text);
+    std::erase_if(name, [](char letter) { return letter == ' ' || letter == '\t'; });
+    return name;
+  };
   const size_t equals = line.find('=');
-  return equals != std::string_view::npos && Trim(line.substr(0, equals)) == key;
+  return equals != std::string_view::npos && IsSame(plain(line.substr(0, equals)), plain(key));
 }
 
 // Changes each list of users, and puts what is missing where it counts for all modules.
@@ -77,8 +90,9 @@ std::string ChangedSecrets(std::string_view text, std::string_view oldName, std:
   return WithLine(text, isOf, password ? line.c_str() : nullptr);
 }
 
+// Not what rsync takes for a group, a comment, two names or a pattern.
 bool CanBeStored(const char *name, const char *password) {
-  return *name && *password && IsFieldText(name, ":,") && IsFieldText(password, "");
+  return *name && *password && !strchr("@#", *name) && IsFieldText(name, " :,*?[\\%") && IsFieldText(password, "");
 }
 
 }  // namespace

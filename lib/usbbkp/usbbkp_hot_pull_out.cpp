@@ -14,7 +14,7 @@
 // Whether a card that is pulled out held a share. The reader itself stays, with what else is mounted from it.
 static bool HoldsShare(const char *reader) {
   StringList names;
-  TEBOShareEnum(&names.get, SHARE_TYPE_USB);
+  if (TEBOShareEnum(&names.get, SHARE_TYPE_USB) < 0) return true;  // perhaps
   for (const char *name : names) {
     char path[PATH_MAX], device[128];
     if (TEBOSharePathGet(name, path, sizeof path) == 0 && TEBOVolPathToDevPath(path, device, sizeof device) == 0 &&
@@ -36,10 +36,11 @@ int USBBKPHotPullOut(const char *disk, int portType) {
   const FileLock lock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 510);
   if (!lock) return FAIL(kErrLock, "TLIBCFileLock() failed.");
   const ExternalTables &tables = isUsb ? kUsbTables : kEsataTables;
-  for (const char *table : {tables.devices, tables.guids})
-    if (!IsOwnFile(table) || TLIBCFileRemoveKey(table, disk) != 1)
-      return FAIL(kErrKeyAbsent, "Remove %s [%s] failed.", table, disk);
-  return 0;
+  // Disks that are gone are looked for in the table of devices, so this comes last.
+  if (IsOwnFile(tables.guids) && TLIBCFileRemoveKey(tables.guids, disk) < 0)
+    return FAILED("Remove %s [%s] failed.", tables.guids, disk);
+  if (IsOwnFile(tables.devices) && TLIBCFileRemoveKey(tables.devices, disk) == 1) return 0;
+  return FAIL(kErrKeyAbsent, "Remove %s [%s] failed.", tables.devices, disk);
 }
 
 // Only a sure answer counts: what is taken for gone is unmounted.

@@ -58,13 +58,15 @@ int SetUSBCopyFolderToDefault(int kind) {
 int USBCopyGetDestFolder(int kind, char *share, int size) {
   const CopyKeys *copy = KeysOf(kind);
   if (!copy || INVALID(!share || size < 1)) return -1;
+  char name[PATH_MAX];  // a cut one would be that of no share
   for (bool isSet = false;; isSet = true) {
     TLIBCErrSetEx(0, "", 0);
-    const int length = TLIBCFileGetKeyValue(kSettings, copy->folder, share, size, 0);
+    const int length = TLIBCFileGetKeyValue(kSettings, copy->folder, name, sizeof name, 0);
     if (length < 0) return FAILED("Failed to get destination folder of USB device copy");
     const bool isNowhere = length == 0 && TLIBCErrGet() != kErrKeyAbsent;  // it was chosen so
     std::string stored;
-    if (isNowhere || (length > 0 && StoredName(share, &stored) != 0)) return 0;
+    if (isNowhere || (length > 0 && StoredName(name, &stored) != 0))
+      return CopyText(share, static_cast<size_t>(size), name) ? 0 : RECORD(kErrTooSmall);
     // Never chosen, or the share is gone.
     if (isSet || SetUSBCopyFolderToDefault(kind) < 0)
       return FAILED("Failed to set destination folder of USB device copy");

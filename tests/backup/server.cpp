@@ -45,6 +45,11 @@ TEST("an account of the backup server gets in with its password, and nobody else
   CHECK(!GetsIn("rsync", "newer") && !GetsIn("", ""));
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "root", "again", NETBACKUP_ADD), 0);
   CHECK(GetsIn("root", "again"));
+  // Neither two names in one nor a pattern lets others in.
+  EQUAL(NetBackupSetRsyncdSecrets(nullptr, "ann", "2"), 0);
+  for (const char *bad : {"ann b", "*", "@users", "a\\"})
+    EQUAL(TEBONetBackupSetServerPasswd(nullptr, bad, "1", NETBACKUP_ADD), -1);
+  CHECK(GetsIn("root", "again") && !GetsIn("ann", "2"));
   Shell("kill $(cat /run/rsyncd.pid)");
 }
 
@@ -73,6 +78,11 @@ TEST("accounts of the backup server are told apart, in every list of the configu
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "eve", "4", NETBACKUP_ADD), 0);
   EQUAL(Text("/etc/rsyncd.conf"),
         "[a]\nauth users = bobby,eve\n[b]\n  auth users = *:deny\nsecrets file = /etc/rsyncd.secrets\n");
+  // Lists that somebody wrote by hand.
+  Put("/etc/rsyncd.conf", "Auth Users= bob:ro @staff tom\n[a]\nauth users = , tom, ann b, bob\n");
+  EQUAL(TEBONetBackupSetServerPasswd("bob", "bobby", "5", NETBACKUP_CHANGE), 0);
+  EQUAL(Text("/etc/rsyncd.conf"),
+        "Auth Users= bobby:ro,@staff,tom\nsecrets file = /etc/rsyncd.secrets\n[a]\nauth users = , tom,ann b,bobby\n");
   Shell("rm /etc/rsyncd.secrets");
   EQUAL(TEBONetBackupSetServerPasswd("bobby", nullptr, nullptr, NETBACKUP_REMOVE), -1);
   EQUAL(NetBackupSetRsyncdSecrets(nullptr, "ann", "1"), 0);

@@ -32,6 +32,9 @@ TEST("copies go to a share that is there") {
   EQUAL(USBCopySetDestFolder(COPY_FROM_USB, ReadShare("photos").get()), 0);
   EQUAL(Text("/tmp/lights"), "10\n");
   EQUAL(Destination(), "photos");
+  char brief[4];
+  EQUAL(USBCopyGetDestFolder(COPY_FROM_USB, brief, sizeof brief), -1);
+  EQUAL(Destination(), "photos");
   EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "Public", "photos"), 0);
   RemoveShare("photos");
   EQUAL(Destination(), "Public");
