@@ -18,6 +18,8 @@ int TEBOUserLoginNameConvert(const char *name, char *newName, size_t size) {
   const std::string given = name ? name : newName;
   User user;
   if (TEBOGetAuthType(given.c_str()) != AUTH_LOCAL || TEBOUserGetLocal(given.c_str(), Out(user)) == 0) return 0;
+  // Who may be a local user is nobody else.
+  if (TLIBCErrGet() != kErrNoSuchUser) return FAILED_BY("Failed to look %s up", given.c_str());
 
   char fullName[1024], domain[256];
   if (TEBOLDAPIsBinded(nullptr) && TEBOLDAPCatName(fullName, sizeof fullName, nullptr, given.c_str()) == 0 &&

@@ -104,6 +104,9 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
   Put("/var/run/nslcd.pid", "1\n");
   EQUAL(TEBOUserLoginNameConvert("eve", name, sizeof name), 1);
   EQUAL(name, "eve@corp.test");
+  // While nobody can tell whether she is a local user she is not taken for that one.
+  Shell("rm /tmp/.db.user.name.9366; mkdir /tmp/.db.user.name.9366");
+  EQUAL(TEBOUserLoginNameConvert("eve", name, sizeof name), -1);
 }
 
 TEST("looking a user up doesn't take longer with many others") {
