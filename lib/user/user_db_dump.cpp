@@ -46,11 +46,12 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
   if (AddMembers(texts, changes[kPasswdLines]) < 0 || EndAccountsForSamba(texts[1].text) < 0)
     return FAILED_BY("Failed to dump user DB");
 
-  const SmbPasswdChange smb(secrets->changes->lines[0]);
+  const SmbPasswdChange smb(secrets->changes->lines[0], secrets->smb);
   if (!smb || ReplaceTogether(kUserCaches.journal, texts, smb.patches) < 0) return FAILED_BY("Failed to dump user DB");
   *db->changes = {};
   *secrets->changes = {};
-  if (TEBOUserDbSyncTimeSet(db) < 0 || TEBOUserSecretDbSyncTimeSet(secrets) < 0)
+  // Passwords that were set meanwhile are read by the next one to open the caches.
+  if (TEBOUserDbSyncTimeSet(db) < 0 || (smb.IsCacheCurrent() && TEBOUserSecretDbSyncTimeSet(secrets) < 0))
     LOG(LOG_ERR, "Failed to set DB sync time");  // the next one to open the caches builds them anew
   return 0;
 }

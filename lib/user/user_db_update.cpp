@@ -55,6 +55,8 @@ int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, c
                  fields->lastChange);
   }
   const bool kept = stored || KeepsPassword(user->szPasswd, shadow->sp_pwdp);
-  const auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
+  auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
+  const std::string *pending = secrets->changes->lines[0].Find(old->pw_name);
+  if (lines) lines->keepsSmbPassword = kept && !stored && (!pending || pending->ends_with(kKeepsPassword));
   return lines ? StoreUser(db, secrets, old.get(), user, *lines) : -1;
 }

@@ -87,6 +87,8 @@ std::string ShadowLine(const char *name, const spwd &entry);
 // The lines of one user. The hash never reaches a cache: those are read by everybody.
 struct UserLines {
   std::string passwd, conf, shadow, cachedShadow, smb;
+  // The one that the file has when the line is written: Samba's programs may have set another since it was read.
+  bool keepsSmbPassword = false;
 };
 // With its password hashed, or with the one that it has. Nothing, recorded, when that fails or a text can't be stored.
 std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, Place caller = Here());
@@ -108,12 +110,16 @@ struct StoredPassword {
 int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, const TEBOUSER *user,
                const StoredPassword *stored);
 
+// Behind a line of the SMB password file that keeps the password which stands there.
+inline constexpr char kKeepsPassword = '=';
+
 // Changes of the SMB password file, which Samba's programs write in place: nobody may replace it. It is locked for them
 // until the object's end.
 class SmbPasswdChange {
  public:
-  explicit SmbPasswdChange(const LineChanges &changes, Place caller = Here());
-  explicit operator bool() const { return ready_; }  // false: recorded
+  SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Place caller = Here());
+  explicit operator bool() const { return ready_; }        // false: recorded
+  bool IsCacheCurrent() const { return isCacheCurrent_; }  // nobody has changed the file since the cache was read
   std::vector<Patch> patches;
 
  private:
@@ -122,5 +128,5 @@ class SmbPasswdChange {
 
   Fd file_;
   std::string text_;
-  bool ready_ = false;
+  bool ready_ = false, isCacheCurrent_ = false;
 };

@@ -6,15 +6,22 @@
 
 namespace {
 
-// Samba locks the whole file while it changes a line.
-bool LockForSamba(const Fd &file) {
+// Samba locks the whole file while it changes a line. To delete one it puts a new file in the place: the lock of the old
+// one is worth nothing then.
+Fd LockForSamba() {
+  Fd file = Open(kSmbPasswd, O_RDWR);
   for (const time_t end = time(nullptr) + 15; file; usleep(20000)) {
     struct flock whole {};
     whole.l_type = F_WRLCK;
-    if (fcntl(file.Get(), F_OFD_SETLK, &whole) == 0) return true;
-    if ((errno != EAGAIN && errno != EACCES) || time(nullptr) >= end) break;
+    const bool locked = fcntl(file.Get(), F_OFD_SETLK, &whole) == 0;
+    if (!locked && errno != EAGAIN && errno != EACCES) break;
+    struct stat own, now;
+    const bool stands = fstat(file.Get(), &own) == 0 && stat(kSmbPasswd, &now) == 0 && own.st_ino == now.st_ino;
+    if (locked && stands) return file;
+    if (time(nullptr) >= end) break;
+    if (!stands) file = Open(kSmbPasswd, O_RDWR);
   }
-  return false;
+  return Fd();
 }
 
 // A line that says nothing, and that a new account of this length can take later.
@@ -32,16 +39,27 @@ std::vector<size_t> LinesOf(std::string_view text, std::string_view name) {
   return lines;
 }
 
+// A line with the password of another one.
+std::string WithPasswordOf(std::string_view current, const std::string &line) {
+  const auto now = ColonFields(current), wanted = ColonFields(line);
+  if (now.size() != wanted.size()) return line;
+  std::string text;
+  for (size_t i = 0; i < wanted.size(); i++)
+    text.append(i > 0 ? ":" : "").append(i == 2 || i == 3 || i == 5 ? now[i] : wanted[i]);
+  return text;
+}
+
 }  // namespace
 
-SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, Place caller) {
+SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Place caller) {
   if (changes.IsEmpty()) {
     ready_ = true;
     return;
   }
-  file_ = Open(kSmbPasswd, O_RDWR);
-  const auto text = LockForSamba(file_) ? ReadAll(file_.Get()) : std::nullopt;
+  file_ = LockForSamba();
+  const auto text = file_ ? ReadAll(file_.Get()) : std::nullopt;
   text_ = text.value_or("");
+  isCacheCurrent_ = TLIBCBdbIsNeedToRebuild(cache, 0) == 0;  // 0: it counts as changed by its own handle
   ready_ = text && Plan(changes) && fsync(file_.Get()) == 0;
   if (!ready_) FAIL_AT(caller, kErrWrite, "Failed to change %s, errno=%m", kSmbPasswd);
 }
@@ -70,21 +88,26 @@ std::optional<off_t> SmbPasswdChange::FreeLine(size_t length) {
 bool SmbPasswdChange::Plan(const LineChanges &changes) {
   std::unordered_set<size_t> patched;
   for (const LineChanges::Change &change : changes.All()) {
+    std::string line = change.line.value_or("");
+    if (line.ends_with(kKeepsPassword)) {
+      line.pop_back();
+      if (const auto old = LinesOf(text_, change.name); !old.empty())
+        line = WithPasswordOf(std::string_view(text_).substr(old[0], text_.find('\n', old[0]) - old[0]), line);
+    }
     bool isPlaced = !change.line;
-    const std::string_view newName = change.line ? AccountName(*change.line) : "";
     // Also those that an older account of the new name has left: its password would count.
-    for (const std::string_view name : {std::string_view(change.name), newName})
+    for (const std::string_view name : {std::string_view(change.name), AccountName(line)})
       for (const size_t at : LinesOf(text_, name)) {
         if (!patched.insert(at).second) continue;
         const std::string old = text_.substr(at, text_.find('\n', at) - at);
-        const bool fits = !isPlaced && change.line->size() == old.size();
-        patches.push_back({kSmbPasswd, static_cast<off_t>(at), old, fits ? *change.line : Blank(old.size())});
+        const bool fits = !isPlaced && line.size() == old.size();
+        patches.push_back({kSmbPasswd, static_cast<off_t>(at), old, fits ? line : Blank(old.size())});
         isPlaced |= fits;
       }
     if (isPlaced) continue;
-    const auto free = FreeLine(change.line->size());
+    const auto free = FreeLine(line.size());
     if (!free) return false;
-    patches.push_back({kSmbPasswd, *free, Blank(change.line->size()), *change.line});
+    patches.push_back({kSmbPasswd, *free, Blank(line.size()), line});
   }
   return true;
 }

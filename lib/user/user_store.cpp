@@ -32,6 +32,6 @@ int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEB
   db->changes->lines[kPasswdLines].Set(name, becomes(lines.passwd));
   db->changes->lines[kUserConfLines].Set(name, becomes(lines.conf));
   db->changes->lines[kShadowLines].Set(name, becomes(lines.shadow));
-  secrets->changes->lines[0].Set(name, becomes(lines.smb));
+  secrets->changes->lines[0].Set(name, becomes(lines.keepsSmbPassword ? lines.smb + kKeepsPassword : lines.smb));
   return 0;
 }

@@ -1,11 +1,42 @@
 #include <crypt.h>
+#include <fcntl.h>
 #include <sys/wait.h>
+#include <tebosdk/encoding.h>
 
 #include "tests/user/accounts.h"
 
 namespace {
 
 std::string StoredHash(const char *name) { return Shell(Format("grep '^%s:' /etc/shadow | cut -d: -f2", name)); }
+
+constexpr char kSmbPasswords[] = "/usr/tebo/etc/private/smbpasswd";
+
+std::string SmbHash(const char *name) {
+  return Shell(Format("grep '^%s:' %s | cut -d: -f4 | tr -d '\\n'", name, kSmbPasswords));
+}
+
+// Has the file locked, as Samba's programs do, until the caller waits for it; changes it and lets go.
+template <class Work>
+pid_t ChangeAsSamba(const Work &work) {
+  int locked[2];
+  CHECK(pipe(locked) == 0);
+  const pid_t caller = getpid(), samba = fork();
+  if (samba == 0) {
+    const int file = open(kSmbPasswords, O_RDWR);
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    CHECK(fcntl(file, F_SETLKW, &whole) == 0);
+    close(locked[1]);
+    while (Shell(Format("ls -l /proc/%d/fd | grep -c %s || true", caller, kSmbPasswords)) == "0\n") usleep(10000);
+    work(file);
+    _exit(0);
+  }
+  close(locked[1]);
+  char none;
+  CHECK(read(locked[0], &none, 1) == 0);
+  close(locked[0]);
+  return samba;
+}
 
 }  // namespace
 
@@ -55,6 +86,28 @@ TEST("a password that is set while the account is changed stays") {
   }
   waitpid(other, nullptr, 0);
   EQUAL(lost, 0);
+}
+
+TEST(
+    "a password that Samba sets while the account is changed stays, and one is set in the file that Samba has made "
+    "anew") {
+  PutMachine({"ann", "bob"});
+  const char *const kept = "$6$salt$01234567890123456789012345678901234567890";
+  EQUAL(Set({{"ann", "ann", kept, 30000}}), "0 0000");
+  const size_t hash = Text(kSmbPasswords).find("AAAA", Text(kSmbPasswords).find("\nann:"));
+  pid_t samba = ChangeAsSamba([&](int file) { CHECK(pwrite(file, "BBBB", 4, static_cast<off_t>(hash)) == 4); });
+  EQUAL(Set({{"ann", "anna", kept, 30001}, {"bob", "bob", kept, 30001}}), "0 0000 0000");
+  waitpid(samba, nullptr, 0);
+  EQUAL(SmbHash("anna"), "BBBB" + std::string(28, 'A'));
+  char lm[MAX_SMBPASSWD_LEN], nt[MAX_SMBPASSWD_LEN];
+  EQUAL(TLIBUserSmbPasswdGet("anna", lm, sizeof lm, nt, sizeof nt), 0);
+  EQUAL(nt, SmbHash("anna"));
+
+  samba = ChangeAsSamba([](int) { Shell("cd /usr/tebo/etc/private; sed 1d smbpasswd > new; mv new smbpasswd"); });
+  EQUAL(Set({{"bob", "bob", "new"}}), "0 0000");
+  waitpid(samba, nullptr, 0);
+  EQUAL(TLIBSmbNtEncrypt("new", nt, sizeof nt), 0);
+  EQUAL(SmbHash("bob"), nt);
 }
 
 TEST("accounts that somebody else has put in the place of the caches count for nobody") {
