@@ -9,8 +9,18 @@ namespace {
 
 constexpr char kAuthority[] = "/usr/tebo/etc/ssl/ssl.crt/ca.crt";
 
+// What the client's configuration says already, or will say by its template, stands.
+bool SetWhereMissing(StringHash &values, const char *key, const char *value) {
+  const AsRoot root;
+  const auto text = ReadConfOrTemplate(kClientConf, kClientTemplate);
+  if (!text) return false;
+  const auto lines = Split(std::string_view(*text), "\n");
+  return std::any_of(lines.begin(), lines.end(), [key](std::string_view line) { return ValueInLine(line, key); }) ||
+         values.Set(key, value);
+}
+
 int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) {
-  char text[16], old[64];
+  char text[16];
   TEBOLDAPSSLToString(ssl, text, sizeof text);
   StringHash values;
   if (!values || !values.Set("uri", uri) || !values.Set("base", baseDN) || !values.Set("ssl", text) ||
@@ -19,8 +29,8 @@ int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) 
   // The client ends when the file isn't there. A stricter check of the server's certificate stands.
   const bool hasAuthority = TLIBCFileExist(kAuthority);
   if (hasAuthority && !values.Set("tls_cacertfile", kAuthority)) return RECORD(kErrNoMemory);
-  if (TEBOLDAPInfoGetFromConf(kClientConf, "tls_reqcert", old, sizeof old) != 1 && !values.Set("tls_reqcert", "never"))
-    return RECORD(kErrNoMemory);
+  // Local users are looked up there, too: a server that hangs must not hold them up each time.
+  if (!SetWhereMissing(values, "tls_reqcert", "never") || !SetWhereMissing(values, "timelimit", "10")) return -1;
   if (TEBOLDAPConfSet(kClientConf, kClientTemplate, values.get, 0) < 0) return -1;
   if (!bindDN && TEBOLDAPNslcdConfSetOne("binddn", "", 1) < 0) return -1;
   return hasAuthority ? 0 : TEBOLDAPNslcdConfSetOne("tls_cacertfile", "", 1);
@@ -38,7 +48,9 @@ int StartClient() {
 }  // namespace
 
 int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password) {
-  if (INVALID(!ssl || !host || !*host || !IsFieldText(host, " ") || !baseDN || !bindDN != !password)) return -1;
+  if (INVALID(!ssl || !host || !*host || !IsFieldText(host, " ") || !baseDN || !IsFieldText(baseDN, "") ||
+              !bindDN != !password || (bindDN && !(IsFieldText(bindDN, "") && IsFieldText(password, "")))))
+    return -1;
   char domain[1024], old[1024];
   if (TEBOLDAPDNDomainName(baseDN, domain, sizeof domain) < 0) return -1;  // a slip: the binding in force stands
   const int type = TEBOLDAPSSLToType(ssl);
@@ -69,6 +81,7 @@ int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const ch
   };
   if (ChangeWithPlugins("dirsvs", "dirsvs_join", facts, bind) == 0) return 0;
   const KeepRecord keep;
-  if (SetSetting("ldapbinded", "no") < 0) FAILED("The machine still counts as bound");
+  // A client that starts late would let the directory's users in all the same.
+  if (StopClient() < 0 && SetSetting("ldapbinded", "no") < 0) FAILED("The machine still counts as bound");
   return -1;
 }

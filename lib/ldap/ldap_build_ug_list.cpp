@@ -64,6 +64,8 @@ int TEBOLDAPBuildUGList(int type) {
   const bool known = TEBOLDAPSecretGet(password, sizeof password) == 0 && TEBOLDAPBindDNGet(bindDN, sizeof bindDN) == 0;
   if (known) search.insert(search.end(), {"-D", bindDN, "-y", "/dev/stdin"});
   search.insert(search.end(), {Format("(%s)", option->szFilter), "dn", option->szAttr});
+  // A big list takes its time, but a server that says nothing for so many seconds hangs.
+  search.insert(search.begin(), {"/usr/bin/env", "LDAPTIMEOUT=30", "LDAPNETWORK_TIMEOUT=30"});
 
   const AsRoot root;
   const ToolOutput found = RunWithInput(search, known ? password : "");

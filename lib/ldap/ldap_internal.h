@@ -19,3 +19,6 @@ inline std::optional<std::string_view> ValueInLine(std::string_view line, std::s
 // The configuration that is there, or what it starts from: the template or nothing. Nothing, recorded, where it can't be
 // read: what could not be read must not be replaced.
 std::optional<std::string> ReadConfOrTemplate(const char *file, const char *fileTemplate, Place caller = Here());
+
+// Takes the directory out of the name service: its users are unknown from then on. 0 or -1.
+int StopClient();

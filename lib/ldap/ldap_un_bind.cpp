@@ -6,10 +6,14 @@
 #include "common/plugin_event.h"
 #include "ldap/ldap_internal.h"
 
-int TEBOLDAPResetConfig() {
+int StopClient() {
   if (TEBOLDAPModuleSet(0) < 0) return -1;
   if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_STOP, nullptr) < 0) return RECORD(kErrFeatureOff);
-  if (SetSetting("ldapbinded", "no") < 0 || TEBOLDAPSetSMBSupportDisable() < 0) return -1;
+  return SetSetting("ldapbinded", "no");
+}
+
+int TEBOLDAPResetConfig() {
+  if (StopClient() < 0 || TEBOLDAPSetSMBSupportDisable() < 0) return -1;
   const KeepRecord keep;
   const AsRoot root;
   for (const char *list : kAccountLists) unlink(list);

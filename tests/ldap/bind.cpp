@@ -9,7 +9,7 @@ constexpr char kServices[] = "/etc/nsswitch.conf", kAdmin[] = "cn=admin,dc=corp,
 TEST("the machine is bound to a directory and leaves it") {
   PutClient();
   StartDirectory();
-  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n");
+  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\ntls_reqcert demand\n");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
   EQUAL(TLIBCErrGet(), 0x0D00);
   PutSpy("dirsvs_join");
@@ -24,7 +24,10 @@ TEST("the machine is bound to a directory and leaves it") {
   EQUAL(Shell("grep -r 'pass word' /usr/tebo/etc /etc/nslcd.conf -l | xargs stat -c '%a %n'"),
         "600 /usr/tebo/etc/private/ldap.secret\n600 /etc/nslcd.conf\n");
 
-  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // a slip
+  EQUAL(Shell("grep -e reqcert -e limit /usr/tebo/etc/nslcd.conf"), "tls_reqcert demand\ntimelimit 10\n");
+
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // slips
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test\nssl no", nullptr, nullptr), -1);
   EQUAL(TEBOLDAPIsBinded(nullptr), 1);
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", nullptr, nullptr), 0);
   CHECK(access("/usr/tebo/etc/private/ldap.secret", F_OK) != 0);
@@ -36,5 +39,11 @@ TEST("the machine is bound to a directory and leaves it") {
   EQUAL(Shell("nslcd -c 2> /dev/null; echo $?"), "1\n");
   EQUAL(Text(kServices), "passwd: files\nshadow: files\ngroup: files\n");
   CHECK(access("/usr/tebo/etc/private/ldap_user", F_OK) != 0);
+
+  // A client that isn't there in time lets nobody in later.
+  Shell("sed -i 's|nslcd && ln .*|nslcd|' /usr/tebo/etc/rc.d/S11nslcd.sh");
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", nullptr, nullptr), -1);
+  EQUAL(TLIBCErrGet(), 0xD200);
+  EQUAL(Shell("id ann 2> /dev/null || echo unknown; nslcd -c 2> /dev/null; echo $?"), "unknown\n1\n");
   StopDirectory();
 }

@@ -49,6 +49,11 @@ TEST("the directory's users and groups are listed, and stay when it is down") {
   Shell("echo 'ssl start_tls' >> /usr/tebo/etc/nslcd.conf");  // which this server can't
   EQUAL(TEBOLDAPBuildUGList(0), -1);
   Shell("sed -i /^ssl/d /usr/tebo/etc/nslcd.conf");
+  // It hangs. The tool may wait, but not for ever: here it gives up sooner.
+  Shell("rm /usr/tebo/bin/ldapsearch; kill -STOP $(cat /tmp/ldap/slapd.pid)");
+  Put("/usr/tebo/bin/ldapsearch", "#!/bin/sh\nLDAPTIMEOUT=${LDAPTIMEOUT:+1} exec /usr/bin/ldapsearch \"$@\"\n");
+  EQUAL(TEBOLDAPBuildUGList(0), -1);
+  Shell("kill -CONT $(cat /tmp/ldap/slapd.pid)");
   StopDirectory();
   EQUAL(TLIBLdapRefreshUser(0), 0);  // still fresh: nobody is asked
   Shell(Format("touch -d '-10 minutes' %s", kUsers));
