@@ -1,3 +1,4 @@
+#include <sys/sem.h>
 #include <tebosdk/ebox.h>
 
 #include <map>
@@ -8,15 +9,21 @@
 namespace {
 
 // A chip whose registers are played: what it is asked for comes from here, and the words that it is given are kept.
-std::map<uint32_t, uint32_t> registers;
+std::map<uint32_t, uint32_t> registers, registersLater;  // the first time, and from then on
 std::string given;
 
-int PlayRead(EBOX_UNIT_HANDLE *, uint32_t chipRegister, uint32_t *value) {
+// Nobody else may come between.
+void CheckIsHeld(const EBOX_UNIT_HANDLE *chip) { EQUAL(semctl(chip->semaphore, 0, GETVAL), 0); }
+
+int PlayRead(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t *value) {
+  CheckIsHeld(chip);
   if (!registers.contains(chipRegister)) return 0;
   *value = registers[chipRegister];
+  if (registersLater.contains(chipRegister)) registers[chipRegister] = registersLater[chipRegister];
   return 1;
 }
-int PlayWrite(EBOX_UNIT_HANDLE *, uint32_t value) {
+int PlayWrite(EBOX_UNIT_HANDLE *chip, uint32_t value) {
+  CheckIsHeld(chip);
   given += Format("%x ", value);
   return 1;
 }
@@ -31,6 +38,13 @@ EBOX_UNIT_HANDLE PlayedChip(const std::string &model, bool is9705, int number = 
   chip.operations.UniqueGet = is9705 ? TEBOEBox9705UniqueGet : TEBOEBox3xxxUniqueGet;
   chip.operations.IsPowerBtnDisabled = is9705 ? TEBOEBox9705IsPowerBtnDisabled : TEBOEBox3826IsPowerBtnDisabled;
   given.clear();
+  return chip;
+}
+
+// One whose disks the kernel has trouble with.
+EBOX_UNIT_HANDLE BusyChip(const std::string &model, bool is9705) {
+  EBOX_UNIT_HANDLE chip = PlayedChip(model, is9705);
+  chip.operations.EHProcessGet = [](EBOX_UNIT_HANDLE *, uint32_t *busy) { return *busy = 1, 1; };
   return chip;
 }
 
@@ -56,7 +70,9 @@ TEST("a change of one output of the 3726 family keeps the others") {
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3826PowerBtnDisableSet(chip, 1); }, ""},  // it is locked
   };
   for (const auto &each : cases) {
-    EBOX_UNIT_HANDLE chip = PlayedChip("EU5L", false);
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU5L", false), busy = BusyChip("EU5L", false);
+    each.change(&busy);
+    EQUAL(given, "");
     EQUAL(each.change(&chip), 1);
     EQUAL(given, each.words);
   }
@@ -85,7 +101,13 @@ TEST("the fans and the power of the 3726 family are told apart") {
   const uint32_t off = 3;
   EQUAL(TEBOEBox3xxxIsFanErr(&chip, &off), 0);
   EBOX_UNIT_HANDLE single = PlayedChip("EU5L", false);
+  registers[1] = 0;
+  registersLater = {{1, 0x3C}};  // a fan that fails at times
   EQUAL(TEBOEBox3xxxWhichFanErr(&single, nullptr), 3);
+  registers = {{1, 0x3E}, {4, 0x0A}};  // the unit is off: its fans stand still
+  registersLater.clear();
+  EQUAL(TEBOEBox3xxxWhichFanErr(&single, nullptr), 0);
+  EQUAL(TEBOEBox3xxxFanSpeedGet(&single), 1);
 }
 
 TEST("a change of one register of the 9705 family keeps its other bits") {
@@ -94,7 +116,10 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
     int (*change)(EBOX_UNIT_HANDLE *);
     const char *words;
   } cases[] = {
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705FanCTL(chip, 1); }, "102f "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705FanCTL(chip, 4); }, "102e "},
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705FanCTL(chip, 5); }, "102d "},
+      {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705FanCTL(chip, 6); }, "102c "},
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedRaidReadyCTL(chip, 1); }, "1026 "},
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedDiskStatCTL(chip, 4, 1); }, "447 "},
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705LedDiskStatAllCTL(chip, 3); }, "440 "},
@@ -105,7 +130,9 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705PowerBtnDisableSet(chip, 1); }, ""},
   };
   for (const auto &each : cases) {
-    EBOX_UNIT_HANDLE chip = PlayedChip("EU12SP", true);
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU12SP", true), busy = BusyChip("EU12SP", true);
+    each.change(&busy);
+    EQUAL(given, "");
     EQUAL(each.change(&chip), 1);
     EQUAL(given, each.words);
   }
@@ -117,6 +144,8 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
   EQUAL(TEBOEBox9705FanSpeedGet(&chip), 1);
   registers[18] = 0x20;
   EQUAL(TEBOEBox9705FanSpeedGet(&chip), 4);
+  registers[18] = 0x03;
+  EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), 0);  // the unit is off
   registers.erase(18);
   EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), -1);  // who can't be asked is not well
 }
@@ -126,6 +155,9 @@ TEST("a unit's power button is pressed only when that changes something") {
   EBOX_UNIT_HANDLE chip = PlayedChip("EU5", false), other = PlayedChip("EU4S", true);
   EQUAL(TEBOEBox3xxxPowerCTL(&chip, 1), 0);
   EQUAL(TEBOEBox9705PowerCTL(&other, 1), 0);
+  EBOX_UNIT_HANDLE busy = BusyChip("EU5", false), otherBusy = BusyChip("EU4S", true);
+  EQUAL(TEBOEBox3xxxPowerCTL(&busy, 0), 1);
+  EQUAL(TEBOEBox9705PowerCTL(&otherBusy, 0), 1);
   EQUAL(given, "");
   const time_t start = time(nullptr);
   EQUAL(TEBOEBox9705PowerCTL(&other, 0), 1);
@@ -194,5 +226,33 @@ KERNEL_TEST("what an expansion unit offers follows from its model") {
   EQUAL(text, "EU12S-1");
   EQUAL(TEBOEBoxIsActive(2), 1);
   EQUAL(TEBOEBoxIsActive(3), 0);
+
+  // The unit passes each wish on to its main chip.
+  EBOX_OPERATIONS &main = unit->handle->next->operations, &whole = unit->handle->operations;
+  main.FanCTL = [](EBOX_UNIT_HANDLE *, int speed) { return 10 + speed; };
+  main.PowerCTL = [](EBOX_UNIT_HANDLE *, int on) { return 20 + on; };
+  main.LedRaidReadyCTL = [](EBOX_UNIT_HANDLE *, int state) { return 30 + state; };
+  main.PowerBtnDisableSet = [](EBOX_UNIT_HANDLE *, int disable) { return 40 + disable; };
+  main.DeepSleepLedCTL = [](EBOX_UNIT_HANDLE *, int on) { return 50 + on; };
+  main.FanSpeedGet = [](EBOX_UNIT_HANDLE *) { return 60; };
+  main.IsPowerBtnDisabled = [](EBOX_UNIT_HANDLE *) { return 61; };
+  main.SwitchModeGet = [](EBOX_UNIT_HANDLE *) { return 62; };
+  main.FanErr = [](EBOX_UNIT_HANDLE *, const uint32_t *) { return 63; };
+  EQUAL(whole.FanCTL(unit->handle, 1), 11);
+  EQUAL(whole.PowerCTL(unit->handle, 1), 21);
+  EQUAL(whole.LedRaidReadyCTL(unit->handle, 1), 31);
+  EQUAL(whole.PowerBtnDisableSet(unit->handle, 1), 41);
+  EQUAL(whole.DeepSleepLedCTL(unit->handle, 1), 51);
+  EQUAL(whole.FanSpeedGet(unit->handle), 60);
+  EQUAL(whole.IsPowerBtnDisabled(unit->handle), 61);
+  EQUAL(whole.SwitchModeGet(unit->handle), 62);
+  EQUAL(whole.FanErr(unit->handle, nullptr), 63);
+  EQUAL(whole.PSUBuzzerMute(unit->handle), -1);  // this model doesn't have it
   TEBOEBoxInfoEnumFree(unit);
+
+  PutChip(2, "/dev/sda,/dev/sdzz", model + "EMID=\"0\"\n");  // one is there
+  EQUAL(TEBOEBoxDiskWriteCacheSet(0), 0);
+  EQUAL(TEBOEBoxDiskWriteCacheGet(), -1);
+  EQUAL(TEBOEBoxDiskWriteCacheSet(1), 0);
+  EQUAL(TEBOEBoxDiskWriteCacheGet(), 0);
 }
