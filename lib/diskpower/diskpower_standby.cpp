@@ -5,11 +5,12 @@
 #include <sys/ioctl.h>
 #include <tebosdk/smart.h>
 
+#include "common/pause.h"
 #include "diskpower/diskpower_internal.h"
 
 namespace {
 
-constexpr unsigned kSettle = 10;  // seconds until a disk has written what it was given, or is back after a reset
+constexpr int64_t kSettle = 10'000'000;  // until a disk has written what it was given, or is back after a reset
 
 std::string DevicePath(const char *disk) { return Format("/dev/%s", disk); }
 
@@ -67,7 +68,7 @@ int TEBODiskSetStandby() {
       LOG(LOG_ERR, "TEBOIDiskFlushBuffer(%s) fail, but still issue standby", disk);
   }
   sync();
-  if (spinning.size() > 0) sleep(kSettle);
+  if (spinning.size() > 0) Pause(kSettle);
   int result = 0;
   for (const char *disk : spinning)
     if (TEBODiskIsSpindown(disk) == 0 && TEBOIDiskSetDiskStandby(DevicePath(disk).c_str()) != 0) result = -1;
@@ -86,7 +87,7 @@ int TEBOIDiskReset(const char *path) {
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return -1;
   const bool reset = ioctl(disk.Get(), HDIO_DRIVE_RESET, 0) == 0;
-  sleep(kSettle);
+  Pause(kSettle);
   return ioctl(disk.Get(), HDIO_SET_DMA, 1) == 0 && reset ? 0 : RECORD(kErrIoctl);
 }
 

@@ -1,4 +1,5 @@
 #include "common/common.h"
+#include "common/pause.h"
 #include "ebox/ebox_internal.h"
 
 // The chip takes all its outputs as one word and can't be asked for it: who changes some of them puts the others together
@@ -97,8 +98,8 @@ int TEBOEBox3xxxPowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   const int isOn = TEBOEBox3xxxIsPowerOn(chip, &inputs);
   if (isOn < 0 || isOn == !!on) return 0;
   TEBOEBoxGPIOInfoSet(0, chip, 0, 0);  // who was killed while it pressed the button has left it pressed
-  usleep(kEBoxPressOn);
-  if (!TEBOEBoxGPIOInfoSet(0, chip, kPowerButton, 0)) return 0;
-  usleep(on ? kEBoxPressOn : kEBoxPressOff);
-  return TEBOEBoxGPIOInfoSet(0, chip, 0, 0);
+  Pause(kEBoxPressOn);
+  const int isPressed = TEBOEBoxGPIOInfoSet(0, chip, kPowerButton, 0);
+  if (isPressed) Pause(on ? kEBoxPressOn : kEBoxPressOff);
+  return TEBOEBoxGPIOInfoSet(0, chip, 0, 0) && isPressed;
 }

@@ -1,4 +1,5 @@
 #include "common/common.h"
+#include "common/pause.h"
 #include "ebox/ebox_internal.h"
 
 namespace {
@@ -99,8 +100,8 @@ int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if ((inputs >> 5 & 1) == static_cast<uint32_t>(!!on)) return 0;
   const uint32_t command = TEBOEBox9705EncodeCmd(chip, 20);
   TEBOEBoxGPIOInfoSet(0, chip, command, 0);  // who was killed while it pressed the button has left it pressed
-  usleep(kEBoxPressOn);
-  if (!TEBOEBoxGPIOInfoSet(0, chip, command | kPressed, 0)) return RECORD(kErrCommand), 0;
-  usleep(on ? kEBoxPressOn : kEBoxPressOff);
-  return TEBOEBoxGPIOInfoSet(0, chip, command, 0) ? 1 : (RECORD(kErrCommand), 0);
+  Pause(kEBoxPressOn);
+  const int isPressed = TEBOEBoxGPIOInfoSet(0, chip, command | kPressed, 0);
+  if (isPressed) Pause(on ? kEBoxPressOn : kEBoxPressOff);
+  return TEBOEBoxGPIOInfoSet(0, chip, command, 0) && isPressed ? 1 : (RECORD(kErrCommand), 0);
 }

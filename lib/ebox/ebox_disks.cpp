@@ -4,6 +4,8 @@
 #include <tebosdk/diskpower.h>
 #include <tebosdk/ebox.h>
 
+#include "common/pause.h"
+
 namespace {
 
 // The unit's disks that the kernel has.
@@ -36,7 +38,7 @@ int TEBOEBoxDiskSetStandby(const EBOX_INFO *unit) {
   for (const char *disk : disks)
     if (TEBOIDiskFlushBuffer(disk) != 0) result = -1;
   sync();
-  if (!disks.empty()) sleep(10);  // until they have written what they were given
+  if (!disks.empty()) Pause(10'000'000);  // until they have written what they were given
   for (const char *disk : disks)
     if (TEBOIDiskSetDiskStandby(disk) != 0) result = -1;
   return result;

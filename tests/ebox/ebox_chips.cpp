@@ -1,3 +1,4 @@
+#include <signal.h>
 #include <sys/sem.h>
 #include <tebosdk/ebox.h>
 
@@ -159,6 +160,8 @@ TEST("a unit's power button is pressed only when that changes something") {
   EQUAL(TEBOEBox3xxxPowerCTL(&busy, 0), 1);
   EQUAL(TEBOEBox9705PowerCTL(&otherBusy, 0), 1);
   EQUAL(given, "");
+  signal(SIGALRM, [](int) {});  // a caller that handles signals
+  alarm(1);
   const time_t start = time(nullptr);
   EQUAL(TEBOEBox9705PowerCTL(&other, 0), 1);
   EQUAL(given, "1000 1010 1000 ");
