@@ -47,3 +47,21 @@ TEST("a copied folder is compared with its list") {
   EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
   EQUAL(ErrTEBOUpdateCksum(""), 0x3100);
 }
+
+TEST("four bytes are read where the list says, also far inside a large file") {
+  const struct {
+    int64_t size, from, place;  // where the list has them, and where they are read
+  } cases[] = {{10, 5, 5},  {10, 6, 6}, {10, 7, 3}, {10, 9, 5},
+               {10, 10, 6}, {6, 3, 2},  {3, 1, 0},  {5'000'000'000, 4'500'000'000, 4'500'000'000}};
+  for (const auto &each : cases) {
+    Put("/tmp/file", "");
+    CHECK(truncate("/tmp/file", each.size) == 0);
+    const Fd file = Open("/tmp/file", O_WRONLY);
+    CHECK(pwrite(file.Get(), "\x01\x02\x04\x08", std::min<size_t>(4, static_cast<size_t>(each.size)), each.place) > 0);
+    int64_t offset = each.size + each.from, sum, size;
+    EQUAL(ErrTEBOICheckSum("/tmp/file", &offset, &sum, &size), 0);
+    EQUAL(offset, each.place);
+    EQUAL(sum, each.size < 4 ? 7 : 15);
+    EQUAL(size, each.size);
+  }
+}
