@@ -29,10 +29,12 @@ std::string AskDomain(const Arguments &option, Place caller = Here());
 // The controllers of a request as Samba wants them: without ports.
 std::string PasswordServers(const WIN_JOIN_INFO &info);
 
-// Whether a machine's old domain has a controller that takes only logins of its time is found out by the join, and then
-// stands in the configuration.
-int JoinWithTool(const WIN_JOIN_INFO &info, bool ads, bool sign, bool *oldLogins);
-int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins);
+// How a domain was joined. Whether an old one has a controller that takes only logins of its time is found out then.
+struct JoinWay {
+  bool ads = false, sign = false, oldLogins = false;
+};
+int JoinWithTool(const WIN_JOIN_INFO &info, JoinWay &way);
+int WriteDomainKeys(const WIN_JOIN_INFO &info, const JoinWay &way);
 
 inline constexpr char kKerberosConf[] = "/etc/krb5.conf";
 inline constexpr char kJoinConf[] = "/usr/tebo/etc/smb.ads";  // Samba's while the machine asks for membership
@@ -53,8 +55,9 @@ int TakeBack();
 int PauseSamba();  // 0 or -1, as the next one
 int ResumeSamba();
 
-// Finds the domain and joins it. 0; 1 when it is no Active Directory; -1, and the state of the operation tells why.
-int JoinActiveDirectory(WIN_JOIN_INFO &info);
-int JoinOlderDomain(WIN_JOIN_INFO &info);  // 0 or -1
-// Finds the address of whom passwords are asked, or nobody's.
-std::string FindController(const WIN_JOIN_INFO &info);
+// Finds the domain and asks it for membership. 0; 1 when it is no Active Directory; -1, and the state of the operation tells
+// why.
+int JoinActiveDirectory(WIN_JOIN_INFO &info, JoinWay &way);
+int JoinOlderDomain(WIN_JOIN_INFO &info, JoinWay &way);  // 0 or -1
+// The addresses of those who can be asked about passwords, one a line: first one that answers.
+std::string FindControllers(const WIN_JOIN_INFO &info);

@@ -4,16 +4,16 @@ namespace {
 
 constexpr char kJoinStep[] = "WINICheckAndJoinDomain";
 
-std::string ConfText(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins) {
-  std::string text = ads ? "[global]\nsecurity=ads\n" : "[global]\nsecurity=domain\n";
+std::string ConfText(const WIN_JOIN_INFO &info, const JoinWay &way) {
+  std::string text = way.ads ? "[global]\nsecurity=ads\n" : "[global]\nsecurity=domain\n";
   const auto add = [&](const char *key, const std::string &value) {
     if (!value.empty()) text.append(key).append("=").append(value).append("\n");
   };
   add("workgroup", info.workgroup);
-  add("realm", ads ? info.realm : "*");
+  add("realm", way.ads ? info.realm : "*");
   add("password server", PasswordServers(info));
-  if (ads && sign) add("client ldap sasl wrapping", "sign");
-  if (oldLogins) add("client NTLMv2 auth", "no");
+  if (way.ads && way.sign) add("client ldap sasl wrapping", "sign");
+  if (way.oldLogins) add("client NTLMv2 auth", "no");
   // Without the machine's own name and places the membership would be somebody else's.
   for (const char *key : {"clustering", "netbios name", "private dir", "state directory", "cache directory"})
     add(key, SambaGlobal(key).value_or(""));
@@ -43,29 +43,31 @@ bool JoinDirectory(const WIN_JOIN_INFO &info, bool sign) {
 }
 
 // 0; 1 when nobody takes the machine; -1 without a configuration for the tool.
-int TryToJoin(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins) {
-  if (const int code = ReplaceFile(kJoinConf, ConfText(info, ads, sign, oldLogins), 0600, Links::kReplace))
+int TryToJoin(const WIN_JOIN_INFO &info, const JoinWay &way) {
+  if (const int code = ReplaceFile(kJoinConf, ConfText(info, way), 0600, Links::kReplace))
     return FAIL(code, "can't write %s, errno=%m", kJoinConf);
-  const bool joined = ads ? JoinDirectory(info, sign) : RunJoin(info, {"rpc"}) == 0;
+  const bool joined = way.ads ? JoinDirectory(info, way.sign) : RunJoin(info, {"rpc"}) == 0;
   unlink(kJoinConf);
   return !joined;
 }
 
 }  // namespace
 
-int JoinWithTool(const WIN_JOIN_INFO &info, bool ads, bool sign, bool *oldLogins) {
+int JoinWithTool(const WIN_JOIN_INFO &info, JoinWay &way) {
   const AsRoot root;
-  *oldLogins = false;
-  int result = TryToJoin(info, ads, sign, false);
-  if (result == 1 && !ads) result = TryToJoin(info, ads, sign, *oldLogins = true);
+  int result = TryToJoin(info, way);
+  if (result == 1 && !way.ads) {
+    way.oldLogins = true;
+    result = TryToJoin(info, way);
+  }
   if (result < 0) return Stop(kJoinStep, "Error System.");
   if (result > 0) return RECORD(kErrCommand), Stop(kJoinStep, "join domain fail");
-  LOG(LOG_INFO, "joined domain %s%s", info.domain, sign ? " with signing" : "");
+  LOG(LOG_INFO, "joined domain %s%s", info.domain, way.sign ? " with signing" : "");
   return 0;
 }
 
 int WINICheckAndJoinDomain(const WIN_JOIN_INFO *info, int ads, int sign) {
   if (INVALID(!IsSigned(info))) return -1;
-  bool oldLogins;
-  return JoinWithTool(*info, ads, sign, &oldLogins);
+  JoinWay way = {.ads = ads != 0, .sign = sign != 0};
+  return JoinWithTool(*info, way);
 }

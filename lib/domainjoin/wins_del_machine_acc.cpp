@@ -6,5 +6,6 @@ int TEBOWinDelMachineAcc(const WIN_JOIN_INFO *info, const char *conf) {
   const AsRoot root;
   if (TLIBCFileGetSectionValue(conf, "global", "security", security, sizeof security) < 0) return -1;
   if (strcmp(security, "ads") != 0) return strcmp(security, "domain") == 0;
-  return RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}).status == 0 ? 1 : FAILED("ads leave fail");
+  if (RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}).status == 0) return 1;
+  return FAIL(kErrCommand, "ads leave fail");
 }

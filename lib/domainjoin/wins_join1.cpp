@@ -4,6 +4,7 @@
 #include <tebosdk/domainlist.h>
 #include <tebosdk/group.h>
 #include <tebosdk/home.h>
+#include <tebosdk/servicecfg.h>
 #include <tebosdk/user.h>
 
 #include "base/change.h"
@@ -26,11 +27,12 @@ struct Membership {
   char domain[256], sid[256];
   int joined;
 
-  bool Read() {
+  // Who is about to leave doesn't ask: the service waits for minutes for controllers that have gone.
+  bool Read(bool withSid) {
     *sid = '\0';
     if (WINIQuery1(domain, sizeof domain, &joined, nullptr) < 0) return FAILED("Failed to get domain info."), false;
     const KeepRecord keep;
-    if (joined && TEBOWinsDomSIDGet(sid, sizeof sid) != 1) *sid = '\0';
+    if (withSid && joined && TEBOWinsDomSIDGet(sid, sizeof sid) != 1) *sid = '\0';
     return true;
   }
   bool IsSameDomain(const Membership &other) const {
@@ -70,19 +72,22 @@ void StartControllerTest(const WIN_JOIN_INFO &info) {
 int Join(WIN_JOIN_INFO &info) {
   if (!strchr(info.domain, '.') && !*info.workgroup) CopyText(info.workgroup, sizeof info.workgroup, info.domain);
   // An older way into a directory would only lead to a weaker membership.
-  int result = JoinActiveDirectory(info);
-  if (result == 1) result = JoinOlderDomain(info);
+  JoinWay way;
+  int result = JoinActiveDirectory(info, way);
+  if (result == 1) result = JoinOlderDomain(info, way);
   if (result < 0) return StartControllerTest(info), -1;
-  const std::string controller = FindController(info);
+  const std::string controllers = FindControllers(info);
   if (!info.keepServices && PauseSamba() < 0) return Stop(kFunction, kSystemError);
-  if (ReplaceFile(kControllerFile, controller) != 0 || TEBOWinWinbindd(1) < 0) return Stop(kFunction, kSystemError);
-  TEBOWinSetWbinfoAuthUser(info.domain, info.user, info.password);
+  // Samba's configuration comes last: a member without its mapping service refuses local users, too.
+  if (ReplaceFile(kControllerFile, controllers) != 0 || TEBOWinWinbindd(1) < 0 ||
+      TLIBServicecfgRunKeySet("winbindd", TLIB_SERVICE_RUNKEY_ENABLE) < 0 || WriteDomainKeys(info, way) < 0)
+    return Stop(kFunction, kSystemError);
   return 0;
 }
 
 int Leave(const WIN_JOIN_INFO &info) {
   if (!info.keepServices && PauseSamba() < 0) return Stop(kFunction, kSystemError);
-  if (TEBOWinWinbindd(0) < 0 || ErrWINISmbConfModify1(&info, 0, 0) < 0) return Stop(kFunction, kSystemError);
+  if (ErrWINISmbConfModify1(&info, 0, 0) < 0 || TEBOWinWinbindd(0) < 0) return Stop(kFunction, kSystemError);
   return unlink(kControllerFile) == 0 || errno == ENOENT ? 0 : Stop(kFunction, kSystemError);
 }
 
@@ -108,10 +113,10 @@ void Tell(const char *event, const char *domain) {
 
 void TellOthers(const Membership &before) {
   Membership now;
-  if (!now.Read()) return;
+  if (!now.Read(before.joined)) return;
   // The service that knows the domain's identifier has just started.
   if (before.joined && now.joined && *before.sid)
-    for (Deadline end(5); !*now.sid && end.Sleep();) now.Read();
+    for (Deadline end(5); !*now.sid && end.Sleep();) now.Read(true);
   if (before.joined && now.joined && now.IsSameDomain(before)) return;
   if (before.joined) Tell("dirsvs_leave", before.domain);
   if (now.joined) Tell("dirsvs_join", now.domain);
@@ -128,7 +133,7 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
     return Stop(kFunction, kSystemError);
   Membership before;
   if (TakeBack() < 0) return Stop(kFunction, kSystemError);  // what a killed one has left
-  if (!before.Read()) return -1;
+  if (!before.Read(request->join)) return -1;
 
   WIN_JOIN_INFO info = *request;
   char domain[1024];
@@ -143,6 +148,11 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
 
   unlink(kJoinLog);
   if (BeginToChange() < 0) return Stop(kFunction, kSystemError);
+  // Should this process be killed, another one takes back at once what it has begun: the file service may be stopped.
+  InBackground([] {
+    const ChangeLock turn(kUnfinished, 3600);
+    if (turn.Code() == 0) TakeBack();
+  });
   const auto undo = [] {
     const KeepRecord keep;
     TakeBack();
@@ -151,11 +161,17 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
   if ((info.join ? Join(info) : Leave(info)) < 0) return undo();
   EndDownloads();
   RemoveLists();
-  if (TEBOSetDomainConfig(info.join) < 0 || ResumeSamba() < 0 || EndChange() < 0) {
+  const auto fail = [&] {
     FAILED_BY("Failed to save domain info.");
     return Stop(kFunction, kSystemError), undo();
-  }
-  if (!info.join) ForgetAccounts();
+  };
+  if (TEBOSetDomainConfig(info.join) < 0 || ResumeSamba() < 0) return fail();
+  // Neither can be taken back.
+  if (info.join)
+    TEBOWinSetWbinfoAuthUser(info.domain, info.user, info.password);
+  else
+    ForgetAccounts();
+  if (EndChange() < 0) return fail();
   TellOthers(before);
   ReportAnew("success");
   return 0;

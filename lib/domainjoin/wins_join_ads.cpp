@@ -39,7 +39,7 @@ void CheckHostRecord(const char *realm) {
 
 }  // namespace
 
-int JoinActiveDirectory(WIN_JOIN_INFO &info) {
+int JoinActiveDirectory(WIN_JOIN_INFO &info, JoinWay &way) {
   const std::string realm = FindRealm(info);
   if (realm.empty()) return 1;
   if (TLIBCUnicodeUTF8StrUpper(realm.c_str(), info.realm, sizeof info.realm) < 0)
@@ -56,7 +56,11 @@ int JoinActiveDirectory(WIN_JOIN_INFO &info) {
   const bool named = !ControllersIn(info.controllers).empty();
   if (WINIDoKrb5Login(&info, named) < 0 && (!named || !strchr(info.controllers, '*') || WINIDoKrb5Login(&info, 0) < 0))
     return FAILED("krb5 login failed");
-  if (WINIAdsJoinSetConf(&info, 0) < 0 && WINIAdsJoinSetConf(&info, 1) < 0) return -1;
+  way.ads = true;
+  if (JoinWithTool(info, way) < 0) {
+    way.sign = true;
+    if (JoinWithTool(info, way) < 0) return FAILED("ads join failed");
+  }
   char controller[256];
   if (TEBOWinDomainInfoDCGet("ads:dc_name", "ads:mtime", controller, sizeof controller) != 1 ||
       BlTLIBIsConnected(controller, 445, 5))
@@ -65,15 +69,13 @@ int JoinActiveDirectory(WIN_JOIN_INFO &info) {
   return Stop("TEBOWinJoin1", "445/tcp is unreachable for DC. Please check the network and firewall settings.");
 }
 
-int JoinOlderDomain(WIN_JOIN_INFO &info) {
+int JoinOlderDomain(WIN_JOIN_INFO &info, JoinWay &way) {
   constexpr char kOlder[] = "WININt4Join";
   if (!*info.workgroup &&
       WINIWorkgroup(info.workgroup, sizeof info.workgroup, Format("%s,%s", info.controllers, info.kdcs).c_str()) < 0)
     return FAILED("rpc join: query netbios name failed");
   if (WinsHostNameDCCheck(info.workgroup) == 1) return Stop(kOlder, "Invalid workgroup name.");
-  bool oldLogins;
-  if (JoinWithTool(info, false, false, &oldLogins) < 0) return FAILED("rpc join failed");
-  if (WriteDomainKeys(info, false, false, oldLogins) < 0) return Stop(kOlder, "Error System.");
+  if (JoinWithTool(info, way) < 0) return FAILED("rpc join failed");
   char controller[256];
   if (TEBOWinDomainInfoDCGet("rpc:desthost", "rpc:mtime", controller, sizeof controller) == 1 &&
       !BlTLIBIsConnected(controller, 445, 5))
@@ -81,19 +83,25 @@ int JoinOlderDomain(WIN_JOIN_INFO &info) {
   return 0;
 }
 
-std::string FindController(const WIN_JOIN_INFO &info) {
-  const auto firstOf = [](const std::vector<std::string> &controllers) -> std::string {
-    for (const std::string &controller : controllers)
-      if (in_addr ip; inet_pton(AF_INET, controller.c_str(), &ip) == 1 && BlTLIBIsConnected(controller.c_str(), 445, 5))
-        return controller;
-    return "";
+std::string FindControllers(const WIN_JOIN_INFO &info) {
+  std::string found = "\n";
+  bool answers = false;
+  const auto add = [&](const std::vector<std::string> &controllers) {
+    for (const std::string &controller : controllers) {
+      in_addr ip;
+      if (inet_pton(AF_INET, controller.c_str(), &ip) != 1 || found.find("\n" + controller + "\n") != std::string::npos)
+        continue;
+      const bool isFirst = !answers && BlTLIBIsConnected(controller.c_str(), 445, 5);
+      answers |= isFirst;
+      found.insert(isFirst ? 1 : found.size(), controller + "\n");
+    }
   };
-  std::string found = firstOf(ControllersIn(Format("%s,%s", info.controllers, info.kdcs)));
+  add(ControllersIn(Format("%s,%s", info.controllers, info.kdcs)));
   for (const char *kind : {"dc", "pdc"})
-    if (found.empty()) {
+    if (!answers) {
       const ToolOutput answer = RunForOutput({kNet, "lookup", kind, info.workgroup});
       const auto lines = answer.Lines();
-      found = firstOf({lines.begin(), lines.end()});
+      add({lines.begin(), lines.end()});
     }
-  return found;
+  return found.substr(1);
 }

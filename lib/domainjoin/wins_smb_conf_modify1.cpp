@@ -25,9 +25,9 @@ std::string PasswordServers(const WIN_JOIN_INFO &info) {
   return servers;
 }
 
-int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogins) {
+int WriteDomainKeys(const WIN_JOIN_INFO &info, const JoinWay &way) {
   char workgroup[sizeof info.workgroup];
-  CopyText(workgroup, sizeof workgroup, *info.workgroup || ads ? info.workgroup : info.domain);
+  CopyText(workgroup, sizeof workgroup, *info.workgroup || way.ads ? info.workgroup : info.domain);
   if (!*workgroup && WINIReadADSWorkgroup(workgroup, sizeof workgroup) < 0) return -1;
   if (!BlTLIBIsWorkGroupName(workgroup)) return FAIL(kErrBadParameter, "The domain has no usable short name");
   return ChangeSambaGlobal([&](StringHash &global) -> int {
@@ -40,24 +40,24 @@ int WriteDomainKeys(const WIN_JOIN_INFO &info, bool ads, bool sign, bool oldLogi
         set = set && global.Set(key, value.c_str());
     };
     change("password server", PasswordServers(info));
-    change("client ldap sasl wrapping", sign ? "sign" : "");
+    change("client ldap sasl wrapping", way.sign ? "sign" : "");
     if (info.join) {
-      change("security", ads ? "ads" : "domain");
-      change("realm", ads ? info.realm : "*");
+      change("security", way.ads ? "ads" : "domain");
+      change("realm", way.ads ? info.realm : "*");
       if (!HasRange(global)) change(kRangeKey, kRange);
     } else if (TEBOWinsIsJoined()) {
       if (TEBOWinADSJoined()) change("realm", "*");
       change("security", "user");
       change("password server", "");
     }
-    if (info.join || TEBOWinsIsJoined()) change("client NTLMv2 auth", oldLogins ? "no" : "");
+    if (info.join || TEBOWinsIsJoined()) change("client NTLMv2 auth", way.oldLogins ? "no" : "");
     return set ? 0 : RECORD(kErrNoMemory);
   });
 }
 
 int ErrWINISmbConfModify1(const WIN_JOIN_INFO *info, int ads, int sign) {
   if (INVALID(!IsSound(info) || !info->domain)) return -1;
-  return WriteDomainKeys(*info, ads, sign, false);
+  return WriteDomainKeys(*info, {.ads = ads != 0, .sign = sign != 0});
 }
 
 int WINIAdsJoinSetConf(const WIN_JOIN_INFO *info, int sign) {

@@ -1,5 +1,6 @@
 // An operation on the domain that fails, or is killed, is taken back: what it changes is kept beside until it has ended.
 #include <tebosdk/service.h>
+#include <tebosdk/servicecfg.h>
 
 #include "common/name_switch.h"
 #include "domainjoin/domainjoin_internal.h"
@@ -12,6 +13,8 @@ constexpr struct {
              {kWorkgroupFile, "/usr/tebo/etc/private/workgroup.bak"},
              {kControllerFile, "/usr/tebo/etc/private/pdc_ip.bak"},
              {kKerberosConf, "/usr/tebo/etc/private/krb5.conf.bak"}};
+
+constexpr char kPaused[] = "paused";
 
 int Copy(const char *from, const char *to, mode_t mode) {
   const auto text = ReadFile(from);
@@ -41,6 +44,13 @@ bool LooksUpDomain() {
   return WithService(text, "passwd", "winbind", true) == text;
 }
 
+// Whether the machine's other programs, and its next start, take it for a member or not, as Samba does.
+bool IsKnownAs(bool joined) {
+  int runKey;
+  return (KeyValue(kSettings, "domainjoined") == "yes") == joined &&
+         TLIBServicecfgRunKeyGet("winbindd", &runKey) == 0 && (runKey != TLIB_SERVICE_RUNKEY_DISABLE) == joined;
+}
+
 }  // namespace
 
 int BeginToChange() {
@@ -59,18 +69,23 @@ int TakeBack() {
   if (access(kUnfinished, F_OK) != 0) return errno == ENOENT ? 0 : RECORD(kErrOpen);
   LOG(LOG_ERR, "Restore");
   unlink(kJoinConf);
+  // What could not be put back is tried again by the next operation.
   int result = TakeBackSamba();
+  if (result == 0) {
+    const bool joined = TEBOWinsIsJoined();
+    if (LooksUpDomain() != joined) result = TEBOWinWinbindd(joined);
+    if (!IsKnownAs(joined) && TEBOSetDomainConfig(joined) < 0) result = -1;
+  }
   for (const auto &[file, copy] : kKept)
     if (file != kKept[0].file && Copy(copy, file, 0644) < 0) result = -1;
-  // What could not be put back is tried again by the next operation.
-  const bool joined = TEBOWinsIsJoined();
-  if (result == 0 && LooksUpDomain() != joined) result = TEBOWinWinbindd(joined);
-  if (result == 0 && (KeyValue(kSettings, "domainjoined") == "yes") != joined) result = TEBOSetDomainConfig(joined);
   if (ResumeSamba() < 0 || result < 0) return FAILED("The machine is not as it was before");
   return EndChange();
 }
 
 int PauseSamba() {
+  // Noted before, since a service whose reason to pause has gone may still have to be started.
+  if (const int code = ReplaceFile(kUnfinished, kPaused))
+    return FAIL(code, "Failed to write %s, errno=%m", kUnfinished);
   for (const char *service : kSambaServices)
     if (TLIBServicePauseByReason(service, kPauseReason) < 0)
       return FAILED_BY("win network error: failed to pause %s", service);
@@ -78,10 +93,9 @@ int PauseSamba() {
 }
 
 int ResumeSamba() {
+  if (ReadFile(kUnfinished) != kPaused) return 0;
   int result = 0;
   for (const char *service : kSambaServices)
-    if (TLIBServicecfgInfoFind(service, kPauseReason, TLIB_SERVICECFG_CUSTOM) == 1 &&
-        TLIBServiceResumeByReason(service, kPauseReason) < 0)
-      result = FAILED_BY("Resume %s failed", service);
+    if (TLIBServiceResumeByReason(service, kPauseReason) < 0) result = FAILED_BY("Resume %s failed", service);
   return result;
 }

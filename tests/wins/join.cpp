@@ -129,6 +129,7 @@ TEST("an older domain is joined when it has no directory") {
   CHECK(LogsIn("OLD\\carl%Passw0rd.2", true));
   CHECK(!LogsIn("OLD\\carl%Passw0rd.1", false));
   EQUAL(BlTLIBUserPassDCAuth("carl", "Passw0rd.2"), 1);
+  for (const char *wrong : {"Passw0rd.1", ""}) EQUAL(BlTLIBUserPassDCAuth("carl", wrong), 0);  // the controller's guest
   info.join = 0;
   info.domain = "HOME";
   EQUAL(TEBOWinJoin1(&info), 0);

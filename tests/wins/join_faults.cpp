@@ -1,5 +1,7 @@
 #include <tebosdk/domainjoin.h>
+#include <tebosdk/servicecfg.h>
 
+#include "base/deadline.h"
 #include "base/lock_file.h"
 #include "tests/faults.h"
 #include "tests/service/services.h"
@@ -15,7 +17,7 @@ void PutDomainTools() {
       "'lookup ldap'*) echo 10.0.0.2:389 ;;\n"
       "'rpc join'*) ;;\n"
       "'ads join'*) grep -q '^netbios name=NAS' /usr/tebo/etc/smb.ads ;;\n"
-      "setauthuser*) [ ! -e /tmp/kill ] || kill -9 $PPID ;;\n"
+      "setauthuser*) ;;\n"
       "*) exit 1 ;;\n"
       "esac\n");
   Put("/usr/tebo/sbin/kinit", "#!/bin/sh\n[ $1 != eve@LAB.TEST ] || { echo 'kinit: Go away' >&2; exit 1; }\n");
@@ -32,9 +34,9 @@ int JoinLab(const char *user, int keepServices) {
   return TEBOWinJoin1(&info);
 }
 
-int LeaveLab() {
+int LeaveLab(int keepServices) {
   WIN_JOIN_INFO info{};
-  info.keepServices = 1;
+  info.keepServices = keepServices;
   info.domain = "HOME";
   info.user = info.password = "";
   return TEBOWinJoin1(&info);
@@ -65,7 +67,8 @@ void PutMember(bool joined) {
 std::string Settings() {
   return Shell(
       "cd /usr/tebo/etc; sort smb.conf /etc/teboinfo.conf | grep -v wrapping; cat /etc/nsswitch.conf; "
-      "cat private/workgroup private/pdc_ip /etc/krb5.conf 2> /dev/null; ls /tmp/running; ls smb.ads 2> /dev/null || "
+      "cat private/workgroup private/pdc_ip /etc/krb5.conf 2> /dev/null | grep -v kdc; ls /tmp/running; ls smb.ads 2> "
+      "/dev/null || "
       "true");
 }
 
@@ -77,7 +80,7 @@ TEST("whatever interrupts a join or a leave, local users get in, and the next tr
   for (const bool joined : {false, true}) {
     PutMember(joined);
     const std::string before = Settings();
-    const auto work = [&] { return (joined ? LeaveLab() : JoinLab("ann", 1)) == 0; };
+    const auto work = [&] { return (joined ? LeaveLab(1) : JoinLab("ann", 1)) == 0; };
     CHECK(work());
     const std::string after = Settings();
     CHECK(after != before);
@@ -90,6 +93,10 @@ TEST("whatever interrupts a join or a leave, local users get in, and the next tr
             for (const char *file : {"passwd", "shadow", "group"})
               Shell(Format("grep -q '^%s: files' %s", file, kSwitch));
             Shell(Format("grep -q 'path=/data' %s", kSamba));
+            // A member without the service that maps accounts refuses local users, too, also after a power cut.
+            int runKey;
+            EQUAL(TLIBServicecfgRunKeyGet("winbindd", &runKey), 0);
+            if (!joined && runKey == TLIB_SERVICE_RUNKEY_DISABLE) EQUAL(TEBOWinsIsJoined(), 0);
             if (ended && success) EQUAL(Settings(), after);
             EQUAL(JoinLab("eve", 1), -1);
             if (Settings() != after) EQUAL(Settings(), before);
@@ -100,21 +107,27 @@ TEST("whatever interrupts a join or a leave, local users get in, and the next tr
   }
 }
 
-TEST("a join that is killed while the file service is stopped has it started again by the next try") {
+TEST(
+    "a join or a leave that is killed while the file service is stopped is taken back at once, and the service runs "
+    "again") {
   PutInit();
   PutDomainTools();
-  PutMember(false);
-  Put(kPrivate + "pdc_ip", "10.0.0.9");
-  const std::string before = Settings();
-  Put("/tmp/kill", "");
-  const pid_t child = fork();
-  if (child == 0) _exit(JoinLab("ann", 0));
-  int status = 0;
-  waitpid(child, &status, 0);
-  CHECK(WIFSIGNALED(status));
-  CHECK(access("/tmp/running/samba", F_OK) != 0);
-  EQUAL(JoinLab("eve", 0), -1);
-  EQUAL(Settings(), before);
+  Shell("mv /sbin/initctl /sbin/initctl.real");
+  Put("/sbin/initctl",
+      "#!/bin/sh\n[ \"$*\" != \"$(cat /tmp/kill 2> /dev/null)\" ] || { rm /tmp/kill; exec kill -9 $PPID; }\n"
+      "exec /sbin/initctl.real \"$@\"\n");
+  for (const bool joined : {false, true})
+    for (const char *call : {"stop nmbd", "start samba"}) {
+      PutMember(joined);
+      const std::string before = Settings();
+      Put("/tmp/kill", call);
+      const pid_t child = fork();
+      if (child == 0) _exit(joined ? LeaveLab(0) : JoinLab("ann", 0));
+      int status = 0;
+      waitpid(child, &status, 0);
+      CHECK(WIFSIGNALED(status));
+      for (Deadline end(60); Settings() != before;) CHECK(end.Sleep());
+    }
 }
 
 TEST("a join ends the download of the old lists, and names that can't be are refused before anything changes") {
