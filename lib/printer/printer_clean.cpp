@@ -13,11 +13,13 @@ std::string WithoutUsbQueues(std::string_view text) {
   std::string kept;
   bool skip = false;
   ForEachLine(text, [&](std::string_view line) {
-    for (const char *kind : {"<Printer ", "<DefaultPrinter "})
-      for (const char *name : {"usbprinter>", "usbprinter1>", "usbprinter2>"})
-        skip = skip || line.starts_with(std::string(kind) + name);
+    for (const std::string_view kind : {"<Printer ", "<DefaultPrinter "})
+      if (line.starts_with(kind)) {
+        const std::string_view name = line.substr(kind.size(), line.find('>') - kind.size());
+        skip = name == kFirstQueueAlias || name == kFirstQueue || name == kSecondQueue;
+      }
     if (!skip) kept += line;
-    if (line.starts_with("</Printer>") || line.starts_with("</DefaultPrinter>")) skip = false;
+    if (line.starts_with("</")) skip = false;
   });
   return kept;
 }

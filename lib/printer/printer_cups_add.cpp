@@ -7,13 +7,12 @@ namespace {
 
 // The name that the printer has had, unless another one has got it, or a free one.
 std::string NameForPrinter(const char *printerId, const std::vector<CupsQueue> &queues) {
-  char stored[64];
-  if (TEBOPrinterCupsNameGet(printerId, stored, sizeof stored) == 0) {
-    const CupsQueue *queue = FindQueue(queues, stored);
-    if (!queue || queue->PrinterId() == printerId) return stored;
+  char stored[64] = "";
+  TEBOPrinterCupsNameGet(printerId, stored, sizeof stored);
+  for (const char *name : {static_cast<const char *>(stored), kFirstQueue, kSecondQueue}) {
+    const CupsQueue *queue = FindQueue(queues, name);
+    if (*name && (!queue || queue->PrinterId() == printerId)) return name;
   }
-  for (const char *name : {kFirstQueue, "usbprinter2"})
-    if (!FindQueue(queues, name)) return name;
   return {};
 }
 
@@ -46,7 +45,7 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
   if (gethostname(host, sizeof host - 1) == 0 && *host) command.insert(command.end(), {"-L", host});
   command.insert(command.end(), {"-v", uri});
   command.insert(command.end(), model.begin(), model.end());
-  const int status = TellCups(command, caller);
+  const int status = TellCups(command, 60, caller);
   if (status == 0) TellSambaOfPrinters();
   return status;
 }

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "common/run_with_input.h"
+#include "common/time_limit.h"
 #include "common/utf8.h"
 #include "printer/printer_internal.h"
 
@@ -13,6 +14,7 @@ std::string QueueOf(const char *printerId, Place caller = Here()) {
   return {};
 }
 
+constexpr int kFileSeconds = 600;   // a file may be large
 constexpr size_t kShownTitle = 31;  // lpq cuts the rest off, also within a letter
 
 // CUPS drops a title that it doesn't take as it is.
@@ -31,7 +33,7 @@ int TEBOPrinterCupsPrintFile(const char *printerId, const char *file, const char
   if (remove == 1) command.emplace_back("-r");
   if (title && *title) command.insert(command.end(), {"-T", JobTitle(title)});
   command.push_back(*file == '-' ? Format("./%s", file) : file);
-  const int status = Run(command);
+  const int status = TellCups(command, kFileSeconds);
   if (status < 0) return FAILED("run cmd failed, cmd=%s", CommandLine(command).c_str());
   return status == 0 ? 0 : FAIL(kErrCommand, "run cmd failed, status=%d", status);
 }
@@ -54,7 +56,7 @@ int TEBOPrinterCupsPrintTestPage(const char *printerId) {
     if (strstr(commands, "PDF") && access(page.c_str(), R_OK) == 0)
       result = TEBOPrinterCupsPrintFile(printerId, page.c_str(), nullptr, 0);
     else
-      result = RunWithInput({CupsTool("lpr"), "-P", queue, "-T", "Test page"},
+      result = RunWithInput(WithinSeconds(kFileSeconds, {CupsTool("lpr"), "-P", queue, "-T", "Test page"}),
                             Format("Test page\r\n\r\nPrinter: %s\r\nQueue: %s\r\n\f", printerId, queue.c_str()))
                    .status;
   }

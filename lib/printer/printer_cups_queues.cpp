@@ -60,7 +60,9 @@ std::string CupsTool(const char *name) {
   return ToolAt(Format("/usr/bin/%s", name).c_str(), Format("/usr/sbin/%s", name).c_str());
 }
 
-int TellCups(const Arguments &command, Place caller) { return Run(WithinSeconds(60, command), caller); }
+int TellCups(const Arguments &command, int seconds, Place caller) {
+  return Run(WithinSeconds(seconds, command), caller);
+}
 ToolOutput AskCups(const Arguments &command, Place caller) {
   return RunWithVariable(WithinSeconds(kAnswerSeconds, command), "LC_ALL=C.UTF-8", caller);
 }

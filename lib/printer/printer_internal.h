@@ -39,12 +39,12 @@ void TellSambaOfPrinters();  // of itself it looks for new ones every quarter of
 // ---- CUPS ----
 
 inline constexpr char kCupsQueues[] = "/etc/cups/printers.conf";  // locked by who starts CUPS or gives names to queues
-inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbprinter";
+inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbprinter", kSecondQueue[] = "usbprinter2";
 
 int StartCups(Place caller = Here());
 std::string CupsTool(const char *name);  // its path
-// As Run, but for a minute at most: CUPS's tools wait for a daemon that hangs.
-int TellCups(const Arguments &command, Place caller = Here());
+// As Run, but for some time at most: CUPS's tools wait for a daemon that hangs.
+int TellCups(const Arguments &command, int seconds = 60, Place caller = Here());
 // Output and errors of a tool that speaks its callers' language, and shows names in their letters.
 ToolOutput AskCups(const Arguments &command, Place caller = Here());
 

@@ -38,7 +38,8 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   EQUAL(Shell("pgrep -xc cupsd"), "1\n");
   EQUAL(TEBOPrinterCupsRmByName("office"), 0);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
-  EQUAL(TEBOPrinterCupsAdd(kOne, nullptr), 0);  // again: it keeps its own
+  Put(kSettingsOfPrinters, "[new]\n\ta = b\n");  // also when its settings are lost, each keeps its own
+  for (const char *printer : {kTwo, kOne}) EQUAL(TEBOPrinterCupsAdd(printer, nullptr), 0);
   EQUAL(TEBOPrinterCupsAdd("new", nullptr), -1);
   EQUAL(ListQueues(),
         "usbprinter: usb:/dev/usb/04b8:0001:S1\nusbprinter1: usb:/dev/usb/04b8:0001:S1\n"
