@@ -46,7 +46,6 @@ int TEBOPrinterCleanSpool() {
 }
 
 int TEBOPrinterCupsRmAll() {
-  const ChangeLock stopped(kCupsQueues, 60);
   if (!IsCupsStopped()) return -1;
   for (const char *file : {kOldQueues, kCupsQueues})
     if (unlink(file) != 0 && errno != ENOENT) return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", file);
@@ -54,7 +53,6 @@ int TEBOPrinterCupsRmAll() {
 }
 
 int TEBOPrinterCupsUsbConfRmAll() {
-  const ChangeLock stopped(kCupsQueues, 60);
   if (!IsCupsStopped()) return -1;
   for (const char *file : {kOldQueues, kCupsQueues}) {
     if (access(file, F_OK) != 0 && errno == ENOENT) continue;

@@ -51,9 +51,8 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
 }
 
 int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {
-  if (INVALID(!printerId || !*printerId)) return -1;
+  if (INVALID(!printerId || !*printerId) || StartCups() < 0) return -1;
   const ChangeLock names(kCupsQueues, 60);  // nobody else takes the name meanwhile
-  if (StartCups() < 0) return -1;
   const auto queues = names.Code() == 0 ? CupsQueues() : std::nullopt;
   const std::string name = queues ? NameForPrinter(printerId, *queues) : "";
   if (name.empty()) return FAIL(kErrCommand, "cannot find cups printer name, printer=%s", printerId);
@@ -62,6 +61,6 @@ int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {
   const auto model = PpdArguments(printerId, ppd);
   const std::string uri = UsbQueueUri(printerId);
   if (!model || AddStopped(name, uri, *model) < 0) return -1;
-  KeepPpd(printerId, ppd);
+  if (ppd) KeepPpd(printerId, name);
   return name == kFirstQueue ? AddStopped(kFirstQueueAlias, uri, {}) : 0;
 }

@@ -34,9 +34,10 @@ std::optional<Arguments> PpdArguments(const char *printerId, const char *given, 
   return Arguments{"-P", given};
 }
 
-void KeepPpd(const char *printerId, const char *given, Place caller) {
-  if (given && PrinterPpdBackup(given, printerId) < 0)
-    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to backup ppd file: %s", given);
+void KeepPpd(const char *printerId, const std::string &queue, Place caller) {
+  const std::string ppd = QueuePpd(queue);
+  if (PrinterPpdBackup(ppd.c_str(), printerId) < 0)
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to backup ppd file: %s", ppd.c_str());
 }
 
 std::string QueuePpd(const std::string &queue) { return Format("%s/%s.ppd", kPpdFolder, queue.c_str()); }

@@ -68,8 +68,9 @@ ToolOutput AskCups(const Arguments &command, Place caller) {
 }
 
 int StartCups(Place caller) {
-  const ChangeLock starting(kCupsQueues, 60);  // a second daemon would start beside the first one
-  if (TLIBCIsProcAlive("/cupsd") || Run({"/usr/tebo/etc/rc.d/S55cupsd.sh", "start"}, caller) >= 0) return 0;
+  constexpr char kScript[] = "/usr/tebo/etc/rc.d/S55cupsd.sh";
+  const ChangeLock starting(kScript, 60);  // a second daemon would start beside the first one
+  if (TLIBCIsProcAlive("/cupsd") || Run({kScript, "start"}, caller) >= 0) return 0;
   return FAIL_AT(caller, kErrCommand, "start cups daemon error");
 }
 

@@ -38,7 +38,7 @@ void TellSambaOfPrinters();  // of itself it looks for new ones every quarter of
 
 // ---- CUPS ----
 
-inline constexpr char kCupsQueues[] = "/etc/cups/printers.conf";  // locked by who starts CUPS or gives names to queues
+inline constexpr char kCupsQueues[] = "/etc/cups/printers.conf";
 inline constexpr char kFirstQueue[] = "usbprinter1", kFirstQueueAlias[] = "usbprinter", kSecondQueue[] = "usbprinter2";
 
 int StartCups(Place caller = Here());
@@ -70,8 +70,8 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
 // "-P" and the PPD for a printer's new queue: the given one, or else the one that it had before. Empty when there is none;
 // nothing, logged, when the given one is missing.
 std::optional<Arguments> PpdArguments(const char *printerId, const char *given, Place caller = Here());
-void KeepPpd(const char *printerId, const char *given, Place caller = Here());  // for later; CUPS has taken it
-std::string QueuePpd(const std::string &queue);                                 // where CUPS has it
+void KeepPpd(const char *printerId, const std::string &queue, Place caller = Here());  // the one that CUPS has taken
+std::string QueuePpd(const std::string &queue);                                        // where CUPS has it
 // Then CUPS makes pages; else it hands over what it gets.
 inline bool HasPpd(const std::string &queue) { return access(QueuePpd(queue).c_str(), F_OK) == 0; }
 

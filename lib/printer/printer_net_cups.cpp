@@ -13,7 +13,7 @@ int TEBOPrinterNetCupsAdd(const NP_CONF *conf, const char *ppd) {
   if (isAsked) model = {"-m", "everywhere"};
   if (SetQueue(conf->queue, NetQueueUri(*conf), *model) != 0)
     return FAIL(kErrCommand, "add cups network printer=%s, failed", conf->queue);
-  KeepPpd(conf->id, ppd);
+  if (ppd) KeepPpd(conf->id, conf->queue);
   for (Deadline end(5); isAsked && !HasPpd(conf->queue) && end.Sleep();) continue;
   LOG(LOG_INFO, "add cups network printer=%s, ok", conf->queue);
   return 0;

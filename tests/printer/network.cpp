@@ -75,6 +75,9 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), 0);
   EQUAL(TEBOPrinterNetUpdateConf(1, &printer), 0);
   EQUAL(TEBOPrinterIsActive(), 1);
+  Shell("sed -i 's/All Printers/Mine/' /usr/tebo/etc/smb.conf");
+  EQUAL(TEBOPrinterNetUpdateConf(1, &printer), 0);
+  Shell("grep -q 'comment = Mine' /usr/tebo/etc/smb.conf");  // the share is the administrator's to change
   EQUAL(ListQueues(), "office: socket://127.0.0.1/\n");
   EQUAL(TEBOPrinterNetIPCheck(kIp), -1);
   EQUAL(TEBOPrinterNetIPCheck("127.0.0.10"), 1);

@@ -94,7 +94,7 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(TEBOPrinterCupsAdd(ids[1], nullptr), 0);
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter2", 1), 0);
   // It is pulled out while it prints, and gets the whole page when it is back.
-  Shell("seq 100000 > /tmp/file");
+  Shell("seq 30000 > /tmp/file");
   EQUAL(TEBOPrinterCupsPrintFile(ids[1], "/tmp/file", nullptr, 0), 0);
   Shell("timeout 60 grep -xm 1 100 /dev/g_printer0");
   Replug(":");

@@ -44,6 +44,7 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   EQUAL(ListQueues(),
         "usbprinter: usb:/dev/usb/04b8:0001:S1\nusbprinter1: usb:/dev/usb/04b8:0001:S1\n"
         "usbprinter2: usb:/dev/usb/04b8:0001:S%2012/%25\n");
+  EQUAL(Shell("LC_ALL=C lpstat -p | grep -c disabled"), "3\n");
   char text[64];
   EQUAL(TEBOPrinterCupsNameGet(kTwo, text, sizeof text), 0);
   EQUAL(text, "usbprinter2");
@@ -62,7 +63,8 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   EQUAL(access(kPage, F_OK), -1);
   const pid_t waiter = fork();
   if (waiter == 0) _exit(TEBOPrinterCupsJobWaitComplete(kOne, kTitle) == 0 && access(kPage, F_OK) == 0 ? 0 : 1);
-  EQUAL(Shell(Format("sleep 1.5; kill -0 %d; echo $?", waiter)), "0\n");
+  Shell("sleep 1.5");
+  EQUAL(waitpid(waiter, &status, WNOHANG), 0);
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter1", 1), 0);
   waitpid(waiter, &status, 0);
   EQUAL(status, 0);
