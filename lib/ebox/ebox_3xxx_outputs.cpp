@@ -12,7 +12,7 @@ constexpr uint32_t kPowerButton = 0x40, kFans = 0x420, kDiskLights = 0x1F, kRaid
 constexpr useconds_t kPulse = 10;
 
 int Change(EBOX_UNIT_HANDLE *chip, uint32_t mask, uint32_t bits) {
-  const EBoxLock lock(chip);
+  const EBoxChange lock(chip);
   uint32_t outputs;
   return lock && TEBOEBox3xxxAllInputInfoGet(chip, &outputs) &&
          TEBOEBoxGPIOInfoSet(0, chip, (outputs & ~mask) | bits, 0);
@@ -71,7 +71,7 @@ int TEBOEBox3xxxLedDiskStatAllCTL(EBOX_UNIT_HANDLE *chip, int state) {
 
 int TEBOEBox3xxxPSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
   if (const int busy = IsEBoxBusy(chip)) return busy > 0;
-  const EBoxLock lock(chip);
+  const EBoxChange lock(chip);
   uint32_t outputs;
   if (!lock || !TEBOEBox3xxxAllInputInfoGet(chip, &outputs)) return 0;
   outputs &= ~kMute;
@@ -92,7 +92,7 @@ int TEBOEBox3826PowerBtnDisableSet(EBOX_UNIT_HANDLE *chip, int disable) {
 
 int TEBOEBox3xxxPowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if (const int busy = IsEBoxBusy(chip)) return busy > 0;
-  const EBoxLock lock(chip);  // two that press the button one after the other would undo each other's work
+  const EBoxChange lock(chip);  // two that press the button one after the other would undo each other's work
   uint32_t inputs;
   if (!lock || !TEBOEBoxGPIOInfoGet(4, chip, &inputs, 0)) return 0;
   const int isOn = TEBOEBox3xxxIsPowerOn(chip, &inputs);

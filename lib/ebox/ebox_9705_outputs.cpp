@@ -17,7 +17,7 @@ std::optional<uint32_t> Kept(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister) {
 }
 
 int ChangeRegister(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t mask, uint32_t bits) {
-  const EBoxLock lock(chip);
+  const EBoxChange lock(chip);
   const auto word = lock ? Kept(chip, chipRegister) : std::nullopt;
   if (word && TEBOEBoxGPIOInfoSet(0, chip, (*word & ~mask) | bits, 0)) return 1;
   return RECORD(kErrCommand), 0;
@@ -82,7 +82,7 @@ int TEBOEBox9705PowerBtnDisableSet(EBOX_UNIT_HANDLE *chip, int disable) {
 
 int TEBOEBox9705PSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
   if (const int busy = IsEBoxBusy(chip)) return WhenBusy(busy, 1);
-  const EBoxLock lock(chip);
+  const EBoxChange lock(chip);
   const auto word = lock ? Kept(chip, 17) : std::nullopt;
   if (!word) return RECORD(kErrCommand), 0;
   TEBOEBoxGPIOInfoSet(0, chip, *word, 0);
@@ -94,7 +94,7 @@ int TEBOEBox9705PSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
 
 int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if (const int busy = IsEBoxBusy(chip)) return WhenBusy(busy, 1);
-  const EBoxLock lock(chip);  // two that press the button one after the other would undo each other's work
+  const EBoxChange lock(chip);  // two that press the button one after the other would undo each other's work
   uint32_t inputs;
   if (!lock || !TEBOEBoxGPIOInfoGet(18, chip, &inputs, 0)) return RECORD(kErrCommand), 0;
   if ((inputs >> 5 & 1) == static_cast<uint32_t>(!!on)) return 0;

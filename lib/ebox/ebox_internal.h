@@ -48,3 +48,16 @@ class EBoxLock {
   Place caller_;
   bool held_;
 };
+
+// The lock of one who changes a chip. False also when the chip got busy while others had the lock: a unit that is being
+// switched off keeps it for seconds.
+class EBoxChange {
+ public:
+  explicit EBoxChange(EBOX_UNIT_HANDLE *chip, Place caller = Here())
+      : lock_(chip, caller), isFree_(lock_ && !IsEBoxBusy(chip)) {}
+  explicit operator bool() const { return isFree_; }
+
+ private:
+  EBoxLock lock_;
+  bool isFree_;
+};

@@ -42,11 +42,15 @@ EBOX_UNIT_HANDLE PlayedChip(const std::string &model, bool is9705, int number = 
   return chip;
 }
 
-// One whose disks the kernel has trouble with.
-EBOX_UNIT_HANDLE BusyChip(const std::string &model, bool is9705) {
-  EBOX_UNIT_HANDLE chip = PlayedChip(model, is9705);
-  chip.operations.EHProcessGet = [](EBOX_UNIT_HANDLE *, uint32_t *busy) { return *busy = 1, 1; };
-  return chip;
+// Chips whose disks the kernel has trouble with: from the start, and since the caller waited for its turn.
+std::vector<EBOX_UNIT_HANDLE> BusyChips(const std::string &model, bool is9705) {
+  std::vector<EBOX_UNIT_HANDLE> chips(2, PlayedChip(model, is9705));
+  chips[0].operations.EHProcessGet = [](EBOX_UNIT_HANDLE *, uint32_t *busy) { return *busy = 1, 1; };
+  chips[1].operations.EHProcessGet = [](EBOX_UNIT_HANDLE *chip, uint32_t *busy) {
+    *busy = chip->semaphore >= 0 && semctl(chip->semaphore, 0, GETVAL) == 0;
+    return 1;
+  };
+  return chips;
 }
 
 }  // namespace
@@ -71,8 +75,8 @@ TEST("a change of one output of the 3726 family keeps the others") {
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox3826PowerBtnDisableSet(chip, 1); }, ""},  // it is locked
   };
   for (const auto &each : cases) {
-    EBOX_UNIT_HANDLE chip = PlayedChip("EU5L", false), busy = BusyChip("EU5L", false);
-    each.change(&busy);
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU5L", false);
+    for (EBOX_UNIT_HANDLE &busy : BusyChips("EU5L", false)) each.change(&busy);
     EQUAL(given, "");
     EQUAL(each.change(&chip), 1);
     EQUAL(given, each.words);
@@ -131,8 +135,8 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
       {[](EBOX_UNIT_HANDLE *chip) { return TEBOEBox9705PowerBtnDisableSet(chip, 1); }, ""},
   };
   for (const auto &each : cases) {
-    EBOX_UNIT_HANDLE chip = PlayedChip("EU12SP", true), busy = BusyChip("EU12SP", true);
-    each.change(&busy);
+    EBOX_UNIT_HANDLE chip = PlayedChip("EU12SP", true);
+    for (EBOX_UNIT_HANDLE &busy : BusyChips("EU12SP", true)) each.change(&busy);
     EQUAL(given, "");
     EQUAL(each.change(&chip), 1);
     EQUAL(given, each.words);
@@ -156,9 +160,8 @@ TEST("a unit's power button is pressed only when that changes something") {
   EBOX_UNIT_HANDLE chip = PlayedChip("EU5", false), other = PlayedChip("EU4S", true);
   EQUAL(TEBOEBox3xxxPowerCTL(&chip, 1), 0);
   EQUAL(TEBOEBox9705PowerCTL(&other, 1), 0);
-  EBOX_UNIT_HANDLE busy = BusyChip("EU5", false), otherBusy = BusyChip("EU4S", true);
-  EQUAL(TEBOEBox3xxxPowerCTL(&busy, 0), 1);
-  EQUAL(TEBOEBox9705PowerCTL(&otherBusy, 0), 1);
+  for (EBOX_UNIT_HANDLE &busy : BusyChips("EU5", false)) TEBOEBox3xxxPowerCTL(&busy, 0);
+  for (EBOX_UNIT_HANDLE &busy : BusyChips("EU4S", true)) TEBOEBox9705PowerCTL(&busy, 0);
   EQUAL(given, "");
   signal(SIGALRM, [](int) {});  // a caller that handles signals
   alarm(1);
