@@ -14,9 +14,14 @@ bool WriteInto(const std::string &path, std::string_view text) {
   return fd && WriteAll(fd.Get(), text);
 }
 
+// A folder that can't be read for want of descriptors or memory is no empty one.
+static int IsFailure(const char *, int error) {
+  return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO;
+}
+
 std::optional<std::vector<std::string>> Glob(const std::string &pattern) {
   glob_t found{};
-  const int result = glob(pattern.c_str(), 0, nullptr, &found);
+  const int result = glob(pattern.c_str(), 0, IsFailure, &found);
   std::optional<std::vector<std::string>> paths;
   if (result == 0)
     paths.emplace(found.gl_pathv, found.gl_pathv + found.gl_pathc);

@@ -18,7 +18,7 @@ std::string DevicePath(const char *disk) { return Format("/dev/%s", disk); }
 template <class Operation>
 int ForEachDisk(Operation operation, Place caller = Here()) {
   StringList disks;
-  if (!ListOwnDisks(disks, caller)) return 0;
+  if (!ListOwnDisks(disks, caller)) return -1;
   int result = 0;
   for (const char *disk : disks)
     if (operation(DevicePath(disk).c_str()) != 0) result = -1;
@@ -60,7 +60,7 @@ int TEBOIDiskSetDiskStandby(const char *path) {
 
 int TEBODiskSetStandby() {
   StringList disks, spinning;
-  if (!ListOwnDisks(disks)) return 0;
+  if (!ListOwnDisks(disks)) return -1;
   for (const char *disk : disks) {
     if (TEBODiskIsSpindown(disk) != 0) continue;
     spinning.Push(disk);

@@ -69,7 +69,7 @@ int TEBODCacheIsWriteEnabled() {
 
 int TEBODCacheEnableWrite(int on) {
   StringList disks;
-  if (!ListCachingDisks(disks)) return 0;
+  if (!ListCachingDisks(disks)) return -1;
   int result = 0;
   for (const char *disk : disks)
     if (TEBODiskWriteCacheSet(Format("/dev/%s", disk).c_str(), on) != 0) result = -1;

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <tebosdk/diskpower.h>
 
 #include "tests/machine/disks.h"
@@ -39,6 +40,17 @@ TEST("timers are kept, and the hardware daemon hears of changes alone") {
   EQUAL(Text("/tmp/standbytime"), "time=1440\n");
   EQUAL(Text("/tmp/victim"), "whole\n");
   EQUAL(TEBODiskSetUSBStandbyTimer(1441), -1);
+}
+
+TEST("disks that can't be listed are not none") {
+  rlimit few{32, 32};
+  setrlimit(RLIMIT_NOFILE, &few);
+  EQUAL(TEBODiskFlushBufferAll(), 0);  // none is the library's here: the machine has no bays
+  while (open("/dev/null", O_RDONLY) >= 0) continue;
+  EQUAL(TEBODiskFlushBufferAll(), -1);
+  EQUAL(TEBODiskSetStandby(), -1);
+  EQUAL(TEBODCacheEnableWrite(0), -1);
+  EQUAL(TEBODCacheIsWriteEnabled(), 0);
 }
 
 KERNEL_TEST("disks write out what they cache, and rest") {
