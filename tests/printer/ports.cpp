@@ -53,6 +53,7 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(TEBOPrinterDevOpen("lp0", 0), -1);
   EQUAL(errno, EBUSY);
   Put("/usr/tebo/etc/smb.conf", "[global]\n\ta = b\n");
+  Put(kSettingsOfPrinters, "[1209:a000:PRN 0]\n\tmode = lpr\n\tdriver = own\n");
   std::string busId = BusId();
   EQUAL(TEBOPrinterEnableExt(1, "lp0", busId.c_str()), 0);
   int status;
@@ -64,7 +65,7 @@ for i in $(seq 600); do [ -e /dev/usb/lp0 ] && exit; sleep 0.1; done; exit 1)",
   EQUAL(ids[0], "1209:a000:PRN 0");
   PRINTER_DEV_INFO info{};
   EQUAL(TEBOPRINTERDevInfoGet(ids[0], USB_KIND_PRINTER, &info), 0);
-  EQUAL(Format("%s|%s|%s", info.mode, info.producer, info.product), "usbip|Maker|Laser [global]");
+  EQUAL(Format("%s|%s|%s|%s", info.mode, info.producer, info.product, info.driver), "usbip|Maker|Laser [global]|own");
   EQUAL(TEBOPrinterIsActive(), 1);
 
   EQUAL(TEBOPrinterUSBIPCheck("lp0", busId.c_str()), -1);  // not every model shares devices

@@ -35,11 +35,13 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   int status;
   waitpid(adder, &status, 0);
   EQUAL(status, 0);
-  EQUAL(Shell("pgrep -xc cupsd"), "1\n");
+  Shell("for i in $(seq 50); do [ $(pgrep -xc cupsd) != 1 ] || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TEBOPrinterCupsRmByName("office"), 0);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
-  Put(kSettingsOfPrinters, "[new]\n\ta = b\n");  // also when its settings are lost, each keeps its own
+  // Also when its settings are lost, each keeps its own.
+  Put(kSettingsOfPrinters, "[new]\n\ta = b\n[old]\n\tcups printer name = usbprinter1\n");
   for (const char *printer : {kTwo, kOne}) EQUAL(TEBOPrinterCupsAdd(printer, nullptr), 0);
+  EQUAL(TEBOPrinterCupsRm("old"), -1);  // another one has it now
   EQUAL(TEBOPrinterCupsAdd("new", nullptr), -1);
   EQUAL(ListQueues(),
         "usbprinter: usb:/dev/usb/04b8:0001:S1\nusbprinter1: usb:/dev/usb/04b8:0001:S1\n"
@@ -71,6 +73,7 @@ TEST("each USB printer has a queue of its own, which prints once it is enabled")
   EQUAL(TakePage(), Format("usb:/dev/usb/%s root %s\na page\n", kOne, kPrinted));
   EQUAL(TEBOPrinterCupsPrinterEnable("usbprinter3", 1), -1);
   EQUAL(TEBOPrinterCupsPrintFile("new", "/tmp/file", nullptr, 1), -1);
+  EQUAL(TEBOPrinterCupsPrintFile(kOne, "/tmp/missing", nullptr, 0), -1);
   EQUAL(access("/tmp/file", F_OK), 0);
   EQUAL(TEBOPrinterCupsPrintFile(kOne, "/tmp/file", nullptr, 1), 0);
   TakePage();
@@ -144,4 +147,6 @@ TEST("a queue uses the driver that its printer had before, and the test page is 
   EQUAL(TEBOPrinterCupsRmAll(), 0);
   Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
   EQUAL(ListQueues(), "");
+  EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
+  EQUAL(TEBOPrinterCupsNameCheck(kTwo, "usbprinter2"), 1);  // clients know it by that name
 }

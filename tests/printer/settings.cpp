@@ -35,6 +35,18 @@ TEST("what is stored of a printer stays, also while it is away") {
   char driver[8];
   EQUAL(TLIBCFileGetSectionValue(kConf, kUsb, "driver", driver, sizeof driver), 0);
   EQUAL(driver, "");
+  const struct {
+    const char *backend, *remoteQueue, *stored;
+  } cases[] = {{"ipp", "ipp/print", "ipp/print"}, {"ipp", "", "ipp/print"}, {"socket", "", ""}};
+  for (const auto &each : cases) {
+    NP_CONF network{};
+    CopyText(network.id, sizeof network.id, "b");
+    CopyText(network.backend, sizeof network.backend, each.backend);
+    CopyText(network.remoteQueue, sizeof network.remoteQueue, each.remoteQueue);
+    EQUAL(TEBOPrinterNetConfSetup(&network, 0), 0);
+    EQUAL(TEBOPrinterNetConfGet("b", &network), 0);
+    EQUAL(network.remoteQueue, each.stored);
+  }
   const std::string before = Text(kConf);
   CopyText(info.product, sizeof info.product, "Laser\n[b]\nx = z");
   EQUAL(TEBOPrinterConfSetup(&info, 0), -1);
