@@ -14,6 +14,9 @@ int RemoveAll(const ISCSI_CONF_QUERY &query, bool mayBeNone, Place caller = Here
       return FAILED("Failed to unload mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
     if (TEBOiSCSIConfMappingRemove(mapping.tid, mapping.lid) < 0)
       return FAILED("Failed to remove mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
+    // Whoever was opening the target may have shown it again.
+    const KeepRecord record;
+    TEBOiSCSIMappingUnload(mapping.tid, mapping.lid, &mapping);
   }
   return 0;
 }

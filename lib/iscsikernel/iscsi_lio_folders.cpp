@@ -36,6 +36,10 @@ std::string LioNode(const char *iqn, int group, const char *initiator) {
   return LioGroup(iqn, group) + "/acls/" + Lower(initiator);
 }
 
+LioLock::LioLock(const char *iqn, Place caller) : lock_("/usr/tebo/etc/iscsi_target." + Lower(iqn), 60) {
+  if (lock_.Code()) FAIL_AT(caller, lock_.Code(), "Failed to lock target %s, errno=%m", iqn);
+}
+
 std::string LioEverybody() {
   return KeyValue(kDefaults, "iscsi_iqn_prefix").value_or("iqn.2000-01.com.tebo") + ":default.acl";
 }

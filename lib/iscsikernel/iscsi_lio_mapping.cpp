@@ -138,6 +138,8 @@ int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_ST
   char object[PATH_MAX];
   if (TEBOiSCSILIOLunHbaPath(lun, object, sizeof object) < 0) return -1;
   const std::string group = LioGroup(target->iqn, 0), shown = LioLun(group + "/lun", number);
+  const LioLock lock(target->iqn);
+  if (!lock) return -1;
   if (!TEBOiSCSIIsDirectory(group.c_str(), nullptr))
     return FAIL(kErrNotFound, "iSCSI Target Portal Group: %s 0 does not exist", target->iqn);
   const bool wasShown = LioLinked(shown) == object;
@@ -153,6 +155,8 @@ int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_ST
 int TEBOiSCSILIOMappingRemove(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number) {
   if (!target || !lun || !IsLioGroup(target->iqn, 0) || !IsLunNumber(number))
     return FAIL(kErrBadParameter, "Bad parameters");
+  const LioLock lock(target->iqn);
+  if (!lock) return -1;
   // The number may have become another LUN's.
   const std::string shown = LioLun(LioGroup(target->iqn, 0) + "/lun", number), object = LioLinked(shown);
   if (!object.empty() && strcmp(BaseName(object), lun->name) != 0)

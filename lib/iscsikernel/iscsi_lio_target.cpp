@@ -2,7 +2,6 @@
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 
-#include "base/change.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -95,11 +94,10 @@ int ForgetInitiators(const ISCSI_TARGET_STRUCT &target, Place caller) {
 }
 
 // Nor does a closed target keep a LUN that the settings don't have there: its number may be another one's.
-int ForgetLuns(const ISCSI_TARGET_STRUCT &target, Place caller) {
+int ForgetLuns(const ISCSI_TARGET_STRUCT &target, IscsiConf &conf, Place caller) {
   const std::string group = LioGroup(target.iqn, kGroup);
   const auto numbers = LioLuns(group + "/lun", caller);
-  IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target.tid});
-  if (!numbers || !conf) return -1;
+  if (!numbers) return -1;
   for (const int number : *numbers) {
     const std::string shown = LioLinked(LioLun(group + "/lun", number));
     bool isKnown = false;
@@ -116,9 +114,8 @@ int ForgetLuns(const ISCSI_TARGET_STRUCT &target, Place caller) {
 int Build(const ISCSI_TARGET_STRUCT &target, bool withParameters, Place caller) {
   if (LioStart(caller) < 0) return -1;
   const std::string group = LioGroup(target.iqn, kGroup);
-  const AsRoot root;
-  const ChangeLock lock(Format("/usr/tebo/etc/iscsi_target.%d", target.tid), 60);
-  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock target tid:%d, errno=%m", target.tid);
+  const LioLock lock(target.iqn, caller);
+  if (!lock) return -1;
   const bool wasThere = TEBOiSCSIIsDirectory(group.c_str(), nullptr);
   if (LioMake(group, caller) == 0 &&
       // An initiator may write to a disk only once that is said, not from its first moment on.
@@ -170,16 +167,22 @@ int TEBOiSCSILIOTargetUpdate(ISCSI_TARGET_STRUCT *target) {
 
 int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *masking) {
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
-  IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid});
-  if (!conf) return FAILED("Failed to get config");
-  if (State(*target) != 3 && (Build(*target, true, Here()) < 0 || ForgetLuns(*target, Here()) < 0)) return -1;
+  const ISCSI_CONF_QUERY mapped = {.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid};
   // What can't be shown keeps no other LUN off the network.
-  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings()) {
+  IscsiConf toLoad(mapped);
+  for (const ISCSI_MAPPING_OBJECT &mapping : toLoad.Mappings())
     if (TEBOiSCSILIOLunLoad(mapping.lun_record) < 0)
       LOG(LOG_ERR, "Failed to add lun into target of lio, tid: %d lid: %d", target->tid, mapping.lid);
-    else if (TEBOiSCSILIOMappingAdd(target, mapping.lun_record, mapping.lun, masking) < 0)
+  // Who holds a LUN may wait for the target, never the other way round.
+  const LioLock lock(target->iqn);
+  if (!lock) return -1;
+  IscsiConf conf(mapped);
+  if (!toLoad || !conf) return FAILED("Failed to get config");
+  if (State(*target) != 3 && (Build(*target, true, Here()) < 0 || ForgetLuns(*target, conf, Here()) < 0)) return -1;
+  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
+    if (TEBOiSCSILIOLunIsLoad(mapping.lun_record) &&
+        TEBOiSCSILIOMappingAdd(target, mapping.lun_record, mapping.lun, masking) < 0)
       LOG(LOG_ERR, "Failed to add mapping into target of lio, tid: %d lid: %d", target->tid, mapping.lid);
-  }
   if (SetOpen(*target, true) < 0) return FAILED("Failed to Enable LIO target, tid:%d", target->tid);
   return StoreEnabled(*target, 1);
 }
@@ -210,6 +213,8 @@ int TEBOiSCSILIOTargetUnload(ISCSI_TARGET_STRUCT *target) { return TEBOiSCSILIOT
 int TEBOiSCSILIOTargetIQNRemove(const char *iqn) {
   if (!IsLioGroup(iqn, 0)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string folder = LioTarget(iqn);
+  const LioLock lock(iqn);
+  if (!lock) return -1;
   if (!TEBOiSCSIIsDirectory(folder.c_str(), nullptr))
     return FAIL(kErrNotFound, "Unable to locate iSCSI Target IQN: %s", iqn);
   const auto names = LioFolders(folder);

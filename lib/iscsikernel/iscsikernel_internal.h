@@ -3,6 +3,7 @@
 
 #include <tebosdk/iscsikernel.h>
 
+#include "base/change.h"
 #include "common/common.h"
 #include "common/iscsi_conf.h"
 
@@ -19,6 +20,17 @@ std::string LioTarget(const char *iqn);
 std::string LioGroup(const char *iqn, int group);
 std::string LioNode(const char *iqn, int group, const char *initiator);
 inline std::string LioLun(const std::string &folder, int number) { return Format("%s/lun_%d", folder.c_str(), number); }
+
+// Holds a target: nobody else builds it, takes it away, or changes which LUNs it shows.
+class LioLock {
+ public:
+  explicit LioLock(const char *iqn, Place caller = Here());
+  explicit operator bool() const { return lock_.Code() == 0; }  // false: recorded
+
+ private:
+  AsRoot root_;
+  ChangeLock lock_;
+};
 
 int LioStart(Place caller = Here());  // makes sure that the kernel has its target: 0 or -1
 

@@ -20,8 +20,10 @@ void PutFile(const ISCSI_LUN_STRUCT &lun, int piece, const char *text, uint64_t 
 void Login(const char *initiator, const char *password, bool comesIn) {
   Put("/tmp/login.sh", R"(#!/bin/bash
 iqn=iqn.2000-01.net.example:disk
-iscsiadm -m node -u; pid=$(cat /run/iscsid.pid); kill $pid
-for i in {1..50}; do grep -q . /proc/$pid/cmdline || break; sleep 0.1; done
+if pid=$(cat /run/iscsid.pid); then
+  iscsiadm -m node -u; kill $pid
+  for i in {1..50}; do grep -q . /proc/$pid/cmdline || break; sleep 0.1; done
+fi
 mkdir -p /run/lock/iscsi; echo "InitiatorName=$1" > /etc/iscsi/initiatorname.iscsi
 iscsid; for i in {1..100}; do iscsiadm -m session; [ $? = 20 ] || break; sleep 0.1; done  # 20: it doesn't answer
 iscsiadm -m discovery -t st -p 10.9.9.1
@@ -135,11 +137,17 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   for (const ISCSI_LUN_STRUCT *lun : {&plain, &pieces, &fixed}) EQUAL(TEBOiSCSILIOLunUnload(lun), 0);
   Shell("for i in $(seq 100); do umount /volume2 && exit; sleep 0.1; done; exit 1");  // nothing holds it
   EQUAL(Shell("dmsetup ls; losetup"), others);
-  const pid_t other = fork();  // who starts it at the same time
-  if (other == 0) _exit(-TEBOiSCSILIOTargetEnable(&target, &masking));
-  EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);
-  int status;
-  CHECK(waitpid(other, &status, 0) == other && status == 0);
+  // Two start it at the same time; then one shows nothing that the other takes away meanwhile.
+  for (int round = 0; round < 4; round++) {
+    const pid_t other = fork();
+    if (other == 0) _exit(-TEBOiSCSILIOTargetEnable(&target, &masking));
+    EQUAL(round == 0 ? TEBOiSCSILIOTargetEnable(&target, &masking) : TEBOiSCSIMappingRemove(target.tid, plain.lid), 0);
+    int status;
+    CHECK(waitpid(other, &status, 0) == other && status == 0);
+    if (round == 0) continue;
+    EQUAL(Shell("ls /sys/kernel/config/target/iscsi/*:disk/tpgt_0/lun"), "");
+    EQUAL(TEBOiSCSIMappingAdd(target.tid, plain.lid, 1), 0);
+  }
   EQUAL(Serial(plain), serial);
   Login(kPc, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
