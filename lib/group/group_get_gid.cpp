@@ -3,20 +3,26 @@
 
 #include "group/group_internal.h"
 
+void *NameServiceFunction(const std::string &service, const char *function) {
+  void *module = nullptr;
+  for (const char *ending : {"", ".2"})
+    if (!module) module = dlopen(("libnss_" + service + ".so" + ending).c_str(), RTLD_LAZY | RTLD_NODELETE);
+  if (!module) return nullptr;
+  void *const found = dlsym(module, ("_nss_" + service + '_' + function).c_str());
+  if (!found) LOG(LOG_ERR, "dlsym failed.");
+  dlclose(module);  // it stays loaded
+  return found;
+}
+
 namespace {
 
 // Winbind's part of the name service tells the gid of a group without its members, who can be tens of thousands.
 std::optional<uint32_t> AskWinbindModule(const char *name) {
   using NameToSid = nss_status (*)(const char *, char **, char *, size_t, int *);
   using SidToGid = nss_status (*)(const char *, gid_t *, int *);
-  void *module = nullptr;
-  for (const char *file : {"libnss_winbind.so", "libnss_winbind.so.2"})
-    if (!module) module = dlopen(file, RTLD_LAZY | RTLD_NODELETE);
-  if (!module) return std::nullopt;
-  const auto nameToSid = reinterpret_cast<NameToSid>(dlsym(module, "_nss_winbind_nametosid"));
-  const auto sidToGid = reinterpret_cast<SidToGid>(dlsym(module, "_nss_winbind_sidtogid"));
-  dlclose(module);  // it stays loaded
-  if (!nameToSid || !sidToGid) return LOG(LOG_ERR, "dlsym failed."), std::nullopt;
+  const auto nameToSid = reinterpret_cast<NameToSid>(NameServiceFunction("winbind", "nametosid"));
+  const auto sidToGid = reinterpret_cast<SidToGid>(NameServiceFunction("winbind", "sidtogid"));
+  if (!nameToSid || !sidToGid) return std::nullopt;
 
   char texts[1024], *sid = nullptr;
   int error = 0;

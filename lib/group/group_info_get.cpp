@@ -1,5 +1,31 @@
+#include <nss.h>
+
 #include "common/name_service.h"
+#include "common/name_switch.h"
 #include "group/group_internal.h"
+
+namespace {
+
+// getgrouplist() leaves out what a server doesn't say, and the group that is missing may be one that is denied something.
+// So the service of a directory or domain user is asked itself. False when it can't tell.
+bool AddGroupsOfServer(const TEBOUSER &user, std::vector<gid_t> &gids) {
+  using InitGroups = nss_status (*)(const char *, gid_t, long *, long *, gid_t **, long, int *);
+  const char *const service = user.authType == AUTH_DOMAIN ? "winbind" : "ldap";
+  const std::string services = ReadFile("/etc/nsswitch.conf").value_or("");
+  if (user.authType == AUTH_LOCAL || WithService(services, "group", service, false) == services) return true;
+  const auto ask = reinterpret_cast<InitGroups>(NameServiceFunction(service, "initgroups_dyn"));
+  long count = 0, size = 64;
+  int error = 0;
+  gid_t *found = static_cast<gid_t *>(malloc(static_cast<size_t>(size) * sizeof(gid_t)));
+  if (!found) return false;
+  const nss_status status = ask ? ask(user.szName, user.gid, &count, &size, &found, -1, &error) : NSS_STATUS_UNAVAIL;
+  const Heap<gid_t> owner(found);
+  for (long i = 0; i < count; i++)
+    if (std::find(gids.begin(), gids.end(), found[i]) == gids.end()) gids.push_back(found[i]);
+  return status == NSS_STATUS_SUCCESS || (status == NSS_STATUS_NOTFOUND && user.authType == AUTH_LDAP);
+}
+
+}  // namespace
 
 std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller) {
   Owned<TEBOUSER, TEBOUserFree> user;
@@ -15,6 +41,8 @@ std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller) {
     // Groups list a user by the stored name, which the given one may spell otherwise.
     if (getgrouplist(user->szName, user->gid, gids.data(), &count) < 0) continue;
     gids.resize(static_cast<size_t>(count));
+    if (!AddGroupsOfServer(*user, gids))
+      return FAIL_AT(caller, kErrCommand, "The groups of %s are unknown: his server doesn't answer", user->szName);
     return gids;
   }
   return FAIL_AT(caller, kErrCommand, "getgrouplist(%s,%u) failed", name, user->gid);

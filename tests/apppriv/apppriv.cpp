@@ -103,6 +103,17 @@ TEST("a user may use what his rules, his groups' and the default say, and a deni
   TLIBCSzListFree(groups);
 }
 
+TEST("somebody of a directory has no rights while it doesn't tell his groups, and local users keep theirs") {
+  PutStaff();
+  Put("/etc/passwd", Text("/etc/passwd") + "kim@corp.test:x:5100:100::/:/bin/sh\n");  // known from an earlier answer
+  EQUAL(SetRules({"1 5101 FTP -0.0.0.0", "2 0 FTP +0.0.0.0"}), 0);
+  for (const char *groups : {"files", "files ldap"}) {
+    Put("/etc/nsswitch.conf", Format("passwd: files\ngroup: %s\n", groups));
+    EQUAL(TLIBAppPrivUserHas("kim@corp.test", "FTP", "10.1.2.3"), strcmp(groups, "files") == 0);
+    EQUAL(TLIBAppPrivUserHas("ann", "FTP", "10.1.2.3"), 1);
+  }
+}
+
 TEST("where nobody says from where, the first rule holds but for later denials") {
   PutStaff();
   EQUAL(SetRules({"0 1027 FTP +0.0.0.0", "2 0 FTP +10.0.0.0/8", "0 1027 Web +10.0.0.0/8", "2 0 Web +0.0.0.0",
