@@ -23,7 +23,8 @@ void Report(int event) { TEBOLogSet1(6, 3, event, "", "", "", ""); }
 std::optional<CopySizes> CompareForCopy(const char *source, const char *destination) {
   struct statvfs from, to;
   if (statvfs(source, &from) != 0 || statvfs(destination, &to) != 0) return std::nullopt;
-  return CopySizes{(from.f_blocks - from.f_bavail) * from.f_frsize, to.f_bavail * to.f_frsize};
+  // What only root may fill is free, and holds nothing.
+  return CopySizes{(from.f_blocks - from.f_bfree) * from.f_frsize, to.f_bavail * to.f_frsize};
 }
 
 bool IsAnyCopyReady() {

@@ -66,6 +66,8 @@ TEST("the backup server is switched on and off, and a password never switches it
   }
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "ann", "1", NETBACKUP_ADD), 0);
   EQUAL(Done(), "");
+  EQUAL(TEBONetBkpIsAuthUser("Admin") + TEBONetBkpIsAuthUser("root") + TEBONetBkpIsAuthUser("rsync"), 3);
+  EQUAL(TEBONetBkpIsAuthUser("ann"), 0);
 }
 
 TEST("accounts of the backup server are told apart, in every list of the configuration") {

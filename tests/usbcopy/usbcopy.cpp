@@ -36,6 +36,12 @@ TEST("copies go to a share that is there") {
   EQUAL(USBCopyGetDestFolder(COPY_FROM_USB, brief, sizeof brief), -1);
   EQUAL(Destination(), "photos");
   EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "Public", "photos"), 0);
+  Shell("mkdir /tmp/full && mount -t tmpfs -o size=8M full /tmp/full && head -c 7500K /dev/zero > /tmp/full/film");
+  EQUAL(StoreShare("full", "/tmp/full"), 0);
+  EQUAL(USBCopySetDestFolder(COPY_FROM_USB, ReadShare("full").get()), 0);
+  EQUAL(Text("/tmp/lights"), "10\n");
+  EQUAL(USBCopySetDestFolder(COPY_FROM_USB, ReadShare("photos").get()), 0);
+  Put("/tmp/lights", "10\n");
   RemoveShare("photos");
   EQUAL(Destination(), "Public");
   EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "public", "public"), 1);

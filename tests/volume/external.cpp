@@ -8,6 +8,7 @@
 #include <tebosdk/sata.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbbkp.h>
+#include <tebosdk/usbcopy.h>
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
@@ -161,7 +162,8 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
       "while :; do cp /volumeUSB2/usbshare/photo /srv/copy; done\n");
   Shell(
       "sed -i 's/^usbportcfg=.*/usbportcfg=\"0xf80\"\\nusbcopy=\"yes\"/' /etc.defaults/teboinfo.conf; mkdir /srv/copy; "
-      "printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F /dev/sdh1");
+      "touch /etc/teboinfo.conf; printf '2048,,83\n' | sfdisk -q /dev/sdh && udevadm settle && mkfs.ext4 -q -F "
+      "/dev/sdh1");
   EQUAL(StoreShare("public", "/srv/copy"), 0);
 
   // A card's reader behind a hub.
@@ -172,6 +174,7 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   EQUAL(MountUsb(card.c_str(), "CARD"), 0);
   const std::string onCard = "sdshare1 vfat /volumeUSB1/usbshare1 [SD Card 1]";
   EQUAL(Parts(card.c_str()), onCard);
+  EQUAL(KeyOf("sdcopydev"), "");  // it isn't at the front
   Put("/volumeUSB1/usbshare1/photo", "kept");
 
   // The disk's port is at the front, where copies begin.
@@ -180,6 +183,13 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   EQUAL(MountUsb(), 0);
   Shell("head -c 3M /dev/urandom | tee /tmp/photo > /volumeUSB2/usbshare/photo; sync");
   EQUAL(KeyOf("usbcopydev"), "sdh");
+  USB_DEV_INFO info;
+  EQUAL(TEBOUSBDevGetInfo("sdh", &info), 0);
+  Shell("mount -t tmpfs -o size=1M none /srv/copy");
+  EQUAL(TLIBUSBCopyStartup("sdh", &info), -1);  // it wouldn't fit
+  Shell("mount -o remount,size=8M /srv/copy");  // less than the disk keeps back for root
+  EQUAL(TLIBUSBCopyStartup("sdh", &info), 0);
+  Shell("umount /srv/copy");
   CHECK(TLIBCFileSetKeyValue("/tmp/usbdiskapplying", "sdh", "usbcopy", "%s=\"%s\"\n") > 0);
   Shell("/tmp/copy > /dev/null 2>&1 & until [ -e /srv/copy/photo ]; do sleep 0.1; done");
   const pid_t writer = StartWriter("/volumeUSB2/usbshare/growing");
@@ -204,7 +214,6 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   // A reader without its card is there, but no disk.
   EQUAL(TLIBVolumeExternalUnmount(card.c_str(), 1), 0);
   const Fd reader = Open(("/dev/" + card).c_str(), O_RDONLY | O_NONBLOCK);
-  USB_DEV_INFO info;
   EQUAL(ioctl(reader.Get(), SCSI_IOCTL_DOORUNLOCK), 0);
   for (const auto &[request, result] : {std::pair(CDROMEJECT, -1), std::pair(CDROMCLOSETRAY, 0)}) {
     EQUAL(ioctl(reader.Get(), request), 0);
