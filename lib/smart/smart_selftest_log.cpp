@@ -85,7 +85,8 @@ int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
   *log = {};
   uint8_t values[512] = {}, directory[512] = {}, tests[512] = {};
   const auto send = TEBOSmartctlCommandInterfaceGet(disk);
-  if (send(fd, SMART_CMD_READ_VALUES, values) != 0) return FAILED("read value %s fail", disk);
+  for (int tries = 2; send(fd, SMART_CMD_READ_VALUES, values) != 0;)  // a disk that wakes up may refuse the first time
+    if (--tries == 0) return FAILED("read value %s fail", disk);
   constexpr uint8_t kHasSelfTests = 0x10;
   if (!(values[367] & kHasSelfTests)) return RECORD(kErrNotSupported);
   SmartSelfTestsParse(values, nullptr, log);

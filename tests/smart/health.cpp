@@ -137,8 +137,12 @@ TEST("what a disk tells of itself counts when it is whole") {
   EQUAL(SmartIdentifyRead("/dev/null", identity), -1);
   answer[511] = static_cast<uint8_t>(-TEBOSmartChecksum(answer));
   EQUAL(SmartIdentifyRead("/dev/null", identity), 0);
+  answer[367] = 0x10;  // it tests itself
+  SMART_SELFTEST_LOG log;
   refusals = 1;  // as a disk does that wakes up
   EQUAL(SmartDataRead("/dev/null", identity, nullptr), 0);
+  refusals = 1;
+  EQUAL(SMARTSelfTestLogRead("/dev/null", &log), 0);
 }
 
 KERNEL_TEST("a disk tests itself, and its attributes are those that smartctl prints") {
