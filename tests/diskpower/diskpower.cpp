@@ -2,6 +2,7 @@
 #include <tebosdk/diskpower.h>
 
 #include "tests/machine/disks.h"
+#include "tests/machine/played_disk.h"
 #include "tests/test.h"
 
 namespace {
@@ -58,6 +59,14 @@ KERNEL_TEST("disks write out what they cache, and rest") {
   uint8_t state = 0;
   EQUAL(TEBOIDiskCheckPower("/dev/sda", &state), 0);
   EQUAL(state, 0xFF);
+  std::string sent;
+  PlayDisk([&sent](const uint8_t *registers, uint8_t *) {
+    sent += Format("%x %x\n", registers[0], registers[1]);
+    return true;
+  });
+  EQUAL(TEBODiskSetStandbySeconds(6), 0);
+  EQUAL(sent, Shell("yes 'e3 2' | head -7"));  // each disk counts by five seconds
+  PlayDisk(nullptr);
   EQUAL(TEBODiskSetStandbySeconds(1200), 0);
   EQUAL(TEBODiskSetStandbySeconds(1201), -1);
   EQUAL(TEBODCacheEnableWrite(0), 0);

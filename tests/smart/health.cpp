@@ -1,7 +1,7 @@
 #include <tebosdk/smart.h>
 
 #include "tests/machine/disks.h"
-#include "tests/smart/played_disk.h"
+#include "tests/machine/played_disk.h"
 #include "tests/test.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "tests/smart/played_disk.h"
+#include "tests/machine/played_disk.h"
 
 #include <errno.h>
 #include <linux/hdreg.h>
