@@ -41,6 +41,11 @@ TEST("a copied folder is compared with its list") {
   }
   EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "10"), 0);
   EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "1"), 0x3800);
+  // More than is read at once.
+  Shell(
+      "cd /tmp/copy && head -c 300000 /dev/zero > large && python3 -c 'import zlib; print(zlib.crc32(bytes(300000)), "
+      "\"300000 large 300000 0\")' > checksum.tebo");
+  EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), 0);
   Shell("rm /tmp/copy/checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
   Shell("mkfifo /tmp/copy/checksum.tebo");

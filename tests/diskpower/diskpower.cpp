@@ -41,6 +41,17 @@ TEST("timers are kept, and the hardware daemon hears of changes alone") {
   EQUAL(Text("/tmp/standbytime"), "time=1440\n");
   EQUAL(Text("/tmp/victim"), "whole\n");
   EQUAL(TEBODiskSetUSBStandbyTimer(1441), -1);
+  EQUAL(TEBODiskGetUSBStandbyTimer(&value), 0);
+  EQUAL(value, 1440);
+
+  EQUAL(TEBOSetRCPowerConfig(1), 0);
+  EQUAL(Setting("enableRCPower"), "yes");
+  EQUAL(TEBOSetRCPowerConfig(2), -1);
+  EQUAL(TEBODiskGetFileWCSetting(), 0);
+  EQUAL(TEBODiskSetFileWCSetting(1), 0);
+  EQUAL(TEBODiskGetFileWCSetting(), 1);
+  EQUAL(TEBODiskSetFileWCSetting(0), 0);
+  EQUAL(TEBODiskGetFileWCSetting(), 0);
 }
 
 TEST("disks that can't be listed are not none") {
