@@ -7,9 +7,9 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static std::function<bool(const uint8_t *, uint8_t *)> disk;
+static std::function<bool(const uint8_t *, uint8_t *)> played;
 
-void PlayDisk(std::function<bool(const uint8_t *registers, uint8_t *data)> answer) { disk = std::move(answer); }
+void PlayDisk(std::function<bool(const uint8_t *registers, uint8_t *data)> answer) { played = std::move(answer); }
 
 // The library's calls come here instead of the C library.
 extern "C" __attribute__((visibility("default"))) int ioctl(int fd, unsigned long request, ...) noexcept {
@@ -17,7 +17,7 @@ extern "C" __attribute__((visibility("default"))) int ioctl(int fd, unsigned lon
   va_start(arguments, request);
   void *argument = va_arg(arguments, void *);
   va_end(arguments);
-  if (!disk || request != HDIO_DRIVE_CMD) return static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
+  if (!played || request != HDIO_DRIVE_CMD) return static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
   auto *registers = static_cast<uint8_t *>(argument);
-  return disk(registers, registers + 4) ? 0 : (errno = EIO, -1);
+  return played(registers, registers + 4) ? 0 : (errno = EIO, -1);
 }
