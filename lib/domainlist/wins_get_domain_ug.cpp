@@ -22,9 +22,9 @@ class Listing {
  public:
   Listing(int type, std::string domain, bool older) : type_(type), older_(older), domain_(std::move(domain)) {}
 
-  // By an account of the domain, or for "" the machine's own. "" is the answer of a server that doesn't give any; else
-  // the list is in the order of the names.
-  std::string Ask(const std::string &server, const std::string &user) const {
+  // By an account of the domain, or for "" the machine's own. Nothing from a server that doesn't give any; else the list is
+  // in the order of the names. Only an older domain may have no groups.
+  std::optional<std::string> Ask(const std::string &server, const std::string &user) const {
     Arguments command = {kNet};
     const auto add = [&](const Arguments &more) { command.insert(command.end(), more.begin(), more.end()); };
     if (!older_)
@@ -41,7 +41,7 @@ class Listing {
       if (!name.empty() && IsFieldText(name, "\"/\\[]:;|=,+*?<>") && IsFieldText(dn, ""))
         accounts.push_back((domain_ + "\\").append(name).append("\t").append(dn) + '\n');
     };
-    if (answer.status != 0) return "";
+    if (answer.status != 0) return std::nullopt;
     if (older_)
       for (const std::string_view name : answer.Lines()) addAccount(name, "");
     else
@@ -52,7 +52,7 @@ class Listing {
               [&](const std::string &a, const std::string &b) { return CompareNames(nameIn(a), nameIn(b)) < 0; });
     std::string list;
     for (const std::string &account : accounts) list += account;
-    return list;
+    return list.empty() && !(older_ && type_ == 1) ? std::nullopt : std::optional(std::move(list));
   }
 
  private:
@@ -84,10 +84,11 @@ size_t CountLines(std::string_view text) { return static_cast<size_t>(std::count
 // Replaces the list by what a server says. One that breaks off half-way may report success: who has fewer accounts than
 // there were must say so twice.
 bool TakeList(const Listing &listing, const std::string &path, const std::string &server, const std::string &user) {
-  const std::string list = listing.Ask(server, user);
-  if (list.empty()) return false;
-  if (CountLines(list) < CountLines(ReadFile(path).value_or("")) && listing.Ask(server, user) != list) return false;
-  const int code = ReplaceFile(path, list, 0644, Links::kReplace);
+  const auto list = listing.Ask(server, user);
+  if (!list) return false;
+  const size_t count = CountLines(*list), before = CountLines(ReadFile(path).value_or(""));
+  if (count < before && (count == 0 || listing.Ask(server, user) != list)) return false;
+  const int code = ReplaceFile(path, *list, 0644, Links::kReplace);
   return code ? FAIL(code, "Failed to replace %s, errno=%m", path.c_str()), false : true;
 }
 
@@ -175,7 +176,11 @@ int Download(int type, const std::vector<std::string> &domains, bool all, Until 
     Fd held;
     if (tell(BeginDownload(type, held)) < 0) return;
     const int result = RefreshWithPlugins("domain", type, [&]() -> int {
-      if (FetchLists(type, domains) < 0) return -1;
+      if (FetchLists(type, domains) < 0) {
+        const KeepRecord keep;
+        TEBOWinsBuildDomainDB(type);  // a join, or whatever ended the last download, may have left lists alone
+        return -1;
+      }
       if (all) RemoveOtherLists(type, domains);
       return TEBOWinsBuildDomainDB(type) == 0 ? 0 : FAILED_BY("Build domain db fail");
     });

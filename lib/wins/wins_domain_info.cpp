@@ -34,5 +34,6 @@ int TEBOWinDomainInfoDCGet(const char *nameKey, const char *timeKey, char *name,
   char text[32];
   const int timeLength = WinsDomainInfoGet(timeKey, text, sizeof text);
   if (timeLength <= 0) return timeLength < 0 ? -1 : 1;
-  return time(nullptr) - ParseNumber<int64_t>(text).value_or(0) < 31;
+  const int64_t age = time(nullptr) - ParseNumber<int64_t>(text).value_or(0);
+  return age >= 0 && age < 31;  // the clock may have been set back since
 }

@@ -48,8 +48,10 @@ TEST("the lists of a domain are fetched, and stay when its servers are down or a
   const std::string users = Text(kUsers);
 
   unlink("/tmp/LAB.user");
+  unlink("/usr/tebo/etc/private/.db.domain_user");
   EQUAL(Refresh(0, {"LAB"}), -1);
   EQUAL(Text(kUsers), users);
+  EQUAL(Page(0, 0, 0), "3");
   Put("/tmp/LAB.user", "Got 0 replies\n\n");
   EQUAL(Refresh(0, {"LAB"}), -1);
   EQUAL(Text(kUsers), users);

@@ -1,4 +1,4 @@
-#include <tebosdk/domainjoin.h>
+#include <tebosdk/domainlist.h>
 
 #include "tests/service/services.h"
 #include "tests/user/accounts.h"
@@ -130,6 +130,14 @@ TEST("an older domain is joined when it has no directory") {
   CHECK(!LogsIn("OLD\\carl%Passw0rd.1", false));
   EQUAL(BlTLIBUserPassDCAuth("carl", "Passw0rd.2"), 1);
   for (const char *wrong : {"Passw0rd.1", ""}) EQUAL(BlTLIBUserPassDCAuth("carl", wrong), 0);  // the controller's guest
+  Put("/etc.defaults/teboinfo.conf", "supporttrustdomain=\"yes\"\n");
+  PTLIBSZLIST names = TLIBCSzListAlloc(0);
+  TLIBCSzListPush(&names, "OLD");
+  for (const int type : {0, 1}) EQUAL(TEBOWinGetDomainUGByDomain(type, &names), 0);
+  EQUAL(TEBOWinsDomainUserEnum(&names, "OLD"), 2);
+  EQUAL(names->items[1], "OLD\\carl");
+  EQUAL(TEBOWinsDomainGroupEnum(&names, "OLD"), 0);  // it has none
+  TLIBCSzListFree(names);
   info.join = 0;
   info.domain = "HOME";
   EQUAL(TEBOWinJoin1(&info), 0);

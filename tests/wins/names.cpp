@@ -64,7 +64,7 @@ TEST("what a join has found is read back") {
 
   EQUAL(TEBOWinDomainInfoDCGet("ads:dc_name", "ads:mtime", text, sizeof text), 0);
   EQUAL(TEBOWinDomainInfoSet("ads:dc_name", "%s", "dc1"), 0);
-  for (const int age : {0, 40}) {
+  for (const int age : {0, 40, -40}) {
     EQUAL(TEBOWinDomainInfoSet("ads:mtime", "%lld", static_cast<long long>(time(nullptr)) - age), 0);
     EQUAL(TEBOWinDomainInfoDCGet("ads:dc_name", "ads:mtime", text, sizeof text), age == 0);
     EQUAL(text, "dc1");
