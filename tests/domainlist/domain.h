@@ -15,7 +15,7 @@ inline void PutDomain(const char *trusted = "no") {
   Put("/usr/bin/net",
       "#!/bin/bash\n"
       "[ \"$1\" != getauthuser ] || exec echo 'LAB\\query%pass word'\n"
-      "case \"$*\" in *trustedDomain*) exec cat /tmp/trusts ;; esac\n"
+      "case \"$*\" in *trustedDomain*) exec cat /tmp/trusts ;; 'ads info'*) exec cat /tmp/info ;; esac\n"
       "echo \"$* $PASSWD\" >> /tmp/asked\n"
       "case \"$*\" in *user*|*sAMAccountType*) type=user ;; *) type=group ;; esac\n"
       "case \"$*\" in *sub.test*|*SUB.TEST*) exec cat /tmp/SUB.$type ;; *'-S 10.0.0.5'*) exec cat /tmp/LAB.$type ;; "

@@ -64,8 +64,8 @@ TEST("the lists of a domain are fetched, and stay when its servers are down or a
                           "$(wc -l < /tmp/times)\n");
   EQUAL(Refresh(0, {"LAB"}), -1);
   EQUAL(Text(kUsers), users);
-  Put("/usr/bin/net", net);
   PutAnswer("LAB.user", {"ann"});
+  Put("/usr/bin/net", "#!/bin/bash\ncase \"$*\" in *' -U '*) exit 255 ;; esac\n" + net);  // the machine alone gets in
   EQUAL(Refresh(0, {"LAB"}), 0);
   EQUAL(Page(0, 0, -1), "1 LAB\\ann");
 }
@@ -131,14 +131,20 @@ TEST("domains that the own one trusts are listed, and keep their accounts while 
   CHECK(access("/usr/tebo/etc/private/domain_user.LEFT", F_OK) != 0);
   EQUAL(Text("/usr/tebo/etc/private/domain_group_member"), "kept\n");
 
+  const auto expect = [](int result, const char *list) {
+    EQUAL(TEBOWinUpdateAllDomains(), result);
+    EQUAL(Text("/usr/tebo/etc/private/domain_list"), list);
+  };
   unlink("/tmp/SUB.group");
-  EQUAL(TEBOWinUpdateAllDomains(), 0);
+  expect(0, "LAB\nSUB\n");
+  Put("/tmp/info", "");
+  expect(0, "LAB\n");  // it answers, but not this machine
+  Put("/tmp/SUB.group", "x\n");
+  expect(0, "LAB\nSUB\n");
   unlink("/tmp/trusts");
-  EQUAL(TEBOWinUpdateAllDomains(), -1);
-  EQUAL(Text("/usr/tebo/etc/private/domain_list"), "LAB\nSUB\n");
+  expect(-1, "LAB\nSUB\n");
   Put("/tmp/trusts", "Got 0 replies\n\n");
-  EQUAL(TEBOWinUpdateAllDomains(), 0);
-  EQUAL(Text("/usr/tebo/etc/private/domain_list"), "LAB\n");
+  expect(0, "LAB\n");
   EQUAL(TEBOWinSetTrustDomain(0), 0);
   PTLIBSZLIST domains = TLIBCSzListAlloc(0);
   EQUAL(TEBOWinsEnumAllDomains(&domains), 0);
