@@ -21,11 +21,6 @@ int NumberOf(const StringHash &options, const char *key) {
   return value ? static_cast<int>(strtol(value, nullptr, 10)) : 0;
 }
 
-template <size_t size>
-std::string TextIn(const char (&field)[size]) {
-  return {field, strnlen(field, size)};
-}
-
 constexpr Flag kFlags[] = {{"follow symlinks", &SMB_ADV_CONF::blFollowSymlinks},
                            {"wide links", &SMB_ADV_CONF::blWideLinks},
                            {"msdfs root", &SMB_ADV_CONF::blMsdfsRoot},

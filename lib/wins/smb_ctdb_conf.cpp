@@ -11,7 +11,7 @@ void CopyGlobal(const StringHash &global, const char *key, char (&text)[size]) {
 // An empty name would be the server's, and an empty back-end replace the default: such keys go.
 template <size_t size>
 bool SetGlobalText(StringHash &global, const char *key, const char (&text)[size]) {
-  if (*text) return global.Set(key, std::string(text, strnlen(text, size)).c_str());
+  if (*text) return global.Set(key, TextIn(text).c_str());
   TLIBCSzHashRemoveKey(global.get, key);
   return true;
 }

@@ -4,3 +4,9 @@
 
 #include "common/common.h"
 #include "common/samba_global.h"
+
+// The text of a record's field, which may be filled to the brim.
+template <size_t size>
+std::string TextIn(const char (&field)[size]) {
+  return {field, strnlen(field, size)};
+}

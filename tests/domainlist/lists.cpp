@@ -68,6 +68,14 @@ TEST("the lists of a domain are fetched, and stay when its servers are down or a
   Put("/usr/bin/net", "#!/bin/bash\ncase \"$*\" in *' -U '*) exit 255 ;; esac\n" + net);  // the machine alone gets in
   EQUAL(Refresh(0, {"LAB"}), 0);
   EQUAL(Page(0, 0, -1), "1 LAB\\ann");
+
+  Put("/usr/bin/net", net);
+  Put("/usr/tebo/etc/smbinfo.conf", "[global]\n    enable nt4 enum=yes\n");
+  Put("/tmp/LAB.group", "staff\n");
+  EQUAL(Refresh(1, {"LAB"}), 0);
+  Put("/tmp/LAB.group", "");
+  EQUAL(Refresh(1, {"LAB"}), -1);
+  EQUAL(Page(1, 0, -1), "1 LAB\\staff");
 }
 
 TEST("a download runs in the background, in a group of its own") {
@@ -125,7 +133,9 @@ TEST("domains that the own one trusts are listed, and keep their accounts while 
   EQUAL(name, "SUB\\ben");
   EQUAL(TEBOWINSUserNameFqdn2Netbios("none.test\\ben", name, sizeof name), -1);
   EQUAL(TLIBCErrGet(), 0x0F00);
+  EQUAL(Refresh(0, {"LAB"}), 0);
   EQUAL(Page(0, 0, -1), "3 LAB\\ann LAB\\zoe SUB\\Ben");
+  EQUAL(Page(0, 1, 1), "3 LAB\\zoe");
   EQUAL(Page(0, 1, 2, nullptr, nullptr, 0, 2), "3 LAB\\zoe LAB\\ann");
   EQUAL(Page(0, 0, -1, nullptr, "sub"), "1 SUB\\Ben");
   CHECK(access("/usr/tebo/etc/private/domain_user.LEFT", F_OK) != 0);
@@ -186,6 +196,8 @@ TEST("names of a domain are found by what they hold, page by page") {
   list = TLIBCSzListAlloc(0);
   EQUAL(Joined(list, TEBOWinsDNUGPagingEnum(&list, 0, 0, -1, nullptr, "OU=Sales,DC=lab,DC=test", 0, 1)),
         "3 LAB\\a%b LAB\\a_b LAB\\axb");
+  list = TLIBCSzListAlloc(0);
+  EQUAL(Joined(list, TEBOWinsDNUGPagingEnum(&list, 0, 0, -1, nullptr, "OU=S%,DC=lab,DC=test", 0, 1)), "0");
   list = TLIBCSzListAlloc(0);
   EQUAL(Joined(list, TEBOWinsDNUGPagingEnum(&list, 0, 0, 0, nullptr, "LAB", 0, 1)), "6");
   list = TLIBCSzListAlloc(0);

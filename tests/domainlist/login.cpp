@@ -43,5 +43,8 @@ TEST("a real domain's accounts are listed and have their rights on shares, and s
   Shell("ip route add prohibit 10.9.0.2");  // so that nobody waits for it
   EQUAL(TEBOWinGetDomainUGByDomain(0, &domains), -1);
   EQUAL(TEBOWinsDomainUserEnum(&users, "LAB"), 4);
+  EQUAL(TEBOWinUpdateOU(), -1);
+  EQUAL(TEBOWinsEnumOU(&units, &dns), 0);
+  EQUAL(units->count, 2);
   for (PTLIBSZLIST list : {domains, users, units, dns}) TLIBCSzListFree(list);
 }

@@ -80,3 +80,17 @@ TEST("the workgroup is set, and bad names are known") {
   for (const char *bad : {"", " LAB", "LAB ", "L*B", "L\tB", "L\\B", "L\x7f", "[L]"})
     EQUAL(BlTLIBIsWorkGroupName(bad), 0);
 }
+
+TEST("what the domain is called, and other keys, are written where Samba reads them") {
+  Put(kSamba, "[global]\n\t;security=share\n\tsecurity=user\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
+  WIN_ADS_VALUES values{"ads", "LAB.TEST", ""};
+  memset(values.workgroup, 'L', sizeof values.workgroup);  // filled to the brim
+  EQUAL(WINIResetADSRelatedValues(0, &values), 0);
+  EQUAL(TEBOWinsIsJoined(), 0);
+  EQUAL(WINIResetADSRelatedValues(1, &values), 1);
+  EQUAL(Text(kSamba),
+        "[global]\n\tsecurity=ads\n\tworkgroup=" + std::string(128, 'L') + "\n\trealm=LAB.TEST\n[data]\n\tpath=/d\n");
+  EQUAL(TEBOWinsSetSectionKey("global", "log level", "3"), 0);
+  EQUAL(TEBOWinsSetSectionKey("global", "log level", "3\n\troot preexec=x"), -1);
+  EQUAL(Shell("grep -c -e 'log level = 3' -e preexec /usr/tebo/etc/smb.conf"), "1\n");
+}
