@@ -112,7 +112,8 @@ int SetPersistedLinkLocal(const std::string &interface, bool persist) {
 }
 
 int TEBONetIpv6Init() {
-  const TogetherLock change(kInterfaceJournal, 0);  // the power may have gone in the middle of one
+  // The power may have gone in the middle of a change.
+  if (!TogetherLock(kInterfaceJournal, 0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
   std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
   const int count = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
   const InterfaceSocket socket;
