@@ -21,6 +21,7 @@ int TEBOTmpFilesRename(FILE **files, const char *const *paths, const char *suffi
   int result = 0;
   for (size_t i = 0; paths[i]; i++) {
     FILE *file = std::exchange(files[i], nullptr);
+    if (!file && !discard) result = RECORD(kErrOpen);  // the others would be there without it
     if (!file) continue;
     const bool whole = fflush(file) == 0 && fsync(fileno(file)) == 0;
     if (fclose(file) != 0 || !whole) result = RECORD(kErrWrite);

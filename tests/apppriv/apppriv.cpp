@@ -114,6 +114,21 @@ TEST("somebody of a directory has no rights while it doesn't tell his groups, an
   }
 }
 
+TEST("rules that can be read in part only let nobody in") {
+  PutStaff();
+  std::vector<std::string> rules = {"2 0 FTP +0.0.0.0"};
+  for (int i = 0; i < 100; i++) rules.push_back(Format("0 1027 app%d +10.0.0.%d/255.255.255.255", i, i));
+  rules.emplace_back("1 65540 FTP -10.9.9.9 -0.0.0.0");
+  EQUAL(SetRules(rules), 0);
+  EQUAL(TLIBAppPrivUserHas("bob", "FTP", "10.1.2.3"), 1);
+  EQUAL(TLIBAppPrivUserHas("ann", "FTP", "10.1.2.3"), 0);
+  std::string database = Text("/etc/teboappprivilege.db");
+  constexpr size_t kPage = 4096;
+  database.replace(database.find("10.9.9.9") / kPage * kPage, kPage, kPage, 'x');
+  Put("/etc/teboappprivilege.db", database);
+  EQUAL(TLIBAppPrivUserHas("ann", "FTP", "10.1.2.3"), 0);
+}
+
 TEST("where nobody says from where, the first rule holds but for later denials") {
   PutStaff();
   EQUAL(SetRules({"0 1027 FTP +0.0.0.0", "2 0 FTP +10.0.0.0/8", "0 1027 Web +10.0.0.0/8", "2 0 Web +0.0.0.0",
