@@ -39,6 +39,7 @@ TEST("the lists of a domain are fetched, and stay when its servers are down or a
 
   // No domain has the second one. In a list it would be a local account, or a line of its own.
   PutAnswer("LAB.user", {"ann", "x\\..\tadmin:", "Zo\xC3\xAB", "o'neil"});
+  Put("/tmp/LAB.user", Text("/tmp/LAB.user") + "sAMAccountName: nowhere\n\n");
   PutSpy("dirsvs_db_refresh");
   EQUAL(Refresh(0, {"lab"}), 0);
   EQUAL(Told("--post", "DB_TYPE RESULT SERVER_TYPE"), "DB_TYPE=user RESULT=0 SERVER_TYPE=domain ");

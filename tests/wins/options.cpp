@@ -46,6 +46,30 @@ TEST("advanced options of the file service are read, and written by kind") {
   EQUAL(Text(kOptions), written);
 }
 
+TEST("each advanced option has its own key") {
+  const std::pair<const char *, int32_t SMB_ADV_CONF::*> flags[] = {
+      {"follow symlinks", &SMB_ADV_CONF::blFollowSymlinks},
+      {"wide links", &SMB_ADV_CONF::blWideLinks},
+      {"msdfs root", &SMB_ADV_CONF::blMsdfsRoot},
+      {"enable veto files", &SMB_ADV_CONF::blEnableVetoFiles},
+      {"server signing", &SMB_ADV_CONF::blServerSigning},
+      {"enable nt4 enum", &SMB_ADV_CONF::blEnableNt4Enum},
+      {"reset on zero vc", &SMB_ADV_CONF::blResetOnZeroVc},
+      {"advanced_domain_option", &SMB_ADV_CONF::blAdvancedDomainOption},
+      {"disable domain admins", &SMB_ADV_CONF::blDisableDomainAdmins},
+      {"disable shadow copy", &SMB_ADV_CONF::blDisableShadowCopy}};
+  Put(kOptions, "[global]\n");
+  for (const auto &[key, field] : flags) {
+    SMB_ADV_CONF conf{}, read;
+    conf.winbindExpandGroups = 1;
+    conf.*field = 1;
+    EQUAL(TEBOSMBAdvConfSet(conf, SMB_ADV_FILE | SMB_ADV_DOMAIN), 0);
+    EQUAL(TEBOSMBAdvConfGet(&read), 0);
+    EQUAL(memcmp(&conf, &read, sizeof conf), 0);
+    CHECK(Text(kOptions).find(Format("\n    %s=yes\n", key)) != std::string::npos);
+  }
+}
+
 TEST("the file service is announced only on interfaces that exist") {
   Shell(
       "mount -t sysfs sysfs /sys && ip link add lan1 type veth peer name lan2 && ip link set lan1 up && "
