@@ -56,8 +56,8 @@ int TEBOWinsGet(char *server, int size) {
 }
 
 int TEBOWinsSet(const char *server) {
-  if (INVALID(!server)) return -1;
   char present[256];
+  if (INVALID(!server || strlen(server) >= sizeof present || strpbrk(server, "\r\n"))) return -1;
   if (TEBOWinsGet(present, sizeof present) < 0) return FAILED("Failed to get old wins setting.");
   return WinsWinsServerApply(present, server);
 }

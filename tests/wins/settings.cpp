@@ -32,6 +32,8 @@ TEST("the WINS server is set by hand or follows DHCP") {
   EQUAL(state(), "dhcp 10.0.0.2");
   Shell("ip link set lan1 down; ip link set lan2 down");
   EQUAL(TEBOWinCheckWINS(), 0);  // no network: it may come back
+  EQUAL(TEBOWinsSet("10.0.0.7\n\troot preexec=x"), -1);
+  EQUAL(TEBOWinsSet(std::string(256, '1').c_str()), -1);  // nobody could read it back
   EQUAL(state(), "dhcp 10.0.0.2");
   Shell("ip link set lan1 up; ip link set lan2 up");
   EQUAL(TEBOWinsSet("10.0.0.7"), 0);
