@@ -72,6 +72,7 @@ void StartControllerTest(const WIN_JOIN_INFO &info) {
 int Join(WIN_JOIN_INFO &info) {
   if (!strchr(info.domain, '.') && !*info.workgroup) CopyText(info.workgroup, sizeof info.workgroup, info.domain);
   // An older way into a directory would only lead to a weaker membership.
+  unlink(kControllersFile);  // another domain's would be told this one's secrets
   JoinWay way;
   int result = JoinActiveDirectory(info, way);
   if (result == 1) result = JoinOlderDomain(info, way);

@@ -12,6 +12,7 @@ constexpr struct {
 } kKept[] = {{kSambaConf, "/usr/tebo/etc/smb.conf.bak"},
              {kWorkgroupFile, "/usr/tebo/etc/private/workgroup.bak"},
              {kControllerFile, "/usr/tebo/etc/private/pdc_ip.bak"},
+             {kControllersFile, "/usr/tebo/etc/private/kdc_ip.bak"},
              {kKerberosConf, "/usr/tebo/etc/private/krb5.conf.bak"}};
 
 constexpr char kPaused[] = "paused";

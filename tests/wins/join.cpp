@@ -81,6 +81,11 @@ TEST("a company's users get in once the machine is a member of their directory, 
                  {"alice", "", 0},           {"nobody", "Passw0rd.2", 0},     {"--help", "x", 0},
                  {"LAB\\--help", "x", 0},    {"alice%Passw0rd.2", "x", 0},    {"", "Passw0rd.2", 0}};
   for (const auto &[user, password, right] : kLogins) EQUAL(BlTLIBUserPassDCAuth(user, password), right);
+  const std::string controllers = Text(kPrivate + "pdc_ip");
+  Shell("ip route add prohibit 10.9.0.9");
+  Put(kPrivate + "pdc_ip", "10.9.0.9\n" + controllers);
+  EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 1);  // of two controllers one is gone
+  Put(kPrivate + "pdc_ip", controllers);
   char domain[16], user[16], password[16];
   EQUAL(TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, sizeof user, password, sizeof password), 0);
   EQUAL(std::string(domain) + user + password, "LABAdministratorPassw0rd.1");
@@ -106,6 +111,23 @@ TEST("a company's users get in once the machine is a member of their directory, 
   CHECK(LogsIn("NAS\\tom%tompw", true));
   CHECK(!LogsIn("LAB\\alice%Passw0rd.2", false));
   EQUAL(BlTLIBUserPassDCAuth("alice", "Passw0rd.2"), 0);
+
+  // The machine's account goes by a request of its own.
+  const auto isKnown = [] {
+    return Shell("PASSWD=Passw0rd.1 net rpc user info 'NAS$' -U Administrator -S 10.9.0.2 > /dev/null 2>&1; echo $?") ==
+           "0\n";
+  };
+  constexpr char kBefore[] = "/usr/tebo/etc/smb.conf.bak";
+  Shell(
+      "sed -i 's/dns_lookup_realm = true/dns_lookup_realm = false/' /etc/krb5.conf");  // this DNS is slow to know nothing
+  info.password = "wrong";
+  EQUAL(TEBOWinDelMachineAcc(&info, kBefore), -1);
+  CHECK(isKnown());
+  info.password = "Passw0rd.1";
+  EQUAL(TEBOWinDelMachineAcc(&info, kSamba), 0);
+  CHECK(isKnown());
+  EQUAL(TEBOWinDelMachineAcc(&info, kBefore), 1);
+  CHECK(!isKnown());
   EQUAL(TEBOWinJoin1(&info), 0);  // nothing to leave
 }
 
@@ -122,7 +144,9 @@ TEST("an older domain is joined when it has no directory") {
   EQUAL(State(), "join domain fail");
   EQUAL(Text(kSamba), samba);
   info.password = "Passw0rd.1";
+  Put(kPrivate + "kdc_ip", "10.9.0.9:389\n");  // an earlier domain's
   EQUAL(TEBOWinJoin1(&info), 0);
+  CHECK(access((kPrivate + "kdc_ip").c_str(), F_OK) != 0);
   EQUAL(State(), "success");
   EQUAL(TEBOWinADSJoined(), 0);
   EQUAL(TEBOWinTestJoin(0), 0);

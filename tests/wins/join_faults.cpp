@@ -148,6 +148,9 @@ TEST("a join ends the download of the old lists, and names that can't be are ref
     EQUAL(error, "Invalid workgroup name.");
     EQUAL(Settings(), before);
   }
+  Put(kPrivate + "kdc_ip", "10.0.0.1:389\n");
+  EQUAL(JoinLab("eve", 1), -1);
+  EQUAL(Text(kPrivate + "kdc_ip"), "10.0.0.1:389\n");
   for (const char *list : {".db.domain_user", "domain_list", "domain_group_member"}) Put(kPrivate + list, "");
   Fd held = Open("/tmp/domain_user.pid", O_RDWR | O_CREAT);
   CHECK(SetLock(held, F_WRLCK));
