@@ -20,7 +20,7 @@ typedef struct WIN_JOIN_INFO {
 TEBO_API_BEGIN
 
 /* Makes the machine a member of a domain, or of none. 0; or -1, and the state of the operation says why: then everything
- * is as before, also when an operation was killed and the next one begins. */
+ * is as before, also a moment after an operation was killed. */
 int TEBOWinJoin1(const WIN_JOIN_INFO *info);
 
 /* Its steps. Names are in upper case, `user` without a domain. 0 or -1 unless a comment says otherwise */

@@ -61,6 +61,8 @@ TEST("a company's users get in once the machine is a member of their directory, 
   info.password = "wrong";
   EQUAL(TEBOWinJoin1(&info), -1);
   EQUAL(State(), "Password incorrect while getting initial credentials");
+  CHECK(access((kPrivate + "last_join_info").c_str(), F_OK) !=
+        0);  // each try more would bring the account nearer its lock
   EQUAL(TEBOWinsIsJoined(), 0);
   EQUAL(Text(kSwitch), services);
   EQUAL(Shell("cat /etc/krb5.conf 2> /dev/null || true"), kerberos);

@@ -97,6 +97,7 @@ TEST("whatever interrupts a join or a leave, local users get in, and the next tr
             int runKey;
             EQUAL(TLIBServicecfgRunKeyGet("winbindd", &runKey), 0);
             if (!joined && runKey == TLIB_SERVICE_RUNKEY_DISABLE) EQUAL(TEBOWinsIsJoined(), 0);
+            unlink("/usr/tebo/etc/smb.ads");  // where that was refused it stays, without any secret
             if (ended && success) EQUAL(Settings(), after);
             EQUAL(JoinLab("eve", 1), -1);
             if (Settings() != after) EQUAL(Settings(), before);
