@@ -36,6 +36,11 @@ std::string IscsiLunFile(const ISCSI_LUN_STRUCT &lun, int piece) {
                 lun.name, lun.bkp_obj ? 5 : 3, piece);
 }
 
+bool IsIscsiVolumeMounted(const char *volume) {
+  struct stat system, mounted;
+  return stat("/", &system) == 0 && stat(volume, &mounted) == 0 && mounted.st_dev != system.st_dev;
+}
+
 std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file) {
   if (!file.starts_with(kLunPrefix)) return std::nullopt;
   const size_t name = file.find('_', kLunPrefix.size()) + 1, end = file.rfind('_');

@@ -13,6 +13,9 @@ inline int IscsiPieceShift(const ISCSI_LUN_STRUCT &lun) { return lun.bkp_obj ? 3
 std::string IscsiLunFolder(const std::string &volume);                 // "/volume1/@iSCSITrg"
 std::string IscsiLunFile(const ISCSI_LUN_STRUCT &lun, int piece = 0);  // the path
 
+// Whether a LUN's files can be there. Where a volume isn't mounted, older releases made blank ones in its empty folder.
+bool IsIscsiVolumeMounted(const char *volume);
+
 // What a name in the LUN folder means; nothing when it is no LUN's file. The piece follows the last "_", so that a LUN's
 // name may have some, and only the file itself tells a map from a piece of a LUN named "Extent_...".
 struct IscsiLunFileName {

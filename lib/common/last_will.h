@@ -50,6 +50,7 @@ class LastWill {
     _exit(0);
   }
 
+  void Execute() { life_.Reset(); }  // as if this process had been killed
   void Revoke() {
     if (life_) WriteAll(life_.Get(), "\n");
     life_.Reset();

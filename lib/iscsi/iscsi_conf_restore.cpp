@@ -88,6 +88,7 @@ int Add(ISCSI_LUN_STRUCT &lun) {
 
 int TEBOiSCSIConfRestoreFile(const char *volume) {
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!IsIscsiVolumeMounted(volume)) return 0;
   const std::string folder = IscsiLunFolder(volume);
   const AsRoot root;
   const Dir entries(opendir(folder.c_str()));

@@ -1,12 +1,15 @@
 #include <tebosdk/iscsikernel.h>
 
+#include "base/change.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
 
-// Shows a LUN to who is connected, if the kernel has the target.
-int AddInKernel(ISCSI_TARGET_STRUCT *target, ISCSI_LUN_STRUCT *lun, int number) {
-  if (TEBOiSCSITargetStatusGet(target->tid, target) == 0) return 0;
+// Shows a LUN to who is connected. The caller holds it.
+int AddInKernel(ISCSI_TARGET_STRUCT *target, int lid, int number) {
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = lid});  // it may just have changed
+  ISCSI_LUN_STRUCT *lun = conf.Lun();
+  if (!lun) return FAILED("Failed to get config");
   if (TEBOiSCSIIETLIOSupport() == ISCSI_IET) return TEBOiSCSIIETLunMappingAdd(target, lun, number);
   IscsiMasking masking(target->tid);
   if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
@@ -19,7 +22,14 @@ int AddInKernel(ISCSI_TARGET_STRUCT *target, ISCSI_LUN_STRUCT *lun, int number) 
 int Add(ISCSI_TARGET_STRUCT *target, ISCSI_LUN_STRUCT *lun, std::optional<int> wanted, Place caller = Here()) {
   const int number = IscsiMappingReserve(target->tid, lun->lid, wanted, caller);
   if (number < 0) return -1;
-  if (AddInKernel(target, lun, number) == 0) return 0;
+  if (TEBOiSCSITargetStatusGet(target->tid, target) == 0) return 0;
+  constexpr int kPatience = 60;
+  const AsRoot root;
+  const ChangeLock lock(IscsiLunLock(lun->lid), kPatience);
+  if (lock.Code())
+    FAIL_AT(caller, lock.Code(), "Another operation works on lid:%d", lun->lid);
+  else if (AddInKernel(target, lun->lid, number) == 0)
+    return 0;
   const KeepRecord keep;
   LogLine(LOG_ERR, caller.file, caller.line, "Failed to Map lid:%d to tid:%d As lun:%d", lun->lid, target->tid, number);
   TEBOiSCSIConfMappingRemove(target->tid, lun->lid);

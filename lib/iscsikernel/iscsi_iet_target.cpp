@@ -83,6 +83,8 @@ std::optional<std::string> Backing(const ISCSI_LUN_STRUCT &lun, Place caller) {
   if (isBlock && TEBOSpaceInfoGet(lun.rootpath, Out(space)) == 1 && IscsiCheckSpace(lun, *space, caller) < 0)
     return std::nullopt;
   if (isBlock) return Format("Path=%s,Type=blockio", path.c_str());
+  if (!IsIscsiVolumeMounted(lun.rootpath))
+    return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun.rootpath), std::nullopt;
   const uint64_t piece = uint64_t{1} << IscsiPieceShift(lun);
   if (lun.bytes > piece && static_cast<uint64_t>(file.st_size) <= piece)
     return FAIL_AT(caller, kErrNotSupported, "IET can't join the files of LUN %s", lun.name), std::nullopt;

@@ -165,14 +165,17 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
   if (lun->vaai && !TEBOiSCSIVAAIIsModuleAlive())
     return FAIL(kErrNotInKernel, "Fail to enable vaai on this volume (%s)", lun->rootpath);
   return Register(*lun, [lun](Place caller) -> int {
-    // The kernel would make a missing file, and serve an empty disk.
+    // The kernel would make a missing file, and serve an empty disk. Held, its volume stays mounted until the kernel has it.
     const std::string path = Served(*lun);
     struct stat file;
     struct statvfs volume;
-    if (lstat(path.c_str(), &file) != 0 || statvfs(path.c_str(), &volume) != 0)
+    const Fd held = Open(path.c_str(), O_PATH | O_NOFOLLOW);
+    if (!held || fstat(held.Get(), &file) != 0 || fstatvfs(held.Get(), &volume) != 0)
       return FAIL_AT(caller, errno == ENOENT ? kErrNotFound : kErrStat, "Failed to find %s, errno=%m", path.c_str());
     if (!S_ISREG(file.st_mode) && !S_ISBLK(file.st_mode))
       return FAIL_AT(caller, kErrMalformed, "%s is no file", path.c_str());
+    if (S_ISREG(file.st_mode) && !IsIscsiVolumeMounted(lun->rootpath))
+      return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun->rootpath);
     if (lun->vaai)
       return IsPoolFile(path, ISCSI_POOL_MAP) && path.size() < kLioPathSize
                  ? Create(*lun, kFiles, LioMapOptions(*lun, path), caller)

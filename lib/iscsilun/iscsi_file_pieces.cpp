@@ -49,6 +49,8 @@ std::optional<std::vector<int>> IscsiLunPieces(const ISCSI_LUN_STRUCT &lun, Plac
 }
 
 std::vector<int> IscsiLunAllPieces(const ISCSI_LUN_STRUCT &lun, Place caller) {
+  if (!IsIscsiVolumeMounted(lun.rootpath))
+    return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun.rootpath), std::vector<int>();
   const auto pieces = IscsiLunPieces(lun, caller);
   if (!pieces) return {};
   const int shift = IscsiPieceShift(lun);

@@ -33,7 +33,8 @@ int IscsiLunHold::TakeAway(IscsiStoredLun &stored) {
 int IscsiLunHold::BringBack() {
   if (!std::exchange(isAway_, false)) return 0;
   const int result = TEBOiSCSILunAssociateTargetEnable(states_, lid_);
-  if (result < 0) LOG(LOG_ERR, "Failed to Re-Enable Target before Lun :%d update", lid_);
-  will_.Revoke();
-  return result;
+  if (result == 0) return will_.Revoke(), 0;
+  LOG(LOG_ERR, "Failed to Re-Enable Target before Lun :%d update", lid_);
+  will_.Execute();  // it may succeed where this process has no file or lock left
+  return -1;
 }

@@ -21,6 +21,16 @@ int Show(ISCSI_TARGET_STRUCT &target, const ISCSI_LUN_STRUCT &lun, int number) {
                  : FAILED("Failed to load ACL list of tid:%d iqn:%s", target.tid, target.iqn);
 }
 
+// The newer kernel keeps the target with its other LUNs, and opens it again at once.
+int DisallowTarget(ISCSI_TARGET_STRUCT *target) { return TEBOiSCSILIOTargetDisallow(target); }
+
+// One that was removed from the settings while it came into the kernel goes again.
+int Check(ISCSI_MAPPING_OBJECT &mapping) {
+  const IscsiConf now(
+      {.flags = ISCSI_LOAD_MAPPINGS | ISCSI_BY_TID | ISCSI_BY_LID, .tid = mapping.tid, .lid = mapping.lid});
+  return now && now.mapping_count == 0 ? TEBOiSCSIMappingUnload(mapping.tid, mapping.lid, &mapping) : 0;
+}
+
 }  // namespace
 
 IscsiStoredLun::IscsiStoredLun(int lid) : IscsiConf({.flags = ISCSI_LOAD_ALL | ISCSI_BY_LID, .lid = lid}) {
@@ -56,9 +66,9 @@ int TEBOiSCSILunLoad(ISCSI_LUN_STRUCT *lun) {
   if (!stored) return FAILED("Failed to get configuration of lid: %d, lun_name = %s", lun->lid, lun->name);
   if (TEBOiSCSIIETLIOSupport() == ISCSI_LIO && TEBOiSCSILIOLunLoad(stored.Lun()) < 0)
     return FAILED("Failed to add lun lid: %d :%s AS HBA in LIO", lun->lid, lun->name);
-  for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings())
+  for (ISCSI_MAPPING_OBJECT &mapping : stored.Mappings())
     if (TEBOiSCSITargetStatusGet(mapping.tid, mapping.target_record) != 0 &&
-        Show(*mapping.target_record, *stored.Lun(), mapping.lun) < 0)
+        (Show(*mapping.target_record, *stored.Lun(), mapping.lun) < 0 || Check(mapping) < 0))
       LOG(LOG_ERR, "Failed to add mapping into target of lio, tid: %d lid: %d", mapping.tid, mapping.lid);
   return 0;
 }
@@ -90,12 +100,11 @@ int TEBOiSCSILunAssociateTargetDisable(int states[ISCSI_MAX_TID + 1], int lid) {
   if (!states || lid < 1 || lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiStoredLun stored(lid);
   if (!stored) return FAILED("Failed to load configuration, lid:%d", lid);
+  const auto close = TEBOiSCSIIETLIOSupport() == ISCSI_IET ? TEBOiSCSITargetUnload : DisallowTarget;
   for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings()) {
     ISCSI_TARGET_STRUCT *target = mapping.target_record;
     if (!(TEBOiSCSITargetStatusGet(target->tid, target) & kIscsiOpen)) continue;
-    // The newer kernel keeps the target with its other LUNs, and opens it again at once.
-    const int result =
-        TEBOiSCSIIETLIOSupport() == ISCSI_LIO ? TEBOiSCSILIOTargetDisallow(target) : TEBOiSCSITargetUnload(target);
+    const int result = close(target);
     states[target->tid] = result < 0 ? -1 : 1;
   }
   return 0;
@@ -103,18 +112,20 @@ int TEBOiSCSILunAssociateTargetDisable(int states[ISCSI_MAX_TID + 1], int lid) {
 
 int TEBOiSCSILunAssociateTargetEnable(int states[ISCSI_MAX_TID + 1], int lid) {
   if (!states || lid < 1 || lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters");
-  IscsiStoredLun stored(lid);
-  if (!stored) return FAILED("Failed to load configuration, lid:%d", lid);
   // The LUN first: initiators look for their disks as soon as a target opens.
-  const int result = TEBOiSCSILunLoad(stored.Lun());
+  IscsiStoredLun stored(lid);
+  const int result = stored ? TEBOiSCSILunLoad(stored.Lun()) : FAILED("Failed to load configuration, lid:%d", lid);
+  // By the marks alone: a target may have lost the LUN meanwhile, or been switched off, or all have been.
+  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
+  if (!conf) return -1;
   const KeepRecord record;
-  for (const ISCSI_MAPPING_OBJECT &mapping : stored.Mappings()) {
-    ISCSI_TARGET_STRUCT *target = mapping.target_record;
-    if (states[target->tid] != 1 || !target->enabled) continue;  // somebody may have switched it off meanwhile
-    const bool isLio = TEBOiSCSIIETLIOSupport() == ISCSI_LIO;
-    if (isLio && TEBOiSCSITargetStatusGet(target->tid, target) == 0) continue;  // or all of them
-    if ((isLio ? TEBOiSCSILIOTargetAllow(target) : TEBOiSCSITargetEnable(target)) < 0)
-      LOG(LOG_ERR, "Failed to Re-Enalbe tid:%d", target->tid);
+  const bool isIet = TEBOiSCSIIETLIOSupport() == ISCSI_IET;
+  for (ISCSI_TARGET_STRUCT &target : conf.Targets()) {
+    const int tid = target.tid;
+    if (tid < 1 || tid > ISCSI_MAX_TID || states[tid] != 1 || !target.enabled) continue;
+    if (!isIet && TEBOiSCSITargetStatusGet(tid, &target) == 0) continue;
+    if ((isIet ? TEBOiSCSITargetEnable(&target) : TEBOiSCSILIOTargetAllow(&target)) < 0)
+      LOG(LOG_ERR, "Failed to Re-Enalbe tid:%d", tid);
   }
   return result;
 }

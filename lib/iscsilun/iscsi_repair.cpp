@@ -27,7 +27,8 @@ int Forget(const ISCSI_LUN_STRUCT &lun, Place caller = Here()) {
   const auto isStill = [&lun](const ISCSI_LUN_STRUCT &stored) -> int {  // it may have moved meanwhile
     return strcmp(stored.name, lun.name) == 0 && strcmp(stored.rootpath, lun.rootpath) == 0 ? 0 : RECORD(kErrConflict);
   };
-  return IscsiLunDelete(lun.lid, isStill, caller);
+  IscsiStoredLun now(lun.lid);
+  return now && isStill(*now.Lun()) == 0 ? IscsiLunDelete(lun.lid, isStill, caller) : -1;
 }
 
 // Gives 1 when the LUN was changed or removed.

@@ -8,6 +8,11 @@
 inline constexpr char kTargetFile[] = "/usr/tebo/etc/iscsi_target.conf", kLunFile[] = "/usr/tebo/etc/iscsi_lun.conf",
                       kMappingFile[] = "/usr/tebo/etc/iscsi_mapping.conf", kAclFile[] = "/usr/tebo/etc/iscsi_acl.conf";
 
+// LUNs are only where a volume is mounted.
+inline void MountMemory(const std::string &volume) {
+  Shell("mkdir -p " + volume + " && mount -t tmpfs none " + volume);
+}
+
 inline ISCSI_TARGET_STRUCT ATarget(const std::string &name, int tid = 0) {
   ISCSI_TARGET_STRUCT target{};
   target.tid = tid;

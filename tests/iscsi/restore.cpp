@@ -16,6 +16,9 @@ void PutLun(const std::string &file, off_t size, off_t tableAt = 0) {
 
 TEST("the settings of a volume's LUNs come back from their files") {
   Put(kLunFile, "");
+  PutLun("iSCSI_1_blank_000", 1 << 20);  // in the folder alone
+  EQUAL(TEBOiSCSIConfRestoreFile("/volume1"), 0);
+  MountMemory("/volume1");
   EQUAL(TEBOiSCSIConfRestoreFile("/volume1"), 0);
   constexpr off_t kTera = 1LL << 40;
   PutLun("iSCSI_3_my_backup_1_000", 1 << 20, 4096);
@@ -55,7 +58,8 @@ TEST("the settings of a volume's LUNs come back from their files") {
   EQUAL(TEBOiSCSIConfRestoreFile("/volume1"), 0);
 
   // A LUN that came from another machine bears a name that one of this machine has.
-  Shell("mkdir -p /volume3/@iSCSITrg; printf foreign > /volume3/@iSCSITrg/iSCSI_9_known_000");
+  MountMemory("/volume3");
+  Shell("mkdir /volume3/@iSCSITrg; printf foreign > /volume3/@iSCSITrg/iSCSI_9_known_000");
   EQUAL(TEBOiSCSIConfRestoreFile("/volume3"), 1);
   IscsiConf foreign({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = 9});
   CHECK(foreign && foreign.Lun());

@@ -173,6 +173,7 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
       "addr add 10.9.9.1/24 dev eth0; "
       "ip link set eth0 up; mkdir -p /run/lock/iscsi; echo InitiatorName=iqn.2000-01.net.example:nobody > "
       "/etc/iscsi/initiatorname.iscsi; iscsid");
+  MountMemory("/volume1");
   const ISCSI_LUN_STRUCT first = PutLun("first"), second = PutLun("second");
   Shell("printf one | dd of=/volume1/@iSCSITrg/iSCSI_1_first_000 conv=notrunc 2> /dev/null");
   Shell("printf two | dd of=/volume1/@iSCSITrg/iSCSI_2_second_000 conv=notrunc 2> /dev/null");

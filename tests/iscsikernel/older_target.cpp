@@ -46,6 +46,7 @@ TEST("the older target gets targets with their users and LUNs, and tells who is 
   ISCSI_LUN_STRUCT disk = ALun("disk"), missing = ALun("missing");
   EQUAL(TEBOiSCSIConfLunAdd(&disk), 0);
   EQUAL(TEBOiSCSIConfLunAdd(&missing), 0);
+  MountMemory("/volume1");
   Put("/volume1/@iSCSITrg/iSCSI_1_disk_000", "data");
   EQUAL(TEBOiSCSIConfMappingAdd(1, disk.lid, 4), 0);
   EQUAL(TEBOiSCSIConfMappingAdd(1, missing.lid, 5), 0);

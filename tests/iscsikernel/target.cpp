@@ -68,6 +68,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
                    fixed = ALun("fixed", 4, "/volume2");
   plain.bytes = 64 << 20;
   plain.blocksize = 4096;
+  MountMemory("/volume1");
   EQUAL(TEBOiSCSIConfLunAdd(&plain), 0);
   EQUAL(TEBOiSCSIConfLunAdd(&missing), 0);
   PutFile(plain, 0, "one", plain.bytes);
@@ -97,6 +98,9 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   EQUAL(TEBOiSCSILIOLunStatusGet(plain.lid), 12);
   EQUAL(TEBOiSCSILIOLunStatusGet(missing.lid), 0);
   CHECK(access("/volume1/@iSCSITrg/iSCSI_2_missing_000", F_OK) != 0);
+  ISCSI_LUN_STRUCT blank = ALun("blank", 6, "/volume3");  // in the folder alone, as its volume isn't mounted
+  PutFile(blank, 0, "", blank.bytes);
+  EQUAL(TEBOiSCSILIOLunLoad(&blank), -1);
   Login(kGuest, "secret-of-anna", false);
   Login(kPc, "wrong-password", false);
   Login(kPc, "secret-of-anna", true);

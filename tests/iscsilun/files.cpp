@@ -64,10 +64,12 @@ TEST("the files of a LUN are made, grown, renamed, copied and removed") {
   EQUAL(Files("/volume1"), "\n");
   EQUAL(Start("/volume2", "iSCSI_3_vm_2_00001"), "old1");
 
-  Shell("chattr +i /volume2/@iSCSITrg/iSCSI_3_vm_2_00000");
+  // As long as anything is left the LUN can be found, by its first file.
+  Shell("chattr +i /volume2/@iSCSITrg/iSCSI_3_vm_2_00003");
   const int kept = TEBOiSCSIFileRemove(&moved);
-  Shell("chattr -i /volume2/@iSCSITrg/iSCSI_3_vm_2_00000");
+  Shell("chattr -i /volume2/@iSCSITrg/iSCSI_3_vm_2_00003");
   EQUAL(kept, -1);
+  EQUAL(Start("/volume2", "iSCSI_3_vm_2_00000"), "old0");
   EQUAL(TEBOiSCSIFileRemove(&moved), 0);
   EQUAL(Shell("ls -A /volume2/@iSCSITrg"), "");
   Shell("umount /volume1 /volume2");

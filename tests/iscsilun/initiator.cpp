@@ -127,6 +127,27 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
         EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 1), 0);
       });
 
+  // Several work on one LUN. In the end its target is open, and shows it to nobody whom the settings don't tell of.
+  const time_t until = time(nullptr) + 6;
+  for (const char *name : {"next", "other", ""})
+    if (fork() == 0) {
+      while (time(nullptr) < until) {
+        ISCSI_LUN_STRUCT changed = lun;
+        CopyText(changed.name, sizeof changed.name, name);
+        if (*name)
+          TEBOiSCSILunUpdate(&changed);
+        else if (TEBOiSCSIMappingRemove(target.tid, lun.lid) == 0)
+          TEBOiSCSIMappingAdd(target.tid, lun.lid, 1);
+      }
+      _exit(0);
+    }
+  while (wait(nullptr) > 0) {
+  }
+  TEBOiSCSIMappingRemove(target.tid, lun.lid);
+  const std::string group = Format("/sys/kernel/config/target/iscsi/%s/tpgt_0", target.iqn);
+  Await("[ $(cat " + group + "/enable) = 1 -a ! -e " + group + "/lun/lun_1 ]");
+  EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 1), 0);
+
   // Who switches the target off while a LUN is away finds it off in the end.
   const pid_t mover = fork();
   CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");

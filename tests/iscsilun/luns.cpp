@@ -1,3 +1,4 @@
+#include <tebosdk/error.h>
 #include <tebosdk/iscsilun.h>
 
 #include "common/iscsi_conf.h"
@@ -53,6 +54,7 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");
   lun.bytes = 3 << 20;
   lun.blocksize = 4096;  // its initiators have partitioned it
+  lun.vaai = lun.bkp_obj = 1;
   EQUAL(TEBOiSCSILunUpdate(&lun), 0);
   EQUAL(lun.pre_alloc, 0);
   EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_2_other_000 volume2/@iSCSITrg/iSCSI_1_vm_2_000\n");
@@ -99,6 +101,15 @@ TEST("a new LUN isn't shown to those who saw an older one of its id") {
   IscsiConf conf({.flags = ISCSI_LOAD_MAPPINGS});
   EQUAL(conf.mapping_count, 1);
   EQUAL((*conf.Mappings().begin()).lid, 2);
+
+  // Its device has become another one's, which stays.
+  Put("/tmp/space/space_mapping.xml",
+      "<spaces><space path=\"/dev/vg1/iscsi_0\" reference=\"other\"><device><raid path=\"/dev/vg1/iscsi_0\" "
+      "uuid=\"e:1\" "
+      "level=\"raid1\" version=\"1.2\"></raid></device></space></spaces>");
+  EQUAL(TEBOiSCSILunDelete(&lun), -1);
+  EQUAL(TLIBCErrGet(), kErrConflict);
+  EQUAL(TEBOiSCSIIsLunNameExist("block"), 1);
 }
 
 TEST("where there is no room, or no data, a LUN neither grows nor moves") {
@@ -118,11 +129,15 @@ TEST("where there is no room, or no data, a LUN neither grows nor moves") {
   EQUAL(TEBOiSCSILunUpdate(&moved), -1);
   EQUAL(Text("/volume2/@iSCSITrg/iSCSI_1_vm_000"), "theirs");
   EQUAL(Luns(), "1 vm /volume1 1048576=data");
+  // Where it goes its room is reserved, too.
+  Shell("rm /volume2/@iSCSITrg/*");
+  EQUAL(TEBOiSCSILunUpdate(&moved), 0);
+  EQUAL(Shell("stat -c %b /volume2/@iSCSITrg/iSCSI_1_vm_000"), "2048\n");
   // Its initiators would get a blank disk.
-  Shell("mv /volume1/@iSCSITrg/iSCSI_1_vm_000 /volume1/lost");
-  grown.bytes = 2 << 20;
-  EQUAL(TEBOiSCSILunUpdate(&grown), -1);
-  EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_1_vm_000\n");
+  Shell("mv /volume2/@iSCSITrg/iSCSI_1_vm_000 /volume2/lost");
+  moved.bytes = 2 << 20;
+  EQUAL(TEBOiSCSILunUpdate(&moved), -1);
+  EQUAL(AllFiles(), "\n");
   Shell("umount /volume1 /volume2");
 }
 

@@ -48,6 +48,12 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
   // Left of a move to here that was killed when the settings had it: they know the new place.
   Shell("cd /volume2/@iSCSITrg; truncate -s 1M iSCSI_1_grown_000; ln iSCSI_1_grown_000 .iSCSI_1_grown_000");
   Shell("cd /volume1/@iSCSITrg; ln iSCSI_1_grown_000 .iSCSI_1_grown_000; truncate -s 8M /tmp/disk");
+  // The same of one whose own volume isn't mounted: nobody knows whether it is whole there.
+  Shell("cd /volume2/@iSCSITrg; truncate -s 1M iSCSI_3_waiting_000; ln iSCSI_3_waiting_000 .iSCSI_3_waiting_000");
+
+  const std::string left =
+      "volume2/@iSCSITrg/.iSCSI_3_waiting_000 volume2/@iSCSITrg/iSCSI_3_waiting_000 "
+      "volume2/@iSCSITrg/iSCSI_9_found_000\n";
 
   const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
   SPACE_INFO block = ASpace(SPACE_REF_ISCSI, "block", device, nullptr),
@@ -63,7 +69,7 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
   EQUAL(repaired, 5);
   EQUAL(restored, 1);
   EQUAL(again, 0);
-  EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_grown_000 volume2/@iSCSITrg/iSCSI_9_found_000\n");
+  EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_grown_000 " + left);
 
   // All LUNs of a volume go; from one that can't be written only their settings.
   Shell("mount -o remount,ro /volume2");
@@ -72,7 +78,7 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
   EQUAL(TEBOiSCSIVolumeLunsRemove("/volume2", 0), 0);
   EQUAL(Settings(),
         "3 waiting /volume3 1048576\n5 stick /volumeUSB1/usbshare 1048576\n6 block " + device + " 8388608\n3 mappings");
-  EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_9_found_000\n");
+  EQUAL(AllFiles(), left);
   Shell("umount /volume1 /volume2");
 }
 
