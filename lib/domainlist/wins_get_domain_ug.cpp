@@ -154,7 +154,10 @@ int BeginDownload(int type, Fd &held) {
   if (DownloadOf(type)) return FAIL(kErrDomainBusy, "Other process are updating the domain user/group.");
   if (TLIBCProcPidFileCreate(kDownloads[type]) < 0) return -1;
   held = Open(kDownloads[type], O_RDWR | O_NOFOLLOW);
-  return held && SetLock(held, F_WRLCK) ? 0 : FAIL(kErrLock, "Failed to lock %s, errno=%m", kDownloads[type]);
+  if (!held || !SetLock(held, F_WRLCK)) return FAIL(kErrLock, "Failed to lock %s, errno=%m", kDownloads[type]);
+  const auto halves = Glob(Format("%s.domain_%s.*", kPrivateFolder, kTypeNames[type]));  // of downloads that were ended
+  for (const std::string &half : halves.value_or(std::vector<std::string>())) unlink(half.c_str());
+  return 0;
 }
 
 // Runs the download in a process of its own, and waits for its beginning or its end.

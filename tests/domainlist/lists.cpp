@@ -109,7 +109,9 @@ TEST("a download runs in the background, in a group of its own") {
   EQUAL(TLIBWinsRefreshGroup("LAB"), 0);
   while (access("/usr/tebo/etc/private/.db.domain_group", F_OK) != 0) usleep(10000);
   EQUAL(Page(1, 0, -1), "1 LAB\\staff");
+  Put("/usr/tebo/etc/private/.domain_user.LAB.AbCdEf", "half a list\n");
   EQUAL(Refresh(0, {"LAB"}), 0);
+  EQUAL(Shell("ls -A /usr/tebo/etc/private"), ".db.domain_group\n.db.domain_user\ndomain_group.LAB\ndomain_user.LAB\n");
 }
 
 TEST("domains that the own one trusts are listed, and keep their accounts while they don't answer") {
