@@ -1,6 +1,7 @@
 #include "common/iscsi_lun_files.h"
 
 #include <tebosdk/iscsipool.h>
+#include <tebosdk/volume.h>
 
 #include "common/common.h"
 
@@ -17,6 +18,11 @@ std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, cons
   for (const std::string_view line : Split(info, "\n"))
     if (line.starts_with(name)) return ParseNumber<uint64_t>(line.substr(name.size()));
   return std::nullopt;
+}
+
+int IscsiPoolNumber(const std::string &path) {
+  const int number = TEBOVolIDParse(path.c_str());
+  return (path + "/").starts_with(Format("/volume%d/", number)) ? number : 0;
 }
 
 bool IsPoolFile(const std::string &path, int kind) {

@@ -30,6 +30,10 @@ std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, st
 // "fileio_1" while it is removed. Nothing when the kernel doesn't have it.
 std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, const char *what);
 
+// The number under which the kernel has the pool of the volume that holds a path: it finds all files of it below
+// "/volumeNUMBER". 0 for a snapshot or an external disk, whose number is also another volume's.
+int IscsiPoolNumber(const std::string &path);
+
 // Whether a file begins as that kind of an extent pool's files does: ISCSI_POOL_...
 bool IsPoolFile(const std::string &path, int kind);
 

@@ -34,10 +34,13 @@ int Create(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
 }
 
 int Remove(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
-  if (target && access(NodeOf(*target, *acl).c_str(), F_OK) == 0 &&
-      TEBOiSCSILIOTargetNodeACLRemove(target->iqn, 0, acl->initiator) < 0)
-    return -1;
-  return TEBOiSCSIConfACLRemove(acl->tid, acl->initiator);
+  const auto shutOut = [&] {
+    return target && access(NodeOf(*target, *acl).c_str(), F_OK) == 0
+               ? TEBOiSCSILIOTargetNodeACLRemove(target->iqn, 0, acl->initiator)
+               : 0;
+  };
+  // Whoever was opening the target may have let the initiator in again.
+  return shutOut() < 0 || TEBOiSCSIConfACLRemove(acl->tid, acl->initiator) < 0 ? -1 : shutOut();
 }
 
 int Update(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {

@@ -33,6 +33,8 @@ int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiat
 int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *initiator) {
   if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string node = LioNode(iqn, group, initiator);
+  const LioLock lock(iqn);
+  if (!lock) return -1;
   return TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str()) < 0 ? -1 : LioRemove(node);
 }
 

@@ -6,7 +6,6 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsipool.h>
 #include <tebosdk/ssdcache.h>
-#include <tebosdk/volume.h>
 
 #include "base/change.h"
 #include "common/iscsi_lun_files.h"
@@ -141,7 +140,7 @@ int IscsiCheckSpace(const ISCSI_LUN_STRUCT &lun, const SPACE_INFO &space, Place 
 }
 
 std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map) {
-  const int volume = TEBOVolIDParse(map.c_str());
+  const int volume = IscsiPoolNumber(map);
   return Format("fd_dev_name=%s,fd_dev_size=%llu,fd_map_table=1,fd_vol_num=%d,fd_epp_vol_num=%d", map.c_str(),
                 static_cast<unsigned long long>(lun.bytes), volume, volume);
 }
@@ -177,7 +176,7 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
     if (S_ISREG(file.st_mode) && !IsIscsiVolumeMounted(lun->rootpath))
       return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun->rootpath);
     if (lun->vaai)
-      return IsPoolFile(path, ISCSI_POOL_MAP) && path.size() < kLioPathSize
+      return IsPoolFile(path, ISCSI_POOL_MAP) && IscsiPoolNumber(path) > 0 && path.size() < kLioPathSize
                  ? Create(*lun, kFiles, LioMapOptions(*lun, path), caller)
                  : FAIL_AT(caller, kErrMalformed, "%s is no map of extents", path.c_str());
     // A first piece that is longer than a piece has taken all the data.

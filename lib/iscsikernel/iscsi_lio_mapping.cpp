@@ -107,8 +107,13 @@ int TEBOiSCSILIOTargetLunInitiatorRW(const char *iqn, int group, const ISCSI_ACL
 
 int TEBOiSCSILIOTargetLunACLInitiatorsAdd(const char *iqn, int group, int number, ISCSI_TARGET_MASKING *masking) {
   if (!IsLioGroup(iqn, group) || !IsLunNumber(number) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
+  const LioLock lock(iqn);
+  if (!lock) return -1;
   for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking->acls)) {
-    if (TEBOiSCSILIOTargetLunInitiatorRW(iqn, group, &acl, number) == 0) continue;
+    // One without a folder was removed since the list was read.
+    if (!TEBOiSCSIIsDirectory(LioNode(iqn, group, acl.initiator).c_str(), nullptr) ||
+        TEBOiSCSILIOTargetLunInitiatorRW(iqn, group, &acl, number) == 0)
+      continue;
     const KeepRecord record;
     for (const ISCSI_ACL_STRUCT &done : IscsiRing<ISCSI_ACL_STRUCT>(masking->acls)) {
       if (TEBOiSCSILIOTargetLunACLInitiatorRemove(iqn, group, done.initiator, number) < 0)

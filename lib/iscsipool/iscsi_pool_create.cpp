@@ -1,5 +1,3 @@
-#include <tebosdk/volume.h>
-
 #include "base/change.h"
 #include "common/folders.h"
 #include "common/tree.h"
@@ -41,7 +39,7 @@ int MakePool(const std::string &volume, uint32_t extentSize) {
 // A map tells where its LUN lies in a pool: in another one that would be the data of others. What was deleted went with
 // the pool.
 int ForgetOldPool(const std::string &volume, Place caller) {
-  if (IsPoolInKernel(TEBOVolIDParse(volume.c_str())))
+  if (IsPoolInKernel(IscsiPoolNumber(volume)))
     return FAIL_AT(caller, kErrNotReady, "The kernel still uses the old extent pool of %s", volume.c_str());
   const std::string folder = IscsiLunFolder(volume);
   const Fd open = Open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
@@ -115,6 +113,7 @@ int TEBOiSCSIVAAICreateExtentPoolFilesEx(const char *volume, const uint32_t *ext
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
   const uint32_t size = extentSize && *extentSize ? *extentSize : kUsual;
   const std::string folder = std::string(volume) + "/@EP";
+  if (IscsiPoolNumber(volume) <= 0) return FAIL(kErrBadPath, "The kernel knows no extent pool on %s", volume);
   if (!PoolFsGet(volume)) return -1;
   const AsRoot root;
   const ChangeLock lock(folder, 60);

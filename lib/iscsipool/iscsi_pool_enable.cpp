@@ -1,6 +1,4 @@
 // Handing a pool to the kernel, which has a folder with attributes for each.
-#include <tebosdk/volume.h>
-
 #include "base/change.h"
 #include "iscsipool/iscsipool_internal.h"
 
@@ -72,7 +70,7 @@ int TEBOiSCSIVolumeVAAIEnable(const char *volume) {
   uint32_t size, shift;
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string folder = std::string(volume) + "/@EP";
-  const int number = TEBOVolIDParse(folder.c_str());
+  const int number = IscsiPoolNumber(volume);
   if (number <= 0) return FAIL(kErrBadPath, "Failed to parse volume id from %s", folder.c_str());
   if (TEBOiSCSIVAAIExtentSizeAndShiftGet(volume, &size, &shift) < 0) return -1;
   const AsRoot root;

@@ -1,6 +1,4 @@
 // The map of a LUN's extents: behind its head a sector for each 63 of them.
-#include <tebosdk/volume.h>
-
 #include "iscsipool/iscsipool_internal.h"
 
 // One that a LUN ends in counts: the end of the disk is there, too.
@@ -10,7 +8,7 @@ int TEBOiSCSIVAAIMAPMetaSet(const char *map, const void * /*unused*/, uint64_t b
   constexpr size_t kExtentsAt = 12;
   uint32_t size, shift;
   if (!map || bytes == 0) return FAIL(kErrBadParameter, "Bad parameters");
-  const int volume = TEBOVolIDParse(map);
+  const int volume = IscsiPoolNumber(map);
   if (volume <= 0 || TEBOiSCSIVAAIExtentSizeAndShiftGet(Format("/volume%d", volume).c_str(), &size, &shift) < 0)
     return -1;
   const uint64_t extents = Extents(bytes, shift);

@@ -188,6 +188,8 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   EQUAL(TEBOiSCSIConfLunAdd(&pieces), 0);
   EQUAL(TEBOiSCSIConfMappingAdd(target.tid, pieces.lid, 1), 0);
   EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);  // by someone who still knows the old initiator
+  CHECK(Shell("ls /sys/kernel/config/target/iscsi/*:disk/tpgt_0/acls").find(":pc") == std::string::npos);
   Login(kPc, "secret-of-anna", false);
   Login(kGuest, "secret-of-anna", true);
   EQUAL(Disks(), "1 8404992 512 0 two\n");

@@ -184,6 +184,12 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume2"), -1);
   EQUAL(Text(std::string(kPool) + "/EP_2/enable"), "0\n");
 
+  // By the number of an external disk it would take another volume's.
+  Shell("mkdir /volumeX1; mount --bind /volume1 /volumeX1");
+  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volumeX1"), -1);
+  EQUAL(TEBOiSCSIVolumeVAAIEnable("/volumeX1"), -1);
+  Shell("umount /volumeX1");
+
   // Nor would it learn of a new pool.
   Shell("mv /volume1/@EP /volume1/old");
   EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), -1);
