@@ -193,6 +193,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Login(kPc, "secret-of-anna", false);
   Login(kGuest, "secret-of-anna", true);
   EQUAL(Disks(), "1 8404992 512 0 two\n");
+  Shell("iscsiadm -m node -u");
 
   EQUAL(TEBOiSCSILIOMappingRemove(&target, &plain, 1), -1);  // it isn't that LUN's number
   EQUAL(TEBOiSCSILIOLunUnload(&pieces), -1);

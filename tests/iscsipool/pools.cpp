@@ -51,7 +51,9 @@ TEST("a volume has one extent pool, and each LUN in it a map") {
   const uint32_t odd = 12288, large = 65536;
   EQUAL(TEBOiSCSIVAAICreateExtentPoolFilesEx("/volume1", &odd), -1);
   EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume2"), -1);
-  EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), 0);
+  for (int i = 0; i < 8; i++)  // all at the same time
+    if (fork() == 0) _exit(-TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"));
+  for (int status; wait(&status) > 0;) EQUAL(status, 0);
   const std::string sizes =
       "@EP/EP_BUF=4467857822208 @EP/EP_DAT_00000=1048576 @EP/EP_FRI=4296015872 @EP/EP_ROD=4467857822208 "
       "@EP/EP_TBL=4398047559680\n";
@@ -118,6 +120,7 @@ TEST("a pool that was never finished is made anew; one that lost a file is left 
           if (!done && TEBOiSCSIVAAIExtentSizeAndShiftGet("/volume1", &size, &shift) == 0)
             CHECK(Numbers("/volume1/@EP/EP_FRI", {16}) == " 00000002");
           EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), 0);
+          EQUAL(TEBOiSCSIVAAIExtentSizeAndShiftGet("/volume1", &size, &shift), 0);
           EQUAL(Sizes(), sizes);
           EQUAL(Numbers("/volume1/@EP/EP_DAT_00000", {20}, 8), Numbers("/volume1/@EP/EP_TBL", {20}, 8));
           Shell("rm -r /volume1/@EP");
