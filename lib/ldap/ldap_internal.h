@@ -9,9 +9,11 @@ inline constexpr char kClientConf[] = "/usr/tebo/etc/nslcd.conf";
 inline constexpr const char *kAccountLists[] = {"/usr/tebo/etc/private/ldap_user", "/usr/tebo/etc/private/ldap_group"};
 inline constexpr char kClientTemplate[] = "/usr/tebo/etc.defaults/nslcd.conf.template";
 
-// What follows a key and blanks at the start of a line.
+// What follows a key and blanks in a line. The client takes keys in any case, and blanks before them.
 inline std::optional<std::string_view> ValueInLine(std::string_view line, std::string_view key) {
-  if (!line.starts_with(key) || (line.size() > key.size() && kBlanks.find(line[key.size()]) == std::string::npos))
+  line = Trim(line);
+  if (line.size() < key.size() || strncasecmp(line.data(), key.data(), key.size()) != 0 ||
+      (line.size() > key.size() && kBlanks.find(line[key.size()]) == std::string::npos))
     return std::nullopt;
   return Trim(line.substr(key.size()));
 }

@@ -9,7 +9,7 @@ constexpr char kServices[] = "/etc/nsswitch.conf", kAdmin[] = "cn=admin,dc=corp,
 TEST("the machine is bound to a directory and leaves it") {
   PutClient();
   StartDirectory();
-  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\ntls_reqcert demand\n");
+  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n TLS_ReqCert demand\n");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
   EQUAL(TLIBCErrGet(), 0x0D00);
   PutSpy("dirsvs_join");
@@ -24,7 +24,7 @@ TEST("the machine is bound to a directory and leaves it") {
   EQUAL(Shell("grep -r 'pass word' /usr/tebo/etc /etc/nslcd.conf -l | xargs stat -c '%a %n'"),
         "600 /usr/tebo/etc/private/ldap.secret\n600 /etc/nslcd.conf\n");
 
-  EQUAL(Shell("grep -e reqcert -e limit /usr/tebo/etc/nslcd.conf"), "tls_reqcert demand\ntimelimit 10\n");
+  EQUAL(Shell("grep -i -e reqcert -e limit /usr/tebo/etc/nslcd.conf"), " TLS_ReqCert demand\ntimelimit 10\n");
 
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // slips
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test\nssl no", nullptr, nullptr), -1);

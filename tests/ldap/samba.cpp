@@ -22,6 +22,11 @@ TEST("Samba reads its users from the directory, with the password of the bind") 
   EQUAL(TEBOLDAPSetSMBSupportLdapsam(), -1);  // no password
   EQUAL(Text(kSamba), before);
   Shell("mkdir -p /usr/tebo/etc/private");
+  EQUAL(TEBOLDAPSecretSet("x"), 0);
+  Shell("mkdir /usr/tebo/etc/private/secrets.tdb");
+  EQUAL(TEBOLDAPSetSMBSupportLdapsam(), -1);  // Samba would not find the password
+  EQUAL(Text(kSamba), before);
+  Shell("rmdir /usr/tebo/etc/private/secrets.tdb");
   for (const char *password : {"old", "pass word"}) {
     EQUAL(TEBOLDAPSecretSet(password), 0);
     EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);

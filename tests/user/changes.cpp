@@ -152,6 +152,8 @@ TEST("plug-ins learn whose account ends, and one administrator always stays") {
         "PASSWORD_CHANGE_1=no PASSWORD_CHANGE_2=no PASSWORD_CHANGE_3=no ");
   EQUAL(Set({{"admin", "admin", "x", 20}}), "-1 2A00");
   EQUAL(Told("--post", "RESULT="), "RESULT=-1 ");
+  EQUAL(Set({{"ann", "ann", "$6$old$hash", 21}}), "0 0000");  // who was none before is not missed
+  EQUAL(Told("--post", "RESULT="), "RESULT=0 ");
   EQUAL(Set({{"ann", "ann", "new", 40000}}), "0 0000");
   EQUAL(Told("--post", "STATE CHANGE"), "EXPIRE_STATE_1=enabled PASSWORD_CHANGE_1=yes ");
   EQUAL(Set({{"admin", "admin", "x", 20}}), "0 0000");

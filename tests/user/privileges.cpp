@@ -82,6 +82,8 @@ TEST("users are listed by what they may use, as the rules of users, groups and e
     EQUAL(SetRules(each.rules), 0);
     EQUAL(Privileged("FTP", 1), each.with);
     EQUAL(Privileged("FTP", 0), each.without);
+    for (const char *user : {"ann", "bob"})
+      EQUAL(TLIBUserPrivilegeHas(user, "FTP"), strstr(each.with, user) != nullptr);
   }
   EQUAL(Privileged("FTP", 1, AUTH_LOCAL, 2, 3), "6 carl1 carl2 carl3");
   EQUAL(Privileged("FTP", 1, AUTH_LOCAL, 0, 0), "6 ");
