@@ -1,7 +1,6 @@
 #include "common/plugin_event.h"
 
 #include <signal.h>
-#include <tebosdk/domainlist.h>
 #include <tebosdk/group.h>
 #include <tebosdk/home.h>
 #include <tebosdk/servicecfg.h>
@@ -24,19 +23,21 @@ void ReportAnew(const char *state) {
 }
 
 struct Membership {
-  char domain[256], sid[256];
+  char domain[256];
+  std::string sid;
   int joined;
 
-  // Who is about to leave doesn't ask: the service waits for minutes for controllers that have gone.
-  bool Read(bool withSid) {
-    *sid = '\0';
+  bool Read() {
     if (WINIQuery1(domain, sizeof domain, &joined, nullptr) < 0) return FAILED("Failed to get domain info."), false;
+    // Samba's own store answers at once; winbind waits for minutes for controllers that have gone.
     const KeepRecord keep;
-    if (withSid && joined && TEBOWinsDomSIDGet(sid, sizeof sid) != 1) *sid = '\0';
+    const std::string workgroup = SambaGlobal("workgroup").value_or("");
+    if (joined)
+      sid = FactIn(RunForOutput({kNet, "getdomainsid"}).text, Format("SID for domain %s is", workgroup.c_str()));
     return true;
   }
   bool IsSameDomain(const Membership &other) const {
-    return *sid && *other.sid ? strcmp(sid, other.sid) == 0 : strcmp(domain, other.domain) == 0;
+    return sid.empty() || other.sid.empty() ? strcmp(domain, other.domain) == 0 : sid == other.sid;
   }
 };
 
@@ -114,10 +115,7 @@ void Tell(const char *event, const char *domain) {
 
 void TellOthers(const Membership &before) {
   Membership now;
-  if (!now.Read(before.joined)) return;
-  // The service that knows the domain's identifier has just started.
-  if (before.joined && now.joined && *before.sid)
-    for (Deadline end(5); !*now.sid && end.Sleep();) now.Read(true);
+  if (!now.Read()) return;
   if (before.joined && now.joined && now.IsSameDomain(before)) return;
   if (before.joined) Tell("dirsvs_leave", before.domain);
   if (now.joined) Tell("dirsvs_join", now.domain);
@@ -134,7 +132,7 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
     return Stop(kFunction, kSystemError);
   Membership before;
   if (TakeBack() < 0) return Stop(kFunction, kSystemError);  // what a killed one has left
-  if (!before.Read(request->join)) return -1;
+  if (!before.Read()) return -1;
 
   WIN_JOIN_INFO info = *request;
   char domain[1024];
