@@ -110,6 +110,16 @@ int ForgetLuns(const ISCSI_TARGET_STRUCT &target, IscsiConf &conf, Place caller)
   return 0;
 }
 
+// One that somebody is changing comes as it is after that.
+int LoadLun(int lid) {
+  constexpr int kPatience = 60;
+  const AsRoot root;
+  const ChangeLock lock(IscsiLunLock(lid), kPatience);
+  if (lock.Code()) return FAIL(lock.Code(), "Another operation works on lid:%d", lid);
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = lid});
+  return conf.Lun() ? TEBOiSCSILIOLunLoad(conf.Lun()) : -1;
+}
+
 // Each step finds what an interrupted one left. Only a target that wasn't there goes when one fails.
 int Build(const ISCSI_TARGET_STRUCT &target, bool withParameters, Place caller) {
   if (LioStart(caller) < 0) return -1;
@@ -171,7 +181,7 @@ int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *
   // What can't be shown keeps no other LUN off the network.
   IscsiConf toLoad(mapped);
   for (const ISCSI_MAPPING_OBJECT &mapping : toLoad.Mappings())
-    if (TEBOiSCSILIOLunLoad(mapping.lun_record) < 0)
+    if (LoadLun(mapping.lid) < 0)
       LOG(LOG_ERR, "Failed to add lun into target of lio, tid: %d lid: %d", target->tid, mapping.lid);
   // Who holds a LUN may wait for the target, never the other way round.
   const LioLock lock(target->iqn);

@@ -116,6 +116,7 @@ TEST("where there is no room, or no data, a LUN neither grows nor moves") {
   MountVolumes("20M");
   ISCSI_LUN_STRUCT lun = ALun("vm");
   lun.pre_alloc = 1;
+  lun.bytes = 4 << 20;
   EQUAL(TEBOiSCSILunCreate(&lun), 0);
   WriteData(lun);
   Shell("fallocate -l 17M /volume2/full 2> /dev/null || dd if=/dev/zero of=/volume2/full 2> /dev/null || true");
@@ -128,14 +129,14 @@ TEST("where there is no room, or no data, a LUN neither grows nor moves") {
   Put("/volume2/@iSCSITrg/iSCSI_1_vm_000", "theirs");
   EQUAL(TEBOiSCSILunUpdate(&moved), -1);
   EQUAL(Text("/volume2/@iSCSITrg/iSCSI_1_vm_000"), "theirs");
-  EQUAL(Luns(), "1 vm /volume1 1048576=data");
+  EQUAL(Luns(), "1 vm /volume1 4194304=data");
   // Where it goes its room is reserved, too.
-  Shell("rm /volume2/@iSCSITrg/*");
+  Shell("rm /volume2/@iSCSITrg/*; fallocate -p -o 1M -l 2M /volume1/@iSCSITrg/iSCSI_1_vm_000");
   EQUAL(TEBOiSCSILunUpdate(&moved), 0);
-  EQUAL(Shell("stat -c %b /volume2/@iSCSITrg/iSCSI_1_vm_000"), "2048\n");
+  Shell("[ $(stat -c %b /volume2/@iSCSITrg/iSCSI_1_vm_000) -ge 8192 ]");
   // Its initiators would get a blank disk.
   Shell("mv /volume2/@iSCSITrg/iSCSI_1_vm_000 /volume2/lost");
-  moved.bytes = 2 << 20;
+  moved.bytes = 8 << 20;
   EQUAL(TEBOiSCSILunUpdate(&moved), -1);
   EQUAL(AllFiles(), "\n");
   Shell("umount /volume1 /volume2");
