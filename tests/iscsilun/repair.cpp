@@ -108,6 +108,7 @@ TEST("a repair gives no LUN the disk of another one, nor an older copy of its ow
   Shell("rm /volume1/@iSCSITrg/*link*; mount -o remount,ro /volume1");
   CopyText(moved.rootpath, sizeof moved.rootpath, "/volume2");
   EQUAL(TEBOiSCSILunUpdate(&moved), 0);
+  Shell("touch -d tomorrow /volume2/@iSCSITrg/iSCSI_1_moved_000");
   Put(kLunFile, "");
   EQUAL(TEBOiSCSIConfMappingAdd(1, 1, 9), 0);  // of a LUN whose removal was interrupted
   SPACE_INFO second = ASpace(SPACE_REF_VOLUME, "/volume2", "/dev/md3", nullptr),
