@@ -3,6 +3,7 @@
 namespace {
 
 constexpr char kJoinStep[] = "WINICheckAndJoinDomain";
+constexpr int kNobodyThere = 2;
 
 std::string ConfText(const WIN_JOIN_INFO &info, const JoinWay &way) {
   std::string text = way.ads ? "[global]\nsecurity=ads\n" : "[global]\nsecurity=domain\n";
@@ -25,7 +26,8 @@ int RunJoin(const WIN_JOIN_INFO &info, Arguments arguments) {
   const ToolOutput said = RunNetAs(info.user, info.password, arguments);
   const Fd log = Open(kJoinLog, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW, 0600);
   if (!log || !WriteAll(log.Get(), said.text)) LOG(LOG_ERR, "Failed to write %s, errno=%m", kJoinLog);
-  return said.status;
+  if (said.status != 0 && said.text.find("failed to find DC") != std::string::npos) return kNobodyThere;
+  return said.status != 0;
 }
 
 bool JoinDirectory(const WIN_JOIN_INFO &info, bool sign) {
@@ -42,13 +44,13 @@ bool JoinDirectory(const WIN_JOIN_INFO &info, bool sign) {
   return false;
 }
 
-// 0; 1 when nobody takes the machine; -1 without a configuration for the tool.
+// 0; 1 when nobody takes the machine, or kNobodyThere; -1 without a configuration for the tool.
 int TryToJoin(const WIN_JOIN_INFO &info, const JoinWay &way) {
   if (const int code = ReplaceFile(kJoinConf, ConfText(info, way), 0600, Links::kReplace))
     return FAIL(code, "can't write %s, errno=%m", kJoinConf);
-  const bool joined = way.ads ? JoinDirectory(info, way.sign) : RunJoin(info, {"rpc"}) == 0;
+  const int result = way.ads ? !JoinDirectory(info, way.sign) : RunJoin(info, {"rpc"});
   unlink(kJoinConf);
-  return !joined;
+  return result;
 }
 
 }  // namespace
@@ -56,7 +58,7 @@ int TryToJoin(const WIN_JOIN_INFO &info, const JoinWay &way) {
 int JoinWithTool(const WIN_JOIN_INFO &info, JoinWay &way) {
   const AsRoot root;
   int result = TryToJoin(info, way);
-  if (result == 1 && !way.ads) {
+  if (result == 1 && !way.ads) {  // looking for a controller takes minutes: it isn't done again
     way.oldLogins = true;
     result = TryToJoin(info, way);
   }

@@ -57,6 +57,15 @@ TEST("controllers are asked for membership one after the other, and signed quest
   const WIN_JOIN_INFO unknown = Request("");
   EQUAL(WINICheckAndJoinDomain(&unknown, 1, 1), -1);
   EQUAL(Text("/tmp/asked"), "ads join " + conf + " -U ann secret\nads join " + conf + " -k -U ann secret\n");
+
+  // An older domain is asked again in the way of its time, unless nobody was there.
+  const std::string older = "rpc join " + conf + " -U ann secret\n";
+  for (const char *why : {"The attempted logon is invalid", "failed to find DC for domain LAB"}) {
+    Put("/usr/bin/net", Format("#!/bin/sh\necho \"$* $PASSWD\" >> /tmp/asked\necho '%s'\nexit 255\n", why));
+    Shell("rm /tmp/asked");
+    EQUAL(WINICheckAndJoinDomain(&unknown, 0, 0), -1);
+    EQUAL(Text("/tmp/asked"), *why == 'f' ? older : older + older);
+  }
 }
 
 TEST("the domain's keys are written for a join and taken out when the machine leaves") {
