@@ -19,8 +19,8 @@ TEBO_API_BEGIN
 
 /* ---- Pools. 0 or -1 unless told otherwise ---- */
 
-/* Makes the pool of a volume. One that is there stays, with its extent size; one that was never finished is made anew
- * unless it holds anything. No size, or 0, stands for 8 KiB. */
+/* Makes the pool of a volume; external disks have none. One that is there stays, with its extent size; one that was never
+ * finished is made anew unless it holds anything. No size, or 0, stands for 8 KiB. */
 int TEBOiSCSIVAAICreateExtentPoolFilesEx(const char *volume, const uint32_t *extentSize);
 int TEBOiSCSIVAAICreateExtentPoolFiles(const char *volume);
 /* Its two files that it can do without: they want 1 GiB of free space. 0 also when they are there. */
@@ -40,7 +40,7 @@ int TEBOiSCSIVolumeHasUnmappedBuffer(const char *volume); /* 1: it has extents t
 
 int TEBOiSCSIConfJournalRootPathGet(char *folder, int size, int standard); /* 1: where it is by default */
 int TEBOiSCSIJournalEnabled(void);                                         /* 1: the kernel uses it; else 0 */
-/* Makes sure that there is one, whole and in use. */
+/* Makes sure that there is one, whole and in use. -1 while the volume that has it isn't mounted. */
 int TEBOiSCSIVAAIJournalFileCreate(const char *unused);
 int TEBOiSCSIVAAIJournalRootPathChange(const char *folder); /* NULL: to the default. Not while it is in use. */
 

@@ -71,7 +71,7 @@ int TEBOiSCSIVolumeVAAIEnable(const char *volume) {
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string folder = std::string(volume) + "/@EP";
   const int number = IscsiPoolNumber(volume);
-  if (number <= 0) return FAIL(kErrBadPath, "Failed to parse volume id from %s", folder.c_str());
+  if (number <= 0) return FAIL(kErrBadPath, "The kernel knows no extent pool on %s", volume);
   if (TEBOiSCSIVAAIExtentSizeAndShiftGet(volume, &size, &shift) < 0) return -1;
   const AsRoot root;
   const ChangeLock lock(folder, 60);
