@@ -32,6 +32,16 @@ inline std::string NameBeside(const std::string &path) {
   return path.substr(0, name) + "." + path.substr(name) + ".XXXXXX";
 }
 
+// Samba, for one, tells by the second of a file's last change whether to read it anew: each change has a second of its own.
+inline void MakeNewer(const Fd &fd, const struct stat &old) {
+  constexpr time_t kClockSetBack = 3600;
+  struct stat fresh;
+  if (fstat(fd.Get(), &fresh) != 0) return;
+  const time_t ahead = old.st_mtim.tv_sec - fresh.st_mtim.tv_sec;
+  const timespec times[2] = {{0, UTIME_OMIT}, {old.st_mtim.tv_sec + 1, 0}};
+  if (ahead >= 0 && ahead < kClockSetBack) futimens(fd.Get(), times);
+}
+
 enum class Links { kFollow, kReplace };
 
 // Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner
@@ -46,10 +56,11 @@ inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mo
   std::string beside = NameBeside(target);
   Fd fd(mkostemp(beside.data(), O_CLOEXEC));
   if (!fd) return TLIBC_ERR_OPEN;
+  const bool isWritten = (!exists || fchown(fd.Get(), old.st_uid, old.st_gid) == 0) &&
+                         fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) == 0 && WriteAll(fd.Get(), text);
+  if (isWritten && exists) MakeNewer(fd, old);
   int code = 0;
-  if ((exists && fchown(fd.Get(), old.st_uid, old.st_gid) != 0) ||
-      fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) != 0 || !WriteAll(fd.Get(), text) || fsync(fd.Get()) != 0 ||
-      close(fd.Release()) != 0)
+  if (!isWritten || fsync(fd.Get()) != 0 || close(fd.Release()) != 0)
     code = TLIBC_ERR_WRITE;
   else if (rename(beside.c_str(), target.c_str()) != 0)
     code = TLIBC_ERR_RENAME;

@@ -99,3 +99,14 @@ TEST("a file is changed as a whole, through links, with its owner and mode") {
   EQUAL(ChangeFile("/etc/none", [](std::string &text) { return text = "1", true; }, {.create = true, .mode = 0600}), 0);
   EQUAL(Shell("stat -c %a /etc/none"), "600\n");
 }
+
+TEST("who looks at the seconds of a file's time sees each change") {
+  Put("/etc/a", "");
+  std::string seen = Shell("stat -c %Y /etc/a");
+  for (int i = 0; i < 4; i++) {
+    EQUAL(ChangeFile("/etc/a", [](std::string &text) { return text += 'x', true; }), 0);
+    const std::string now = Shell("stat -c %Y /etc/a");
+    CHECK(ParseNumber<int64_t>(now) > ParseNumber<int64_t>(seen));
+    seen = now;
+  }
+}
