@@ -127,7 +127,9 @@ TEST(
       int status = 0;
       waitpid(child, &status, 0);
       CHECK(WIFSIGNALED(status));
-      for (Deadline end(60); Settings() != before;) CHECK(end.Sleep());
+      constexpr char kUnfinished[] = "/usr/tebo/etc/private/.join_unfinished";  // the last thing that goes
+      for (Deadline end(60); access(kUnfinished, F_OK) == 0;) CHECK(end.Sleep());
+      EQUAL(Settings(), before);
     }
 }
 
