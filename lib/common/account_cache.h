@@ -7,6 +7,7 @@
 #include "common/colon_files.h"
 #include "common/common.h"
 #include "common/together.h"
+#include "common/tree.h"
 
 // Records are texts; keys and values are stored with their ending NUL.
 std::optional<std::string> CacheGet(PTLIBCBDB cache,
@@ -94,12 +95,13 @@ struct AccountCaches {
     return result;
   }
 
-  int OpenFromFiles(Handle **db, int flags, const char *suffix) const {
+  int OpenFromFiles(Handle **db, int flags, const char *suffix, const char *folder = "/tmp") const {
     if (INVALID(!db)) return -1;
     auto *fresh = new Handle();
     fresh->changes = new ACCOUNT_CHANGES;
     for (size_t i = 0; paths[i]; i++) {
-      fresh->*caches[i].database = TLIBCBdbOpen((std::string(paths[i]) + (suffix ? suffix : "")).c_str(), flags, 0);
+      const std::string path = std::string(folder) + strrchr(paths[i], '/') + (suffix ? suffix : "");
+      fresh->*caches[i].database = TLIBCBdbOpen(path.c_str(), flags, 0);
       if (fresh->*caches[i].database) continue;
       const KeepRecord keep;
       Close(fresh);
@@ -160,25 +162,35 @@ struct AccountCaches {
     return OpenFromFiles(db, TLIBC_BDB_WRITE, nullptr);
   }
 
+  // Where /tmp is full: caches of this process alone, good to read. Old ones still know who has lost his rights since.
+  Handle *OpenOwn() const {
+    char folder[] = "/run/tebosdk.XXXXXX";
+    if (!mkdtemp(folder)) return nullptr;
+    Handle *db = nullptr;
+    int result = OpenFromFiles(&db, TLIBC_BDB_CREATE | O_EXCL, nullptr, folder);
+    RemoveTree(folder);
+    if (result == 0) result = build(db);
+    return result == 0 ? db : (Close(db), nullptr);
+  }
+
   // Without root's rights the caches are read as they are.
   Handle *Open(Place caller = Here()) const {
     const AsRoot root;
     const int flags = root ? TLIBC_BDB_WRITE : TLIBC_BDB_READ;
     if (root && FinishAccountFiles(caller) < 0) return nullptr;
     Handle *db = nullptr;
-    if (OpenFromFiles(&db, flags, nullptr) < 0 && (Rebuild(caller) < 0 || OpenFromFiles(&db, flags, nullptr) < 0)) {
-      LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to open DB");
-      return nullptr;
+    if ((OpenFromFiles(&db, flags, nullptr) == 0 ||
+         (Rebuild(caller) == 0 && OpenFromFiles(&db, flags, nullptr) == 0)) &&
+        CheckAndRebuild(&db, caller) == 0)
+      return db;
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
+    const KeepRecord keep;
+    if (Handle *own = root ? OpenOwn() : nullptr) {
+      Close(std::exchange(db, own));
+    } else if (db && !TEBODbHealthCheck(paths)) {  // somebody else's: he could be whoever he likes
+      Close(std::exchange(db, nullptr));
     }
-    if (CheckAndRebuild(&db, caller) < 0) {
-      LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
-      db->changes->isStale = true;
-      if (!TEBODbHealthCheck(paths)) {  // somebody else's: he could be whoever he likes
-        const KeepRecord keep;
-        Close(db);
-        return nullptr;
-      }
-    }
+    if (db) db->changes->isStale = true;
     return db;
   }
 };

@@ -143,3 +143,19 @@ TEST("the domain's groups of administrators are written so that Samba knows them
   EQUAL(write("ads", "\tadmin users=@LAB\\x\n"), "\n");
   EQUAL(Shell("grep -c 'admin users' /usr/tebo/etc/smb.conf"), "1\n");
 }
+
+TEST("who is no longer an administrator has lost his rights also while /tmp is full") {
+  PutAdministrators();
+  Shell("mount -t tmpfs -o size=1m tmp /tmp; chmod 1777 /tmp");
+  EQUAL(TLIBGroupIsAdminGroupMem("Ann", 0), 1);
+  for (const char *command : {"cat /dev/zero > /tmp/full 2> /dev/null; sed -i s/Ann,// /etc/group",
+                              "rm /tmp/.db.*; cat /dev/zero > /tmp/full 2> /dev/null; true"}) {
+    Shell(command);
+    EQUAL(TLIBGroupIsAdminGroupMem("Ann", 0), 0);
+    EQUAL(TLIBGroupIsAdminGroupMem("late", 0), 1);
+    const char *const names[] = {"staff"};
+    EQUAL(TEBOGroupDelete(names, 1), -1);
+  }
+  CHECK(Text("/etc/group").find("staff:") != std::string::npos);
+  EQUAL(Shell("ls -d /run/tebosdk.?????? 2> /dev/null || true"), "");
+}

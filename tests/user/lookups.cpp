@@ -105,7 +105,7 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
   EQUAL(TEBOUserLoginNameConvert("eve", name, sizeof name), 1);
   EQUAL(name, "eve@corp.test");
   // While nobody can tell whether she is a local user she is not taken for that one.
-  Shell("rm /tmp/.db.user.name.9366; mkdir /tmp/.db.user.name.9366");
+  Shell("rm /tmp/.db.user.name.9366; mkdir /tmp/.db.user.name.9366; rm /etc/passwd");
   EQUAL(TEBOUserLoginNameConvert("eve", name, sizeof name), -1);
 }
 

@@ -62,10 +62,12 @@ TEST("a password that can't be read now is not changed to none") {
   Put("/etc/nsswitch.conf", "passwd: files\ngroup: files\nshadow: nobody_knows\n");
   EQUAL(Set({{"ann", "ann", "$6$salt$01234567890123456789012345678901234567890", 30000}}), "0 0000");
   EQUAL(StoredHash("ann"), before);
-  // Without the cache of the hashes, too.
+  // Nor where somebody keeps the cache of the hashes from being made.
   Shell("rm -f /tmp/.db.user.hash.9366 /tmp/.db.user.smb.9366; mkdir /tmp/.db.user.hash.9366");
   TEBOUSER *user = nullptr;
-  EQUAL(TEBOUserGet("ann", &user), -1);
+  EQUAL(TEBOUserGet("ann", &user), 0);
+  EQUAL(user->szPasswd + std::string("\n"), before);
+  TEBOUserFree(user);
 }
 
 TEST("a password that is set while the account is changed stays") {
