@@ -46,7 +46,9 @@ void LoseNewDisk(const std::string &path, const char *disk) {
   SPACE_ADD_DISK_INPUT request = {};
   request.space = ReadSpace(path);
   request.disks = list;
-  Put("/proc/sys/dev/raid/speed_limit_max", "1000");
+  // Only this array is slow: it may have to wait for the system's arrays.
+  const std::string speed = Format("/sys/block/%s/md/sync_speed_max", path.c_str() + strlen("/dev/"));
+  Put(speed, "1000");
   const pid_t hand = fork();
   if (hand == 0) {
     Shell(
@@ -57,7 +59,7 @@ void LoseNewDisk(const std::string &path, const char *disk) {
   }
   EQUAL(TEBOSpaceRepair(&request), -1);
   waitpid(hand, nullptr, 0);
-  Put("/proc/sys/dev/raid/speed_limit_max", "200000");
+  Put(speed, "system");
   TEBOSpaceInfoFree(request.space);
   EQUAL(State(path), "2 1/2 2");
 }
