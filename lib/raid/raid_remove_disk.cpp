@@ -73,7 +73,9 @@ int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst) {
       LOG(LOG_ERR, "Failed to remove '%s' from '%s', WEXITSTATUS(err) = %d, err = %d", device, mdPath, status, status);
     if (WaitUntilFaulty(mdPath, device) < 0) return -1;
   }
-  // The device manager, too, removes the members of a disk that was pulled out.
-  if (Remove(member) || (wasMember && access(member.c_str(), F_OK) != 0)) return 0;
+  if (Remove(member)) return 0;
+  // The device manager, too, removes the members of a disk that was pulled out: maybe before this call.
+  const auto isThere = [](const std::string &path) { return access(path.c_str(), F_OK) == 0; };
+  if (!isThere(member) && (wasMember || (!isThere(device) && isThere(RaidAttribute(number, "array_state"))))) return 0;
   return RunMdadm({mdPath, "--remove", device});
 }

@@ -167,7 +167,7 @@ KERNEL_TEST("an array does without a disk that was pulled out, and takes it back
   RAID_INFO *info = Read("/dev/md5");
   const std::string port = Shell("readlink -f /sys/block/sdb/device | grep -o 'host[0-9]*' | head -1");
   Shell("echo 1 > /sys/block/sdb/device/delete");
-  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
+  for (const int faultFirst : {1, 0}) EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", faultFirst), 0);  // also when gone
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");

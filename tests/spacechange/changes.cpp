@@ -51,14 +51,18 @@ void LoseNewDisk(const std::string &path, const char *disk) {
   Put(speed, "1000");
   const pid_t hand = fork();
   if (hand == 0) {
-    Shell(
-        Format("until grep -A 3 '^%s ' /proc/mdstat | grep -q 'recovery = '; do sleep 0.1; done; "
-               "echo 1 > /sys/block/%s/device/delete",
-               path.c_str() + strlen("/dev/"), disk));
-    _exit(0);
+    const std::string pull = Format(
+        "until grep -A 3 '^%s ' /proc/mdstat | grep -q 'recovery = '; do sleep 0.1; done; "
+        "echo 1 > /sys/block/%s/device/delete",
+        path.c_str() + strlen("/dev/"), disk);
+    execl("/bin/sh", "sh", "-c", pull.c_str(), nullptr);
+    _exit(1);
   }
   EQUAL(TEBOSpaceRepair(&request), -1);
-  waitpid(hand, nullptr, 0);
+  kill(hand, SIGKILL);  // should it still wait, the repair has failed before it began
+  int status;
+  waitpid(hand, &status, 0);
+  EQUAL(status, 0);
   Put(speed, "system");
   TEBOSpaceInfoFree(request.space);
   EQUAL(State(path), "2 1/2 2");
