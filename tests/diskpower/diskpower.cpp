@@ -55,7 +55,9 @@ TEST("timers are kept, and the hardware daemon hears of changes alone") {
 }
 
 TEST("disks that can't be listed are not none") {
-  rlimit few{32, 32};
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{32, usual.rlim_max};
   setrlimit(RLIMIT_NOFILE, &few);
   EQUAL(TEBODiskFlushBufferAll(), 0);  // none is the library's here: the machine has no bays
   while (open("/dev/null", O_RDONLY) >= 0) continue;
@@ -63,6 +65,7 @@ TEST("disks that can't be listed are not none") {
   EQUAL(TEBODiskSetStandby(), -1);
   EQUAL(TEBODCacheEnableWrite(0), -1);
   EQUAL(TEBODCacheIsWriteEnabled(), 0);
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 KERNEL_TEST("disks write out what they cache, and rest") {
