@@ -3,6 +3,7 @@
 #include <tebosdk/account.h>
 
 int TEBODbBuildFromConf(PTLIBCBDB cache, const char *path, int fields, TEBODB_LOAD load, void *argument) {
+  const AsRoot root;
   if (INVALID(!cache || !path || fields <= 0)) return -1;
   const auto text = ReadFile(path);
   if (!text) return RECORD(kErrOpen);

@@ -4,6 +4,7 @@
 
 // Everybody may leave files in /tmp: one that somebody else made, or could write to, would make him whoever he likes.
 int TEBODbHealthCheck(const char *const *paths) {
+  const AsRoot asRoot;
   constexpr off_t kWhole = 8192;
   if (INVALID(!paths)) return 0;
   for (; *paths; paths++) {
@@ -18,6 +19,7 @@ int TEBODbHealthCheck(const char *const *paths) {
 }
 
 int TEBODbSyncTimeCompare(PTLIBCBDB cache, const char *path) {
+  const AsRoot root;
   if (INVALID(!cache || !path)) return -1;
   struct stat status;
   if (stat(path, &status) == 0) return TLIBCBdbIsNeedToRebuild(cache, status.st_mtime);

@@ -3,6 +3,7 @@
 #include <tebosdk/account.h>
 
 int TEBOTmpFilesOpen(FILE **files, const char *const *paths, const char *suffix) {
+  const AsRoot root;
   if (INVALID(!files || !paths || !suffix)) return -1;
   for (size_t i = 0; paths[i]; i++) files[i] = nullptr;
   for (size_t i = 0; paths[i]; i++) {
@@ -17,6 +18,7 @@ int TEBOTmpFilesOpen(FILE **files, const char *const *paths, const char *suffix)
 }
 
 int TEBOTmpFilesRename(FILE **files, const char *const *paths, const char *suffix, const mode_t *modes, int discard) {
+  const AsRoot root;
   if (INVALID(!files || !paths || !suffix || (!modes && !discard))) return -1;
   int result = 0;
   for (size_t i = 0; paths[i]; i++) {

@@ -84,6 +84,7 @@ int StartAppleTalk(Place caller = Here()) {
 }  // namespace
 
 int TEBOAppleQueryNetwork() {
+  const AsRoot root;
   const Lock lock(kToRead, 5);
   if (!lock) return RECORD(kErrLock);
   const auto server = ReadServer();
@@ -92,6 +93,7 @@ int TEBOAppleQueryNetwork() {
 }
 
 int ErrTEBOAppleISetProtocol(unsigned int values, unsigned int mask, int apply) {
+  const AsRoot root;
   const Lock lock(kToWrite, 5);
   if (!lock) return RECORD(kErrLock);
   bool served = false;
@@ -113,6 +115,7 @@ int TEBOAppleNetwork(unsigned int networks) {
 int TEBOAppleTestAppleRunning() { return TLIBServiceIsRunning("atalk"); }
 
 int TEBOAppleGetZoneValue(char *zone, unsigned int size) {
+  const AsRoot root;
   if (!zone || size == 0) return FAIL(kErrBadParameter, "invalid parameter(s)");
   const auto server = ReadServer();
   if (!server) return -1;
@@ -123,6 +126,7 @@ int TEBOAppleGetZoneValue(char *zone, unsigned int size) {
 }
 
 int TEBOAppleSetZoneValue(const char *zone) {
+  const AsRoot root;
   // The line is read word by word.
   if (!zone || strpbrk(zone, " \t\r\n\v\f\"")) return FAIL(kErrBadParameter, "invalid parameter");
   const std::string host = HostName();
@@ -133,6 +137,7 @@ int TEBOAppleSetZoneValue(const char *zone) {
 int TEBOAppleClearZoneValue() { return TEBOAppleSetZoneValue(""); }
 
 int TEBOAppleZoneGet(const char *interface, TEBO_APPLE_ZONE **zones) {
+  const AsRoot root;
   if (!zones) return FAIL(kErrBadParameter, "bad parameter.");
   *zones = nullptr;
   std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
@@ -175,6 +180,7 @@ void TEBOAppleZoneFree(TEBO_APPLE_ZONE *zones) {
 }
 
 int TLIBAppleICheck() {
+  const AsRoot root;
   const Lock lock(kToWrite, 5);
   if (!lock) return RECORD(kErrLock);
   const ToolOutput answer = RunForOutput({"/usr/tebo/bin/getzones", "-l"});
@@ -192,6 +198,7 @@ int TLIBAppleICheck() {
 }
 
 int TLIBAppleSetZone(const char *appletalk, const char *zone) {
+  const AsRoot root;
   if (INVALID(!appletalk || !zone)) return -1;
   const Lock lock(kToWrite, 5);
   if (!lock) return RECORD(kErrLock);

@@ -21,6 +21,7 @@ int Store(const char *key, const char *share) {
 }  // namespace
 
 int TEBOAFPTimeMachineGet(char *share, int size) {
+  const AsRoot root;
   if (!share || size < 1) return FAIL(kErrBadParameter, "bad parameters");
   const auto value = KeyValue(kSettings, kShare);
   if (!value) return LOG(LOG_DEBUG, "key time_machine_share is not found"), 0;
@@ -28,6 +29,7 @@ int TEBOAFPTimeMachineGet(char *share, int size) {
 }
 
 int TEBOAFPTimeMachineSet(const char *oldShare, const char *newShare) {
+  const AsRoot root;
   if (!newShare) return FAIL(kErrBadParameter, "bad parameters");
   const std::string now = KeyValue(kSettings, kShare).value_or("");
   if (oldShare && TLIBCUnicodeUTF8StrCaseCmp(oldShare, now.c_str()) != 0) return 0;
@@ -35,6 +37,7 @@ int TEBOAFPTimeMachineSet(const char *oldShare, const char *newShare) {
 }
 
 int TEBOAFPTimeMachineDel(const char *share) {
+  const AsRoot root;
   if (!share) return FAIL(kErrBadParameter, "bad parameters");
   const auto now = KeyValue(kSettings, kShare);
   if (!now || TLIBCUnicodeUTF8StrCaseCmp(share, now->c_str()) != 0) return 0;
@@ -42,6 +45,7 @@ int TEBOAFPTimeMachineDel(const char *share) {
 }
 
 int TEBOUISetAFP(int enable, const char *share) {
+  const AsRoot root;
   if (!enable) return 0;
   if (INVALID(!share)) return -1;
   if (KeyValue(kSettings, kShare).value_or("") == share) return 0;

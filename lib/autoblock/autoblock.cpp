@@ -29,6 +29,7 @@ int Ask(const char *option, const char *address, Place caller = Here()) {
 }  // namespace
 
 int TEBOAutoBlockConfGet(TEBO_AUTOBLOCK_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf)) return -1;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_SHARED, 5);
   if (!lock) return FAILED_BY("TLIBCFileLock() failed!! file=[%s]", kSettings);
@@ -42,6 +43,7 @@ int TEBOAutoBlockConfGet(TEBO_AUTOBLOCK_CONF *conf) {
 }
 
 int TEBOAutoBlockConfSet(const TEBO_AUTOBLOCK_CONF *conf) {
+  const AsRoot root;
   TEBO_AUTOBLOCK_CONF now;
   if (INVALID(!conf)) return -1;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
@@ -55,7 +57,19 @@ int TEBOAutoBlockConfSet(const TEBO_AUTOBLOCK_CONF *conf) {
   return FAILED_BY("TLIBCFileSetKeys() failed!! szFile=[%s]", kSettings);
 }
 
-int TEBOAutoBlockFailLoginSet(const char *address) { return Ask("--attempt", address) < 0 ? -1 : 0; }
-int TEBOAutoBlockResetByIP(const char *address) { return std::min(Ask("--reset", address), 0); }
-int TEBOAutoBlockIsDeniedIP(const char *address) { return Ask("--deny", address) == 1; }
-int TLIBAutoBlockInWhiteList(const char *address) { return Ask("--in-white-list", address) == 0; }
+int TEBOAutoBlockFailLoginSet(const char *address) {
+  const AsRoot root;
+  return Ask("--attempt", address) < 0 ? -1 : 0;
+}
+int TEBOAutoBlockResetByIP(const char *address) {
+  const AsRoot root;
+  return std::min(Ask("--reset", address), 0);
+}
+int TEBOAutoBlockIsDeniedIP(const char *address) {
+  const AsRoot root;
+  return Ask("--deny", address) == 1;
+}
+int TLIBAutoBlockInWhiteList(const char *address) {
+  const AsRoot root;
+  return Ask("--in-white-list", address) == 0;
+}

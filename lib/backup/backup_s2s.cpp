@@ -64,11 +64,13 @@ class StateLock {
 }  // namespace
 
 int TEBOBackupS2SWatchedshareDelete(const TEBOSHARE *share) {
+  const AsRoot root;
   if (!share) return RECORD(kErrBadParameter);
   return HasTools({kRemove}) ? Forget(*share, "1") : 0;
 }
 
 int TEBOBackupS2SWatchedshareUpdate(const TEBOSHARE *old, const TEBOSHARE *now) {
+  const AsRoot root;
   if (!old || !now) return RECORD(kErrBadParameter);
   if (!old->szName || !*old->szName || !HasTools({kRemove, kAdd, kSync})) return 0;
   const auto from = DataFolder(*old), to = DataFolder(*now);
@@ -82,6 +84,7 @@ int TEBOBackupS2SWatchedshareUpdate(const TEBOSHARE *old, const TEBOSHARE *now) 
 }
 
 int TEBOS2SIsSyncedShare(const char *name) {
+  const AsRoot root;
   if (!name || !*name) return RECORD(kErrBadParameter), 0;
   const auto enabled = StateValue(kPaired, kEnabled);
   if (!enabled || *enabled == "no") return 0;

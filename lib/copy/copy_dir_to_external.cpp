@@ -54,6 +54,7 @@ void Discard(const std::string &path) {
 }  // namespace
 
 int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld, const TEBOCopyArgs *options) {
+  const AsRoot root;
   if (!oldPath || !*oldPath || !newPath || !*newPath) return FAIL(kErrBadParameter, "Parameters error.");
   std::string target = newPath;
   while (target.size() > 1 && target.ends_with('/')) target.pop_back();

@@ -56,6 +56,7 @@ void BuildTables(const std::string &key) {
 }  // namespace
 
 int TEBOICryptInit() {
+  const AsRoot root;
   auto key = KeyText();
   if (!key) return -1;
   BuildTables(*key);

@@ -245,6 +245,7 @@ TEBO_CURCONN *Pack(const StringList &lines) {
 }  // namespace
 
 int TEBOCurConnNFS4CurConGet(PTLIBSZLIST *lines) {
+  const AsRoot root;
   if (INVALID(!lines || !*lines)) return -1;
   StringList peers;
   if (!peers || TEBONetGetTCPConByPort(&peers.get, 2049, 1, 1) < 0) return FAILED("TEBONetGetTCPConByPort Failed");
@@ -265,6 +266,7 @@ int TEBOCurConnNFS4CurConGet(PTLIBSZLIST *lines) {
 }
 
 int TEBOCurConnGet(TEBO_CURCONN **connections) {
+  const AsRoot root;
   if (INVALID(!connections)) return -1;
   StringList lines;
   if (!lines || !AddSmb(lines) || !AddLog(lines, kNfsLog, TEBOCurConnProcNfs) ||

@@ -21,6 +21,7 @@ std::optional<std::string> ReadLog(const char *path) {
 }
 
 int TEBOCurConnCheckLog(const char *log, const char *) {
+  const AsRoot root;
   const std::string_view name = log ? log : "";
   if (name != kAfpLog && name != kFtpLog) return RECORD(kErrBadParameter);
   pid_t servers[256];
@@ -41,6 +42,7 @@ int TEBOCurConnCheckLog(const char *log, const char *) {
 }
 
 int TEBOCurConnRefresh(const char *log) {
+  const AsRoot root;
   if (INVALID(!log)) return -1;
   const FileLock lock(kSftpLock | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAILED_BY("failed to lock sftp currlog.");

@@ -63,6 +63,7 @@ uint32_t RestartConcerned(uint32_t changes) {
 }  // namespace
 
 int TLIBNetService(uint32_t daemons, int action, NET_SERVICE_CHANGE_EVENT *event) {
+  const AsRoot root;
   if (action < ACTION_STOP || action > ACTION_RELOAD || (daemons == 0 && (!event || event->changes == 0)))
     return FAIL(kErrBadParameter, "TLIBNetService:  bad parameter");
   if (event && event->changes && action != ACTION_RESTART)

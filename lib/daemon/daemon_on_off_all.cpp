@@ -21,6 +21,7 @@ int ErrNetServiceStart() {
 
 // The packages have a tool, and scripts of their own.
 int TEBOServiceThirdPartyAll(int start) {
+  const AsRoot root;
   constexpr char kPackages[] = "/usr/tebo/bin/tebopkg";
   const char *action = start ? "start" : "stop";
   LOG(LOG_INFO, "teboservice: %s all packages ...", action);
@@ -44,6 +45,7 @@ int TEBOServiceOnOffALL(int action) {
 }
 
 int TEBONetServiceEnable(const char *runkey) {
+  const AsRoot root;
   if (!runkey || strncmp(runkey, "run", 3) != 0) return RECORD(kErrBadParameter);
   const auto value = KeyValue(kSettings, runkey);
   if (value && strcasecmp(value->c_str(), "yes") == 0) return 1;

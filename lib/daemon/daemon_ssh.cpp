@@ -16,6 +16,7 @@ static void SetPort(std::string &text, int port) {
 }
 
 int TEBOServiceSSHPortSet(int port) {
+  const AsRoot root;
   if (INVALID(port < 1 || port > 65535)) return -1;
   return SetSetting("ssh_port", std::to_string(port));
 }
@@ -27,6 +28,7 @@ int TEBOServiceSSHConfGet(TEBO_SSH_CONF *conf) {
 }
 
 int TEBOServiceSSHConfSet(const TEBO_SSH_CONF *conf) {
+  const AsRoot root;
   constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
   if (INVALID(!conf) || TEBOServiceSSHPortSet(conf->port) < 0) return -1;
   const int code = ChangeFile(kOptions, [&](std::string &text) { return SetPort(text, conf->port), true; });

@@ -10,6 +10,7 @@
 #include "daemon/daemon_internal.h"
 
 int TEBOSNMPService(int action) {
+  const AsRoot root;
   constexpr char kScript[] = "/usr/tebo/etc/rc.d/S08snmpd.sh";
   if (action == ACTION_STOP || action == ACTION_START)
     return RunDaemonScript(kScript, action == ACTION_STOP ? "stop" : "start");
@@ -18,11 +19,13 @@ int TEBOSNMPService(int action) {
 }
 
 int TEBOMySQLService(int on) {
+  const AsRoot root;
   if (INVALID(on != 0 && on != 1) || SetSetting("runmysql", on ? "yes" : "no") < 0) return -1;
   return RunDaemonScript("/usr/tebo/etc/rc.d/S21mysql.sh", on ? "start" : "stop");
 }
 
 int TEBOUpnpDaemonAction(int action) {
+  const AsRoot root;
   constexpr char kScript[] = "/usr/tebo/etc/rc.d/S10UPnPportmap.sh";
   if (action < ACTION_STOP || action > ACTION_RELOAD) return 1;
   const bool starts = action == ACTION_START || action == ACTION_RESTART;
@@ -49,6 +52,7 @@ int TEBOServiceNetBkp(const TEBO_SERVICE_INFO *service, int action) {
 }
 
 int TEBOPPhotoService(int on) {
+  const AsRoot root;
   if (INVALID(on != 0 && on != 1)) return -1;
   const int written = TLIBCFileSetKeyValue("/var/packages/PictoPort/etc/settings.conf", "runpersonalpictoport",
                                            on ? "yes" : "no", "%s=\"%s\"\n");
@@ -61,6 +65,7 @@ static std::string AlbumSettings(const char *user) {
 }
 
 int TEBOUserAlbumDefRightGet(const char *user, int *isPublic) {
+  const AsRoot root;
   if (INVALID(!user || !isPublic)) return -1;
   const std::string path = AlbumSettings(user);
   if (path.empty()) return -1;
@@ -69,6 +74,7 @@ int TEBOUserAlbumDefRightGet(const char *user, int *isPublic) {
 }
 
 int TEBOUserAlbumDefRightSet(const char *user, int isPublic) {
+  const AsRoot root;
   if (INVALID(!user || (isPublic != 0 && isPublic != 1))) return -1;
   const std::string path = AlbumSettings(user);
   if (path.empty()) return -1;

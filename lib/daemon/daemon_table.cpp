@@ -52,15 +52,18 @@ bool IsAlive(const char *process) {
 }  // namespace
 
 const TEBO_SERVICE_INFO *TEBOServiceInfoGet(int id) {
+  const AsRoot root;
   return id < 0 || id > LEGACY_SERVICES ? RECORD(kErrBadParameter) : kServices + id;
 }
 
 const int *TEBOServiceShareIDGet(int id) {
+  const AsRoot root;
   const TEBO_SERVICE_INFO *service = TEBOServiceInfoGet(id);
   return service ? service->data : nullptr;
 }
 
 const TEBO_SERVICE_INFO *TEBOServiceGetByShareName(const char *share) {
+  const AsRoot root;
   if (INVALID(!share)) return nullptr;
   const int id = TEBOServiceShareIDGetByShareName(share);
   for (const TEBO_SERVICE_INFO &service : kServices)
@@ -70,6 +73,7 @@ const TEBO_SERVICE_INFO *TEBOServiceGetByShareName(const char *share) {
 }
 
 int TEBOServiceActionSet(int id, int action) {
+  const AsRoot root;
   const TEBO_SERVICE_INFO *service = TEBOServiceInfoGet(id);
   if (!service || !service->name) return RECORD(kErrModelLacks);
   if (service->action) {
@@ -87,11 +91,13 @@ int TEBOServiceActionSet(int id, int action) {
 }
 
 int TEBOServiceStatusGet(int id) {
+  const AsRoot root;
   const TEBO_SERVICE_INFO *service = TEBOServiceInfoGet(id);
   return service && service->status ? service->status(service) : (RECORD(kErrBadParameter), 0);
 }
 
 int TEBOServiceSTDAction(const TEBO_SERVICE_INFO *service, int action) {
+  const AsRoot root;
   if (INVALID(!service || action < LEGACY_START || action > LEGACY_RESTART)) return -1;
   for (const int *data = service->data; action == LEGACY_START && *data && *data != kNone; data++)
     if (TEBOServiceShareSet(*data) < 0) return -1;
@@ -106,6 +112,7 @@ int TEBOServiceSTDAction(const TEBO_SERVICE_INFO *service, int action) {
 }
 
 int TEBOServiceSTDStatus(const TEBO_SERVICE_INFO *service) {
+  const AsRoot root;
   if (INVALID(!service)) return 0;
   const bool hasData = *service->data && *service->data != kNone;
   if (!service->runkey && !service->process && !hasData) return 0;
@@ -118,11 +125,18 @@ int TEBOServiceSTDStatus(const TEBO_SERVICE_INFO *service) {
 }
 
 int TEBOServiceAFP(const TEBO_SERVICE_INFO *service, int action) {
+  const AsRoot root;
   if (TEBOServiceSTDAction(service, action) < 0) return -1;
   if (action != LEGACY_RESTART && TLIBServiceRestart("avahi") < 0) FAILED_BY("Failed to restart 'avahi'");
   return 0;
 }
 
-int TEBOServiceAFPStatus() { return TEBOAppleQueryNetwork() >= 1 && TEBOAppleTestAppleRunning() == 1; }
+int TEBOServiceAFPStatus() {
+  const AsRoot root;
+  return TEBOAppleQueryNetwork() >= 1 && TEBOAppleTestAppleRunning() == 1;
+}
 
-int TEBOServicePrinterStatus() { return TEBOPrinterIsActive(); }
+int TEBOServicePrinterStatus() {
+  const AsRoot root;
+  return TEBOPrinterIsActive();
+}

@@ -36,12 +36,14 @@ int Switch(const TEBO_SERVICE_INFO &service, bool on) {
 }  // namespace
 
 int TEBOServiceTelnet(const TEBO_SERVICE_INFO *service, int action) {
+  const AsRoot root;
   if (INVALID(!service || !service->script || !service->runkey || action < LEGACY_START || action > LEGACY_RESTART))
     return -1;
   return action == LEGACY_RESTART ? TEBOServiceSTDAction(service, action) : Switch(*service, action == LEGACY_START);
 }
 
 int TEBOServiceTelnetStatus() {
+  const AsRoot root;
   const std::string text = ReadFile(kInetd).value_or("");
   const auto lines = Split(std::string_view(text), "\n");
   return std::any_of(lines.begin(), lines.end(), IsTelnet) && TLIBCProcAliveByPidFile(kPid) == 1 &&

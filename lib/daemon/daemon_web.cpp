@@ -13,20 +13,43 @@ static int SetPort(const char *key, const char *port, Place caller = Here()) {
   return FAIL_AT(caller, kErrBadParameter, "illegal ports number, port=%s", port ? port : "");
 }
 
-int TEBOHttpConfigSet(int on) { return SetFlag("addport", on); }
-int TEBOHttpPortSet(const char *port) { return SetPort("httpport", port); }
-int TEBOHttpsPortSet(const char *port) { return SetPort("httpsport", port); }
-int TEBOHttpRedirectSet(int on) { return INVALID(on != 0 && on != 1) ? -1 : SetFlag("httpredirect", on); }
-int TEBOHTTPSRedirect(int on) { return INVALID(on != 0 && on != 1) ? -1 : SetFlag("redirectHTTPS", on); }
-int TEBOHTTPSSet() { return SetFlag("runHTTPS", 1); }
-int TEBOHTTPSWebSet() { return SetFlag("runWebHTTPS", 1); }
+int TEBOHttpConfigSet(int on) {
+  const AsRoot root;
+  return SetFlag("addport", on);
+}
+int TEBOHttpPortSet(const char *port) {
+  const AsRoot root;
+  return SetPort("httpport", port);
+}
+int TEBOHttpsPortSet(const char *port) {
+  const AsRoot root;
+  return SetPort("httpsport", port);
+}
+int TEBOHttpRedirectSet(int on) {
+  const AsRoot root;
+  return INVALID(on != 0 && on != 1) ? -1 : SetFlag("httpredirect", on);
+}
+int TEBOHTTPSRedirect(int on) {
+  const AsRoot root;
+  return INVALID(on != 0 && on != 1) ? -1 : SetFlag("redirectHTTPS", on);
+}
+int TEBOHTTPSSet() {
+  const AsRoot root;
+  return SetFlag("runHTTPS", 1);
+}
+int TEBOHTTPSWebSet() {
+  const AsRoot root;
+  return SetFlag("runWebHTTPS", 1);
+}
 
 int TEBOHttpRedirectCheckStatus() {
+  const AsRoot root;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_SHARED, 5);
   return lock ? TLIBCFileCheckKeyValue(kSettings, "httpredirect", "yes", 1) == 1 : -1;
 }
 
 int TEBOServiceIsHttpDefaultConf() {
+  const AsRoot root;
   constexpr char kPid[] = "/run/httpd/httpd-sys.pid";
   const int pid = TLIBCReadPidFile(kPid);
   if (pid < 1) return FAILED_BY("%s is not a valid pid file.", kPid), 0;

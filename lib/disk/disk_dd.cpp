@@ -42,6 +42,7 @@ Copy Find(const char *device) {
 }  // namespace
 
 int DiskDDStatusGet(const char *path, uint64_t *done, uint64_t *total) {
+  const AsRoot root;
   if (INVALID(!path || !done || !total)) return -1;
   const Copy copy = Find(path);
   const auto line = copy.pid ? ReadFile(copy.file) : std::nullopt;
@@ -54,6 +55,7 @@ int DiskDDStatusGet(const char *path, uint64_t *done, uint64_t *total) {
 }
 
 int DiskDDKill(const char *path) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameters");
   const Copy copy = Find(path);
   if (!copy.pid) return 0;

@@ -51,6 +51,7 @@ double SizeOfAllDisks() {
 }  // namespace
 
 int TEBODiskEnum(int type, uint32_t **devices) {
+  const AsRoot root;
   if (INVALID(type != 1 || !devices)) return -1;
   const auto lines = ReadPartitions();
   if (!lines) return -1;
@@ -66,6 +67,7 @@ int TEBODiskEnum(int type, uint32_t **devices) {
 }
 
 int TEBODiskGetInfo(int type, uint32_t device, DISK_DEV_INFO **info) {
+  const AsRoot root;
   constexpr int kKind = 7;
   if (INVALID(type != 1 || !info)) return -1;
   const auto lines = ReadPartitions();
@@ -88,6 +90,7 @@ int TEBODiskGetInfo(int type, uint32_t device, DISK_DEV_INFO **info) {
 }
 
 int TEBOLnxDiskGetInfo(LNX_DISK_INFO *info) {
+  const AsRoot root;
   constexpr double kGibibyte = 1 << 30;
   if (!info || !*info->path) return FAIL(kErrBadParameter, "Bad parameters.");
   char model[40];

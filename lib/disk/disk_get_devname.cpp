@@ -14,6 +14,7 @@ int TEBODiskGetDevnameFromFd(int fd, char *path, size_t size) {
 }
 
 int TEBODiskGetDevnamebyAtaPort(char *name, size_t size, const char *port) {
+  const AsRoot root;
   constexpr int kMostLinks = 14;
   if (INVALID(!name || size == 0 || !port)) return -1;
   const char *ata = strstr(port, "ata");

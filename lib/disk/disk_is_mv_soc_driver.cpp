@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 
 int TEBODiskIsMvSocDriver(const char *path) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameter");
   const std::string pattern = Format("/sys/block/%s/device/../../scsi_host/host*/proc_name", BaseName(path));
   const auto hosts = Glob(pattern);

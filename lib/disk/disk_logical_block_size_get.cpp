@@ -7,6 +7,7 @@
 #include "disk/disk_internal.h"
 
 int DiskLogicalBlockSizeGet(const char *path, int32_t *bytes) {
+  const AsRoot root;
   if (INVALID(!path || !bytes)) return -1;
   Fd disk;
   const int opened = OpenDisk(path, &disk);

@@ -20,6 +20,7 @@ int KindOf(int number, int layout, int special) {
 }  // namespace
 
 int DiskPartitionsLayoutGet(const char *name, DISK_PARTITIONS_LAYOUT *layout) {
+  const AsRoot root;
   if (!layout || !name || strlen(name) < 2) {
     return FAIL(kErrBadParameter, "bad paramters pTeboPartitionLayout[%p] szDevName[%s]", static_cast<void *>(layout),
                 name ? name : "NULL");

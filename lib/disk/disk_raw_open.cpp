@@ -9,6 +9,7 @@ static bool IsDiskMajor(unsigned int number) {
 }
 
 int TEBOIDiskRawOpen(const char *path) {
+  const AsRoot root;
   constexpr int kNoDisk = 0x16;
   if (INVALID(!path)) return -1;
   struct stat node;

@@ -17,6 +17,7 @@ static int Leave(const RAID_INFO *array, const char *name, const char *use) {
 }
 
 int TLIBDiskRemoveFromSysAndSwap(const char *name) {
+  const AsRoot asRoot;
   constexpr int kSeconds = 60;
   if (INVALID(!name)) return -1;
   // Two disks that leave at once would each find the other still there.

@@ -30,6 +30,7 @@ int TEBOReadOneSectorFromDev(const char *disk, uint64_t sector, void *buffer) {
 }
 
 int TEBOWriteOneSectorToDev(const char *disk, uint64_t sector, const void *buffer) {
+  const AsRoot root;
   if (INVALID(!disk || !buffer)) return -1;
   return MoveSector("TEBOWriteOneSectorToDev", "write", disk, O_WRONLY, sector,
                     [buffer](int fd, off_t offset) { return pwrite(fd, buffer, kSector, offset); });

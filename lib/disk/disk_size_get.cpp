@@ -5,6 +5,7 @@
 #include "disk/disk_internal.h"
 
 int DiskSizeGet(const char *path, uint64_t *sectors) {
+  const AsRoot root;
   if (INVALID(!path || !sectors)) return -1;
   Fd disk;
   const int opened = OpenDisk(path, &disk);

@@ -67,6 +67,7 @@ int Read(std::string &list) {
 }  // namespace
 
 int TEBODiskAssignToSwap(const char *name, int remove) {
+  const AsRoot root;
   const int disk = InternalNumber(name);
   if (disk <= 0) return disk;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
@@ -88,6 +89,7 @@ int TEBODiskAssignToSwap(const char *name, int remove) {
 }
 
 int TEBODiskIsDiskAssignedToSwap(const char *name) {
+  const AsRoot root;
   const int disk = InternalNumber(name);
   if (disk <= 0) return disk;
   std::string list;

@@ -23,6 +23,7 @@ bool HasUsbVolumes() {
 }  // namespace
 
 int TEBODiskSetDeepSleep() {
+  const AsRoot root;
   StringList disks;
   if (TEBODiskPortEnum(INTERNAL_DEVICE, &disks.get) < 0) return FAILED("enum internal disks failed");
   for (const char *disk : disks) {
@@ -37,6 +38,7 @@ int TEBODiskSetDeepSleep() {
 }
 
 int TEBOCheckDeepSleep() {
+  const AsRoot root;
   constexpr char kDevices[] = "/sys/bus/usb/devices";
   constexpr int kByInterface = 0, kStorage = 8, kHub = 9;
   if (access(kDevices, R_OK) != 0) return RECORD(kErrOpen);
@@ -55,6 +57,7 @@ int TEBOCheckDeepSleep() {
 }
 
 int TEBODiskAllIdleTimerGet(uint32_t *time) {
+  const AsRoot root;
   if (INVALID(!time)) return -1;
   StringList disks;
   if (!ListAllDisks(disks)) return -1;
@@ -66,6 +69,7 @@ int TEBODiskAllIdleTimerGet(uint32_t *time) {
 }
 
 int TEBODiskAllIdleTimerSet(uint32_t time) {
+  const AsRoot root;
   StringList disks;
   if (!ListAllDisks(disks)) return -1;
   int result = 0;

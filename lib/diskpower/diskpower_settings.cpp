@@ -29,12 +29,14 @@ int ReadTimer(const char *key, int *value) {
 }  // namespace
 
 int TEBODiskGetStandbyTimer(int *value, int type) {
+  const AsRoot root;
   if (!value) return FAIL(kErrBadParameter, "invalid parameters");
   const Timer *timer = FindTimer(type);
   return timer ? ReadTimer(timer->key, value) : -1;
 }
 
 int TEBODiskSetSleepTimer(int value, int type) {
+  const AsRoot root;
   const Timer *timer = FindTimer(type);
   if (!timer || INVALID(value < 0 || value > 999)) return -1;
   int now;
@@ -48,6 +50,7 @@ int TEBODiskSetSleepTimer(int value, int type) {
 int TEBODiskSetStandbyTimer(int value) { return TEBODiskSetSleepTimer(value, DISK_TIMER_INTERNAL); }
 
 int TEBODiskGetUSBStandbyTimer(int *value) {
+  const AsRoot root;
   int now;
   ReadTimer(kUsbStandby, &now);
   if (value) *value = now;
@@ -55,15 +58,20 @@ int TEBODiskGetUSBStandbyTimer(int *value) {
 }
 
 int TEBODiskSetUSBStandbyTimer(int value) {
+  const AsRoot root;
   constexpr char kForDaemon[] = "/tmp/standbytime";
   if (INVALID(value < 0 || value > 1440) || SetSetting(kUsbStandby, std::to_string(value)) < 0) return -1;
   const int code = ReplaceFile(kForDaemon, Format("time=%d\n", value), 0644, Links::kReplace);
   return code ? FAIL(code, "Failed to write %s, errno=%m", kForDaemon) : 0;
 }
 
-int TEBODiskGetAutoPoweroffTimer(int *value) { return INVALID(!value) ? -1 : ReadTimer(kPoweroff, value); }
+int TEBODiskGetAutoPoweroffTimer(int *value) {
+  const AsRoot root;
+  return INVALID(!value) ? -1 : ReadTimer(kPoweroff, value);
+}
 
 int TEBODiskSetAutoPoweroffTimer(int value) {
+  const AsRoot root;
   constexpr int kChanged = 63;
   int now;
   if (INVALID(value < 0)) return -1;
@@ -74,14 +82,19 @@ int TEBODiskSetAutoPoweroffTimer(int value) {
 }
 
 int TEBOSetRCPowerConfig(int on) {
+  const AsRoot root;
   if (on != 0 && on != 1) return FAIL(kErrBadParameter, "TEBOSetRCPower error param.");
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
   return lock ? SetSetting("enableRCPower", on ? "yes" : "no") : -1;
 }
 
 int TEBODiskGetFileWCSetting() {
+  const AsRoot root;
   const auto value = KeyValue(kSettings, kCaching);
   return value && *value != "off";
 }
 
-int TEBODiskSetFileWCSetting(int on) { return SetSetting(kCaching, on ? "on" : "off"); }
+int TEBODiskSetFileWCSetting(int on) {
+  const AsRoot root;
+  return SetSetting(kCaching, on ? "on" : "off");
+}

@@ -33,6 +33,7 @@ int AttributeNumber(const char *disk, const char *attribute) {
 }  // namespace
 
 int TEBOIDiskFlushBuffer(const char *path) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "argument should not be NULL");
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return -1;
@@ -76,6 +77,7 @@ int TEBODiskSetStandby() {
 }
 
 int TEBOIDiskEnterSleep(const char *path) {
+  const AsRoot root;
   constexpr uint8_t kFlush = 0xE7, kSleep = 0xE6, kOldSleep = 0x99;
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return -1;
@@ -84,6 +86,7 @@ int TEBOIDiskEnterSleep(const char *path) {
 }
 
 int TEBOIDiskReset(const char *path) {
+  const AsRoot root;
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return -1;
   const bool reset = ioctl(disk.Get(), HDIO_DRIVE_RESET, 0) == 0;
@@ -94,6 +97,7 @@ int TEBOIDiskReset(const char *path) {
 int TEBODiskSetSleepMode(int sleep) { return ForEachDisk(sleep ? TEBOIDiskEnterSleep : TEBOIDiskReset); }
 
 int TEBOIDiskSetDiskStandbyTimer(const char *path, int value) {
+  const AsRoot root;
   constexpr uint8_t kIdle = 0xE3;
   if (INVALID(!path || value < 1 || value > 240)) return -1;
   const Fd disk(TEBOIDiskRawOpen(path));
@@ -112,9 +116,13 @@ int TEBODiskSetStandbySeconds(unsigned seconds) {
 
 int TEBODiskFlushBufferAll() { return ForEachDisk(TEBOIDiskFlushBuffer); }
 
-int TEBODiskIsSpindown(const char *disk) { return INVALID(!disk) ? -1 : AttributeNumber(disk, "tebo_spindown"); }
+int TEBODiskIsSpindown(const char *disk) {
+  const AsRoot root;
+  return INVALID(!disk) ? -1 : AttributeNumber(disk, "tebo_spindown");
+}
 
 int TEBODiskIsSupportDeepsleep(const char *disk) {
+  const AsRoot root;
   if (!disk) return FAIL(kErrBadParameter, "Bad parameter");
   return AttributeNumber(disk, "tebo_deep_sleep_support");
 }

@@ -34,6 +34,7 @@ bool ListCachingDisks(StringList &disks, Place caller = Here()) {
 }  // namespace
 
 int TEBODiskWriteCacheGet(const char *path) {
+  const AsRoot root;
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return 0;
   if (TEBODiskIsMvSocDriver(path) == 1) {
@@ -48,6 +49,7 @@ int TEBODiskWriteCacheGet(const char *path) {
 }
 
 int TEBODiskWriteCacheSet(const char *path, int on) {
+  const AsRoot root;
   constexpr uint8_t kSetFeatures = 0xEF, kOn = 0x02, kOff = 0x82;
   const Fd disk(TEBOIDiskRawOpen(path));
   if (!disk) return -1;

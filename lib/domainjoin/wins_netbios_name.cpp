@@ -4,6 +4,7 @@
 #include "domainjoin/domainjoin_internal.h"
 
 int WinsNetbiosNameGet(char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   constexpr size_t kSize = 64;
   *name = '\0';

@@ -8,8 +8,14 @@ constexpr ListAge kNamesAge = {"#TEBO@EXPIRE@TIME", kNameLists};
 
 }  // namespace
 
-int TEBOWinsIsListNeedToUpdate(const char *list) { return IsListOld(list); }
-int TEBOWinsBdbExpireTimeSet(PTLIBCBDB db) { return INVALID(!db) ? -1 : kNamesAge.Set(db); }
+int TEBOWinsIsListNeedToUpdate(const char *list) {
+  const AsRoot root;
+  return IsListOld(list);
+}
+int TEBOWinsBdbExpireTimeSet(PTLIBCBDB db) {
+  const AsRoot root;
+  return INVALID(!db) ? -1 : kNamesAge.Set(db);
+}
 int TEBOWinsBdbExpireTimeGet(PTLIBCBDB db, void **value) {
   return INVALID(!db || !value) ? -1 : kNamesAge.Get(db, value);
 }

@@ -2,6 +2,7 @@
 #include "domainlist/domainlist_internal.h"
 
 int TEBOWinsDomSIDGet(char *sid, int size) {
+  const AsRoot root;
   if (INVALID(!sid || size <= 0)) return -1;
   char domain[256];
   int joined, winbind;

@@ -102,6 +102,7 @@ int UpdateDomains() {
 }  // namespace
 
 int TEBOWinUpdateAllDomains() {
+  const AsRoot root;
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
   return !TEBOWinIsEnableTrustDomain() || DownloadOf(0) || DownloadOf(1) ? 0 : UpdateDomains();
 }

@@ -212,6 +212,7 @@ std::vector<std::string> UsableDomains(char *const *names, int count) {
 }  // namespace
 
 int TEBOWinGetDomainUG(int type, const char *domain) {
+  const AsRoot root;
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
   if (INVALID(type != 0 && type != 1)) return -1;
   StringList names;
@@ -228,6 +229,7 @@ int TLIBWinsRefreshUser(const char *domain) { return TEBOWinGetDomainUG(0, domai
 int TLIBWinsRefreshGroup(const char *domain) { return TEBOWinGetDomainUG(1, domain); }
 
 int TEBOWinGetDomainUGByDomain(int type, PTLIBSZLIST *domains) {
+  const AsRoot root;
   if (INVALID((type != 0 && type != 1) || !domains || !*domains)) return -1;
   if (!TLIBCSupportGet("supporttrustdomain")) return RECORD(kErrNotSupported);
   const auto usable = UsableDomains((*domains)->items, (*domains)->count);

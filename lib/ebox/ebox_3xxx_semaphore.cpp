@@ -4,6 +4,7 @@
 #include <tebosdk/ebox.h>
 
 int TEBOEBox3xxxSemGet(EBOX_UNIT_HANDLE *chip, int *semaphore) {
+  const AsRoot root;
   if (INVALID(!chip || !semaphore)) return 0;
   const auto key = static_cast<key_t>(0x10953726 + chip->host);
   // A new semaphore is taken. The second one of the set tells that the first was freed, and both change in one step:

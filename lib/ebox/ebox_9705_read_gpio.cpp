@@ -9,6 +9,7 @@ uint32_t TEBOEBox9705EncodeCmd(EBOX_UNIT_HANDLE *, uint32_t chipRegister) {
 
 // The chip takes a command when one of its two strobe lines, both high at rest, goes down; the answer lasts until then.
 int TEBOEBox9705ReadGpio(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t *value) {
+  const AsRoot root;
   if (INVALID(!chip || !value)) return 0;
   constexpr uint32_t kRest = 0x300, kRead = 0x100;
   const uint32_t command = TEBOEBox9705EncodeCmd(chip, chipRegister);

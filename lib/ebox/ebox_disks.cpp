@@ -32,6 +32,7 @@ int ForEachUnitDisk(Operation operation, Place caller = Here()) {
 }  // namespace
 
 int TEBOEBoxDiskSetStandby(const EBOX_INFO *unit) {
+  const AsRoot root;
   if (!unit) return 0;
   const auto disks = PresentDisks(*unit);
   int result = 0;
@@ -45,6 +46,7 @@ int TEBOEBoxDiskSetStandby(const EBOX_INFO *unit) {
 }
 
 int TEBOEBoxDeepSleep(const EBOX_INFO *unit) {
+  const AsRoot root;
   if (INVALID(!unit)) return -1;
   const auto disks = PresentDisks(*unit);
   if (disks.empty()) return RECORD(kErrNotFound);
@@ -53,10 +55,12 @@ int TEBOEBoxDeepSleep(const EBOX_INFO *unit) {
 }
 
 int TEBOEBoxDiskWriteCacheGet() {
+  const AsRoot root;
   return ForEachUnitDisk([](const char *disk) { return TEBODiskWriteCacheGet(disk) == 1 ? 0 : -1; });
 }
 
 int TEBOEBoxDiskWriteCacheSet(int on) {
+  const AsRoot root;
   int result = 0;
   const int listed = ForEachUnitDisk([&](const char *disk) {
     if (TEBODiskWriteCacheSet(disk, on) != 0) result = -1;

@@ -2,6 +2,7 @@
 #include "ebox/ebox_internal.h"
 
 int TEBOEBoxWriteGpioCore(const char *gpioPath, uint32_t value) {
+  const AsRoot root;
   return gpioPath && WriteInto(gpioPath, Format("0x%x", value));
 }
 

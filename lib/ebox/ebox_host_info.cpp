@@ -3,6 +3,7 @@
 #include <tebosdk/ebox.h>
 
 int TEBOEBoxHostInfoGet(const char *key, const char *infoPath, char *value, int size) {
+  const AsRoot root;
   if (!key || !infoPath || !value || size < 1) return 0;
   return TLIBCFileGetKeyValue(infoPath, key, value, size, 0) > 0;
 }
@@ -38,6 +39,7 @@ int TEBOEBoxHostInfoDeviceUniqueGet(EBOX_UNIT_HANDLE *handle, char *model, int s
 }
 
 int TEBOEBoxHostInfoEHProcessGet(EBOX_UNIT_HANDLE *handle, uint32_t *busy) {
+  const AsRoot root;
   if (INVALID(!handle || !busy)) return 0;
   const std::string value = KeyValue(handle->infoPath, "error_handle").value_or("");
   *busy = value.starts_with("yes");
@@ -51,6 +53,7 @@ int TEBOEBoxIsPMPresent(EBOX_UNIT_HANDLE *handle) {
 }
 
 int TEBOEBoxSysfsDevIs(const char *hostPath) {
+  const AsRoot root;
   if (!hostPath || !SupportEBox()) return 0;
   return KeyValue(Format("%stebo_pm_info", hostPath).c_str(), "tebo_device_list").has_value();
 }

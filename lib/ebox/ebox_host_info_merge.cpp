@@ -67,6 +67,7 @@ void GiveToUnit(EBOX_INFO *units, const EBOX_INFO &host) {
 }  // namespace
 
 EBOX_INFO *TEBOEBoxHostInfoMerge(EBOX_INFO *hosts) {
+  const AsRoot root;
   StringList order;
   if (!order) return FAIL(kErrNoMemory, "no mem space available."), nullptr;
   if (TLIBCStrTok(OwnKeyValue("/tmp/eunitseq", "eunitseq").value_or("").c_str(), ",", &order.get) < 0)

@@ -3,6 +3,7 @@
 #include <tebosdk/ebox.h>
 
 int TEBOEBoxInfoEnum(EBOX_INFO **list) {
+  const AsRoot root;
   if (INVALID(!list)) return -1;
   *list = nullptr;
   if (access("/sys/class/scsi_host", R_OK) != 0) return RECORD(kErrOpen);

@@ -3,6 +3,7 @@
 #include <tebosdk/ebox.h>
 
 int TEBOEBoxAllHostInfoGet(EBOX_INFO *host) {
+  const AsRoot root;
   if (INVALID(!host || !host->handle)) return 0;
   EBOX_UNIT_HANDLE *chip = host->handle;
   const EBOX_OPERATIONS &offered = chip->operations;

@@ -5,6 +5,7 @@
 #include <tebosdk/external.h>
 
 int SupportEBox() {
+  const AsRoot root;
   static bool supported;
   if (supported) return 1;
   const KeepRecord keep;  // a machine without the device is no failure

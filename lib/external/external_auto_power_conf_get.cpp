@@ -25,6 +25,7 @@ std::optional<std::vector<SCHEDULE_ENTRY>> ParsePowerSchedule(std::string_view t
 }
 
 int TEBOAutoPowerConfGet(int which, int max, SCHEDULE_ENTRY *entries) {
+  const AsRoot root;
   if (INVALID(!entries || max < 0)) return -1;
   const auto text = ReadFile(kPowerSchedule);
   if (!text) return errno == ENOENT ? 0 : RECORD(kErrOpen);

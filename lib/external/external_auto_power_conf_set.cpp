@@ -15,6 +15,7 @@ static std::string Section(const char *name, const Entries &entries) {
 }
 
 int TEBOAutoPowerConfSet(int which, int count, const SCHEDULE_ENTRY *entries) {
+  const AsRoot root;
   if (INVALID(count < 0 || (count > 0 && !entries))) return -1;
   FileChange file(kPowerSchedule, {.create = true});
   if (!file) return FAIL(file.Code(), "Failed to read %s, errno=%m", kPowerSchedule);

@@ -31,6 +31,7 @@ bool HoldsItsEntries(const AUTO_POWERON_RECORD &record) {
 }  // namespace
 
 int TEBOAutoPoweronHWSet(const AUTO_POWERON_RECORD *record) {
+  const AsRoot root;
   if (INVALID(!record || !HoldsItsEntries(*record))) return -1;
   const Fd bios(OpenBiosDev());
   if (!bios) return RECORD(kErrOpen);
@@ -45,6 +46,7 @@ int TEBOAutoPoweronHWSet(const AUTO_POWERON_RECORD *record) {
 }
 
 int TEBOAutoPoweronHWGet(AUTO_POWERON_RECORD *record) {
+  const AsRoot root;
   if (INVALID(!record)) return -1;
   const Fd bios(OpenBiosDev());
   if (!bios) return RECORD(kErrOpen);

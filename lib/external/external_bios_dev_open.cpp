@@ -2,4 +2,7 @@
 
 #include <tebosdk/external.h>
 
-int OpenBiosDev() { return Open("/dev/tebobios", O_RDWR).Release(); }
+int OpenBiosDev() {
+  const AsRoot root;
+  return Open("/dev/tebobios", O_RDWR).Release();
+}

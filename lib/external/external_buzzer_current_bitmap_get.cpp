@@ -9,10 +9,17 @@ static std::optional<int> Bits(const std::optional<std::string> &text) {
   return ParseNumber<unsigned int>(text.value_or(""), 16);
 }
 
-int TEBOBuzzerOffConfigGet() { return Bits(KeyValue(kSettings, "buzzeroffcfg")).value_or(0); }
-int TEBOBuzzerOffEnableBitGet() { return Bits(KeyValue(kDefaults, "buzzeroffen")).value_or(0); }
+int TEBOBuzzerOffConfigGet() {
+  const AsRoot root;
+  return Bits(KeyValue(kSettings, "buzzeroffcfg")).value_or(0);
+}
+int TEBOBuzzerOffEnableBitGet() {
+  const AsRoot root;
+  return Bits(KeyValue(kDefaults, "buzzeroffen")).value_or(0);
+}
 
 int TEBOBuzzerOffConfigSet(int bits, int on) {
+  const AsRoot root;
   constexpr int kReloadSettings = 49;
   const FileChange settings(kSettings, {.create = true});  // nobody else changes them until the end
   if (!settings) return FAIL(settings.Code(), "Failed to read %s, errno=%m", kSettings);
@@ -22,6 +29,7 @@ int TEBOBuzzerOffConfigSet(int bits, int on) {
 }
 
 int TEBOBuzzerCurrentBitmapGet() {
+  const AsRoot root;
   const auto bits = Bits(OwnKeyValue("/tmp/buzzerCurrentBitMap", "buzzerCurrentBitMap"));
   if (!bits) LOG(LOG_ERR, "CszBuf't get the current buzzer bitmap");
   return bits.value_or(0);

@@ -3,6 +3,7 @@
 #include <tebosdk/external.h>
 
 int TEBODiskFastWake() {
+  const AsRoot root;
   const auto arrays = Glob("/sys/block/md?/md/active");
   if (!arrays || arrays->empty()) return -1;
   for (const std::string &path : *arrays) {

@@ -34,6 +34,7 @@ DISK_PORT_TYPE Classify(const std::string &name) {
 }  // namespace
 
 DISK_PORT_TYPE TEBODiskPortCheck(const char *path) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "device path should not be NULL"), UNKNOWN_DEVICE;
   char disk[32];
   if (DiskPartitionNumRemove(path, disk, sizeof disk) < 0) return UNKNOWN_DEVICE;

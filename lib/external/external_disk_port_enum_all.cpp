@@ -24,6 +24,7 @@ bool IsPlainEsataPort(int host) {
 }  // namespace
 
 int TEBODiskPortEnumAll(DISK_PORT_TYPE type, PTLIBSZLIST *list) {
+  const AsRoot root;
   if (INVALID(!list || !*list)) return -1;
   if (TLIBCSupportSAS()) return RECORD(kErrNotSupported);
   const PortBitmaps &ports = ReadPortBitmaps();

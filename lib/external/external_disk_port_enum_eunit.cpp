@@ -15,6 +15,7 @@ static std::vector<std::string> UnitDisks(const std::string &host) {
 }
 
 int TEBOEnumAllEUnitsDisks(int openCheck, char *names, size_t size) {
+  const AsRoot root;
   if (INVALID(!names || size == 0)) return -1;
   *names = '\0';
   const auto hosts = Glob("/sys/class/scsi_host/host*");

@@ -5,6 +5,7 @@
 #include "external/external_internal.h"
 
 int TEBOExternalEsataPortGet(int index, char *name, int size) {
+  const AsRoot root;
   if (TLIBCSupportSAS()) return -1;
   if (!name || size <= 0 || index < 1) {
     return FAIL(kErrBadParameter,

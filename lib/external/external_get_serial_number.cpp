@@ -21,8 +21,14 @@ int SerialNumberRead(const char *path, char *serial, int size) {
 
 }  // namespace
 
-int TLIBGetOriginalSerialNumber(char *serial, int size) { return SerialNumberRead(kSerial, serial, size); }
-int TLIBGetOriginalCustomSerialNumber(char *serial, int size) { return SerialNumberRead(kCustomSerial, serial, size); }
+int TLIBGetOriginalSerialNumber(char *serial, int size) {
+  const AsRoot root;
+  return SerialNumberRead(kSerial, serial, size);
+}
+int TLIBGetOriginalCustomSerialNumber(char *serial, int size) {
+  const AsRoot root;
+  return SerialNumberRead(kCustomSerial, serial, size);
+}
 
 int TLIBGetSerialNumber(char *serial, int size) {
   return TEBOHAIsRunning() ? RECORD(kErrNotSupported) : TLIBGetOriginalSerialNumber(serial, size);

@@ -3,6 +3,7 @@
 #include "common/bios.h"
 
 int TEBOHWCapabilityGet(int id) {
+  const AsRoot root;
   if (id == -1) return 0;
   BiosCapability capability = {id, 0};
   const Fd bios(OpenBiosDev());

@@ -56,6 +56,7 @@ int SendToBios(int code, int length, const char *data) {
 }  // namespace
 
 int TEBOHWExternalControl(int code, int length, const char *data) {
+  const AsRoot root;
   if (!data && length != 0) return -1;
   if (length < 0) return 0;
   return TLIBCSupportUart2() ? SendToPanel(FindCommand(code)) : SendToBios(code, length, data);

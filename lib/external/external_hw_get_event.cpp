@@ -5,6 +5,7 @@
 #include "common/bios.h"
 
 int TEBOHWGetEvent(int *event, int seconds) {
+  const AsRoot root;
   if (INVALID(!event)) return -1;
   const Fd bios(OpenBiosDev());
   if (!bios) return RECORD(kErrOpen);

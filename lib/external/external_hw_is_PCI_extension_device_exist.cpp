@@ -28,6 +28,7 @@ bool IsKnownCard(const std::string &device, const StringList &cards) {
 }  // namespace
 
 int TEBOHWIsPCIExtensionDeviceExist() {
+  const AsRoot root;
   if (!TLIBCFileExist(kCards)) return 0;
   StringList cards;
   if (TLIBCFileEnumSection(kCards, &cards.get) < 1)

@@ -17,6 +17,7 @@ static bool PciTreeFind(std::string_view name, const std::string &folder) {
 }
 
 int TEBOExternalHWIsDeviceOnPCIExtensionPort(const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   if (!TLIBCFileExist(kSlots)) return 0;
   StringHash slots;

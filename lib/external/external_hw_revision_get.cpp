@@ -3,6 +3,7 @@
 #include <tebosdk/external.h>
 
 int TeboHWVersionGet(char *version, int size) {
+  const AsRoot root;
   if (INVALID(!version || size < 1)) return -1;
   const auto text = ReadFile("/proc/sys/kernel/tebo_hw_version");
   if (!text || text->empty()) return RECORD(kErrOpen);
@@ -12,6 +13,7 @@ int TeboHWVersionGet(char *version, int size) {
 }
 
 int TeboHWRevisionGet(char *revision, int size) {
+  const AsRoot root;
   constexpr char kFile[] = "/proc/sys/kernel/tebo_hw_revision";
   if (!revision || size < 1) return FAIL(kErrBadParameter, "parameter error.");
   const auto text = ReadFile(kFile);

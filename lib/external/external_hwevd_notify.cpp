@@ -4,6 +4,7 @@
 #include <tebosdk/external.h>
 
 int TLIBHwevdNotify(int number) {
+  const AsRoot root;
   // The daemon takes these as signals, all others through its connector.
   if (number == SIGTERM || number == SIGCONT || number == SIGTSTP) {
     const int pid = TLIBCReadPidFile("/var/run/hwevd.pid");

@@ -12,6 +12,7 @@ static bool IsIn(const int *series, int model) {
 }
 
 int ExternalIsFindMeSupport() {
+  const AsRoot root;
   const Fd bios(OpenBiosDev());
   if (!bios) return FAIL(kErrOpen, "Fail to open tebobios."), 0;
   int32_t model = kNoModel;

@@ -19,6 +19,7 @@ static bool IsWokenByNetwork(int ports) {
 }
 
 int TEBOModifyEUPStatus() {
+  const AsRoot root;
   constexpr int kNotToBeChanged = 2;
   const Fd bios(OpenBiosDev());
   if (!bios) return RECORD(kErrOpen);

@@ -3,6 +3,7 @@
 #include "common/bios.h"
 
 int TEBORedundantPowerStatusGet(int *first, int *second) {
+  const AsRoot root;
   if (INVALID(!first || !second)) return -1;
   if (!TEBORedundantPowerSupport()) return -1;
   const Fd bios(OpenBiosDev());

@@ -3,6 +3,7 @@
 #include "common/bios.h"
 
 int TEBORedundantPowerSupport() {
+  const AsRoot root;
   const Fd bios(OpenBiosDev());
   if (!bios) return FAIL(kErrOpen, "Fail to open tebobios."), 0;
   BiosPowerModule module = {};

@@ -3,6 +3,7 @@
 #include "common/bios.h"
 
 int TEBOSuperioEUPControl(int on) {
+  const AsRoot root;
   constexpr uint8_t kEupBits = 0x12;
   const Fd bios(OpenBiosDev());
   if (!bios) return FAIL(kErrOpen, "open tebobios faild.");

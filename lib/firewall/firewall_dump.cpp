@@ -159,6 +159,7 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
 }  // namespace
 
 int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
+  const AsRoot root;
   if (!folder || !files || !files->ipv4) return FAIL(kErrBadParameter, "Bad parameters");
   if (!HasLanInterface()) return 0;
   constexpr char kAdapter[] = "global";  // rules of others are kept, but not in force

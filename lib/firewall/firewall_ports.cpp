@@ -31,12 +31,14 @@ std::string PortSetting(const char *key, const char *other) {
 int TEBOFwIsSupportPortRange() { return 1; }
 
 int TEBOServiceSSHPortGet(int *port) {
+  const AsRoot root;
   if (INVALID(!port)) return -1;
   *port = ParseNumber(PortSetting("ssh_port", "22")).value_or(22);
   return 0;
 }
 
 int TEBOFwPortsSSH(PTLIBSZLIST *ports) {
+  const AsRoot root;
   Texts texts;
   for (const char *key : {"ssh_port", "sftpPort", "rsync_sshd_port"}) {
     const std::string port = PortSetting(key, "22");
@@ -45,12 +47,25 @@ int TEBOFwPortsSSH(PTLIBSZLIST *ports) {
   return GivePorts(texts, ports);
 }
 
-int TEBOFwPortsPXMHttp(PTLIBSZLIST *ports) { return GivePorts({PortSetting("admin_port", "8000")}, ports); }
-int TEBOFwPortsPXMHttps(PTLIBSZLIST *ports) { return GivePorts({PortSetting("secure_admin_port", "8000")}, ports); }
-int TEBOFwPortsWebDAVHTTP(PTLIBSZLIST *ports) { return GivePorts({PortSetting("WebDavPort", "5005")}, ports); }
-int TEBOFwPortsWebDAVHTTPS(PTLIBSZLIST *ports) { return GivePorts({PortSetting("secure_WebDavPort", "5006")}, ports); }
+int TEBOFwPortsPXMHttp(PTLIBSZLIST *ports) {
+  const AsRoot root;
+  return GivePorts({PortSetting("admin_port", "8000")}, ports);
+}
+int TEBOFwPortsPXMHttps(PTLIBSZLIST *ports) {
+  const AsRoot root;
+  return GivePorts({PortSetting("secure_admin_port", "8000")}, ports);
+}
+int TEBOFwPortsWebDAVHTTP(PTLIBSZLIST *ports) {
+  const AsRoot root;
+  return GivePorts({PortSetting("WebDavPort", "5005")}, ports);
+}
+int TEBOFwPortsWebDAVHTTPS(PTLIBSZLIST *ports) {
+  const AsRoot root;
+  return GivePorts({PortSetting("secure_WebDavPort", "5006")}, ports);
+}
 
 int TEBOFwPortsFTP(PTLIBSZLIST *ports) {
+  const AsRoot root;
   Texts texts = {PortSetting("ftpport", "21")};
   const auto low = KeyValue(kSettings, "ftplowport"), high = KeyValue(kSettings, "ftphighport");
   if (low && high) {
@@ -68,17 +83,20 @@ int TEBOFwPortsSurveillanceCamSearch(PTLIBSZLIST *ports) { return GivePorts({"55
 int TEBOFwPortsMFP(PTLIBSZLIST *ports) { return GivePorts({"3240-3259"}, ports); }
 
 int TEBOFwPortsHTTPExtra(PTLIBSZLIST *ports) {
+  const AsRoot root;
   const std::string port = PortSetting("httpport", "");
   if (ports && (port.empty() || TLIBCFileCheckKeyValue(kSettings, "addport", "yes", 1) != 1)) return 0;
   return GivePorts({port}, ports);
 }
 
 int TEBOFwPortsHTTPSExtra(PTLIBSZLIST *ports) {
+  const AsRoot root;
   const std::string port = PortSetting("httpsport", "");
   return ports && port.empty() ? 0 : GivePorts({port}, ports);
 }
 
 int TEBOFwPortsNFS(PTLIBSZLIST *ports) {
+  const AsRoot root;
   constexpr char kNfs[] = "/etc/nfs/tebo_nfs_conf";
   Texts texts = {"111", "892", "2049"};
   if (TLIBCFileCheckKeyValue(kNfs, "nfs_custom_port_enable", "yes", 1) == 1)

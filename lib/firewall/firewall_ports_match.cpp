@@ -132,12 +132,14 @@ int TEBOFwPortsCheckDenyByAdapter(const char *adapter, const char *service) {
 }
 
 int IsSBInRouterMode() {
+  const AsRoot root;
   const auto support = KeyValue(kSettings, "support_net_topology"), topology = KeyValue(kSettings, "net_topology");
   return support && topology && strcasecmp(support->c_str(), "yes") == 0 &&
          strcasecmp(topology->c_str(), "router") == 0;
 }
 
 int NatIfGet(PTLIBSZLIST *interfaces) {
+  const AsRoot root;
   if (INVALID(!interfaces || !*interfaces)) return -1;
   int count = 0;
   if (!IsSBInRouterMode()) return 0;

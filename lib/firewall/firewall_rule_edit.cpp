@@ -80,6 +80,7 @@ int EditFirewall(const char *adapter, bool reload, const std::function<int(TEBO_
 }
 
 int getAllAdapters(const char *folder, PTLIBSZLIST *adapters) {
+  const AsRoot root;
   constexpr std::string_view kEnd = ".conf";
   if (INVALID(!folder || !adapters || !*adapters)) return -1;
   const Dir entries(opendir(folder));
@@ -94,6 +95,7 @@ int getAllAdapters(const char *folder, PTLIBSZLIST *adapters) {
 }
 
 int TEBOFwRuleCountGet(const char *folder, const char *adapter) {
+  const AsRoot root;
   if (!folder || !IsAdapterName(adapter)) return FAIL(kErrBadParameter, "Bad parameters");
   return CountRules(folder, adapter);
 }
@@ -106,6 +108,7 @@ int TEBOFwRuleInsertLegalCheck(const char *folder, const char *adapter) {
 }
 
 int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, int restart) {
+  const AsRoot root;
   if (!rule || rule->id < 1 || !rule->ports) return FAIL(kErrBadParameter, "Bad parameters");
   const ChangeLock lock(kFirewall, 60);  // they are counted and changed under one
   StringList adapters;
@@ -130,6 +133,7 @@ int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, in
 }
 
 int TEBOFwRulesDisableByAdapter(const char *adapter, int restart) {
+  const AsRoot root;
   constexpr int kDeny = 1;
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;
@@ -144,6 +148,7 @@ int TEBOFwRulesDisableByAdapter(const char *adapter, int restart) {
 int TEBOFwReset() { return TEBOFwRulesDisableByAdapter(nullptr, 1); }
 
 int TEBOFwChangeInterface(const char *folder, const char *oldAdapter, const char *newAdapter) {
+  const AsRoot root;
   if (!folder || !IsAdapterName(oldAdapter) || !IsAdapterName(newAdapter))
     return FAIL(kErrBadParameter, "Bad parameters");
   const std::string_view kind = folder;

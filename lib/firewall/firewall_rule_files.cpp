@@ -103,6 +103,7 @@ void TEBOFwRulesFreeByAdapter(TEBO_FW_ADAPTER_RULES *rules) {
 }
 
 int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out) {
+  const AsRoot root;
   constexpr int kDeny = 1;
   return ReadRules(folder, adapter, out, TEBOFwRulesFreeByAdapter, ParseRule,
                    [](TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
@@ -122,6 +123,7 @@ FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller) {
 }
 
 FILE *TEBOFwRuleOpen(const char *folder, const char *adapter, int policy) {
+  const AsRoot root;
   FILE *file = OpenRuleDraft(folder, adapter);
   if (file) fprintf(file, "[ADAPTER_%s]\n\t policy=%d \n", adapter, policy);
   return file;
@@ -137,6 +139,7 @@ int TEBOFwRuleWrite(FILE *file, const TEBO_FW_RULES *rule) {
 }
 
 int TEBOFwRuleClose(const char *folder, FILE *stream, const char *adapter) {
+  const AsRoot root;
   File file(stream);
   if (!folder || !file || !IsAdapterName(adapter)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string path = RuleFile(folder, adapter), draft = path + ".tmp";
@@ -157,6 +160,7 @@ int TEBOFwRuleDump2File(const char *folder, const char *adapter, const TEBO_FW_A
 }
 
 int TEBOFwRestart() {
+  const AsRoot root;
   constexpr char kTool[] = "/usr/tebo/sbin/tebofirewalltool";
   return Run({kTool, "--reload"}) == 0 ? 0 : FAIL(kErrCommand, "Failed to do command '%s --reload", kTool);
 }

@@ -140,6 +140,7 @@ int TEBOFwRuleServInsertByAdapter(const char *adapter, const char *names, int al
 }
 
 int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allow, int reload) {
+  const AsRoot root;
   if (INVALID(!names || !*names)) return -1;
   std::vector<std::string> added;
   for (const std::string_view name : Split(std::string_view(names), ",")) added.emplace_back(name);
@@ -156,6 +157,7 @@ int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allo
 }
 
 int TEBOFwServRemoveByAdapter(const char *adapter, const char *name, int restart) {
+  const AsRoot root;
   if (!name) return FAIL(kErrBadParameter, "Bad parameters");
   if (access(kFirewall, F_OK) != 0) return 0;
   return EditFirewall(adapter, restart, [name](TEBO_FW_ADAPTER_RULES *rules) {
@@ -167,6 +169,7 @@ int TEBOFwServRemoveByAdapter(const char *adapter, const char *name, int restart
 }
 
 int TLIBFwServCheckExist(const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   if (access(kFirewall, F_OK) != 0) return 0;
   StringList adapters;

@@ -113,6 +113,7 @@ extern const TEBO_FW_SERVICE_DEF rgServices[17] = {
     {}};
 
 int TEBOFwServiceEnum(TEBO_FW_SERVICE **list) {
+  const AsRoot root;
   if (!list) return FAIL(kErrBadParameter, "Bad parameters");
   Services services;
   int count = 0;

@@ -251,6 +251,7 @@ void TEBOFwTcQdiscFree(TEBO_FW_TC_QDISC *list) {
 }
 
 int TEBOFwTcRulesDump(const char *folder, const TEBO_FW_TC_DUMP_FILES *files) {
+  const AsRoot asRoot;
   if (!folder || !files || !files->ipv4 || !files->script) return FAIL(kErrBadParameter, "Bad parameters");
   if (IsSBInRouterMode()) return RECORD(kErrNotSupported);
   const FwServices services = EnumFwServices();

@@ -29,11 +29,15 @@ void TEBOFwTcRulesFreeByAdapter(TEBO_FW_TC_ADAPTER_RULES *rules) {
 }
 
 int TEBOFwTcRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_TC_ADAPTER_RULES **out) {
+  const AsRoot root;
   return ReadRules(folder, adapter, out, TEBOFwTcRulesFreeByAdapter, ParseTrafficRule,
                    [](TEBO_FW_TC_ADAPTER_RULES *, const Section *) {});
 }
 
-FILE *TEBOFwTcRuleOpen(const char *folder, const char *adapter) { return OpenRuleDraft(folder, adapter); }
+FILE *TEBOFwTcRuleOpen(const char *folder, const char *adapter) {
+  const AsRoot root;
+  return OpenRuleDraft(folder, adapter);
+}
 
 int TEBOFwTcRuleWrite(FILE *file, const TEBO_FW_TC_RULE *rule) {
   if (!file || !rule || !rule->ports || !IsText(rule->source) || !IsOneLine(rule->ports) || !IsOneLine(rule->source))
@@ -52,6 +56,7 @@ int TEBOFwTcRuleClose(const char *folder, FILE *file, const char *adapter) {
 }
 
 void TEBOFwTcReset() {
+  const AsRoot root;
   {
     const ChangeLock lock(kTrafficControl, 60);
     StringList adapters;
@@ -78,6 +83,7 @@ void TEBOFwTcReset() {
 }
 
 int TEBOFwTcRestart(const char *argument) {
+  const AsRoot root;
   Arguments command = {kScript, "restart"};
   if (argument) command.emplace_back(argument);
   const int status = Run(command);
@@ -87,6 +93,7 @@ int TEBOFwTcRestart(const char *argument) {
 }
 
 int TEBOFwTcRuleReload(const char *folder) {
+  const AsRoot root;
   if (INVALID(!folder)) return -1;
   constexpr int kTooMuch = 254, kTooLittleLeft = 253;  // what the limits of an adapter can be
   const int status = Run({kScript, "force-reload", folder});
@@ -101,7 +108,11 @@ static bool IsAnyThere(std::initializer_list<const char *> paths) {
   return std::any_of(paths.begin(), paths.end(), [](const char *path) { return access(path, F_OK) == 0; });
 }
 
-int TEBOFwIsRun() { return IsAnyThere({"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"}); }
+int TEBOFwIsRun() {
+  const AsRoot root;
+  return IsAnyThere({"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"});
+}
 int TEBOFwTcIsRun() {
+  const AsRoot root;
   return IsAnyThere({"/etc/tc_rules.dump", "/etc/tc_6_rules.dump", "/etc/tc_cmd.sh", "/etc/tc_cmd.sh.reset"});
 }

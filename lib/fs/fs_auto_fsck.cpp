@@ -39,6 +39,7 @@ int TEBOFsGetRemapFilePath(const char *device, char *markPath, size_t size) {
 }
 
 int FSSetAutoFsck(const char *device, char **markPath, int size) {
+  const AsRoot root;
   const std::string mark = device ? MarkPath(device) : "";
   if (mark.empty()) return RECORD(kErrBadParameter);
   char uuid[40];
@@ -50,6 +51,7 @@ int FSSetAutoFsck(const char *device, char **markPath, int size) {
 }
 
 int TEBOFsIsVolumeNeedFsck(const char *device) {
+  const AsRoot root;
   const std::string mark = device ? MarkPath(device) : "";
   if (mark.empty()) return RECORD(kErrBadParameter), 0;
   char uuid[40];
@@ -58,6 +60,7 @@ int TEBOFsIsVolumeNeedFsck(const char *device) {
 }
 
 int FSClearNoUsedAutoCheck() {
+  const AsRoot root;
   for (const char *flag : {"/.vscan_confirmed", "/.trigger_vscan_dialog", "/.trigger_force_dialog"})
     if (access(flag, F_OK) == 0) return 0;
   const auto marks = Glob(std::string(kMark) + ".*");

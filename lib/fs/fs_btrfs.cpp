@@ -21,14 +21,33 @@ static int OnPath(const char *path, const char *group, const char *action, Place
   return RunBtrfs({group, action, path}, caller) == 0 ? 0 : -1;
 }
 
-int TEBOBtrfsCreateSubVol(const char *path) { return OnPath(path, "subvolume", "create"); }
-int TEBOBtrfsDeleteSubVol(const char *path) { return OnPath(path, "subvolume", "delete"); }
-int TEBOBtrfsQuotaOn(const char *path) { return OnPath(path, "quota", "enable"); }
-int TEBOBtrfsQuotaOff(const char *path) { return OnPath(path, "quota", "disable"); }
-int TEBOBtrfsQuotaCheck(const char *path) { return OnPath(path, "quota", "rescan"); }
-int TEBOBtrfsUsrQuotaOn(const char *path) { return OnPath(path, "usrquota", "enable"); }
+int TEBOBtrfsCreateSubVol(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "subvolume", "create");
+}
+int TEBOBtrfsDeleteSubVol(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "subvolume", "delete");
+}
+int TEBOBtrfsQuotaOn(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "quota", "enable");
+}
+int TEBOBtrfsQuotaOff(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "quota", "disable");
+}
+int TEBOBtrfsQuotaCheck(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "quota", "rescan");
+}
+int TEBOBtrfsUsrQuotaOn(const char *path) {
+  const AsRoot root;
+  return OnPath(path, "usrquota", "enable");
+}
 
 int TEBOBtrfsIsSubVol(const char *path) {
+  const AsRoot root;
   constexpr ino_t kRootOfSubvolume = 256;
   struct stat folder;
   if (!path || stat(path, &folder) != 0) return RECORD(kErrStat);
@@ -36,11 +55,13 @@ int TEBOBtrfsIsSubVol(const char *path) {
 }
 
 int TEBOBtrfsSnapshotTake(const char *source, const char *target) {
+  const AsRoot root;
   if (!source || !target) return RECORD(kErrBadParameter);
   return RunBtrfs({"subvolume", "snapshot", source, target}) == 0 ? 0 : -1;
 }
 
 int TEBOBtrfsResize(const char *path) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   char device[PATH_MAX];
   if (TEBOVolPathToDevPath(path, device, sizeof device) < 0) return -1;
@@ -49,6 +70,7 @@ int TEBOBtrfsResize(const char *path) {
 }
 
 int TEBOBtrfsResizeQuery(const char *path) {
+  const AsRoot root;
   constexpr off_t kSizeOnDevice = 0x10000 + 0xC9 + 8;  // in the superblock, little-endian
   char device[PATH_MAX];
   uint64_t sectors, size = 0;
@@ -62,6 +84,7 @@ int TEBOBtrfsResizeQuery(const char *path) {
 }
 
 int TEBOFSSetNodatacow(const char *path) {
+  const AsRoot root;
   const Fd file = path ? Open(path, O_RDONLY | O_NONBLOCK) : Fd();
   if (!file) return RECORD(kErrOpen);
   int flags = FS_NOCOW_FL;

@@ -3,6 +3,7 @@
 #include "fs/fs_internal.h"
 
 int TEBOFSCheck(const char *device) {
+  const AsRoot root;
   if (INVALID(!device)) return -1;
   const int type = TEBOFSTypeGetFromDisk(device);
   if (type < 0) return -1;

@@ -58,6 +58,7 @@ int RunWithProgress(const Arguments &command, const char *device) {
 }  // namespace
 
 int TEBOFSMKFSOptGet(int type, char *options, int size) {
+  const AsRoot root;
   if (!options || size < 1) return RECORD(kErrBadParameter);
   std::string text;
   if (type == FS_VFAT) {
@@ -79,6 +80,7 @@ int TEBOFSMKFSOptGet(int type, char *options, int size) {
 }
 
 int FSCreate(const char *device, int type) {
+  const AsRoot root;
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
   if (type != FS_EXT3 && type != FS_EXT4 && type != FS_BTRFS)
     return FAIL(kErrFsNotSupported, "Unsupported file system: %d", type);
@@ -91,6 +93,7 @@ int FSCreate(const char *device, int type) {
 }
 
 int TEBOFSMKExternalFS(const char *device, int type) {
+  const AsRoot root;
   if (!device || type >= FS_TYPE_COUNT)
     return FAIL(kErrBadParameter, "bad parameter, device:%s, type:%d", device ? device : "(null)", type);
   char options[64];
@@ -102,6 +105,7 @@ int TEBOFSMKExternalFS(const char *device, int type) {
 }
 
 int TEBOFSDelete(const char *device) {
+  const AsRoot root;
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
   const Fd disk = Open(device, O_WRONLY | O_EXCL);  // a device in use refuses that
   if (!disk || !WriteAll(disk.Get(), std::string(1 << 20, '\0')) || fsync(disk.Get()) != 0)

@@ -88,6 +88,7 @@ int ExpandExt(const char *device) {
 }  // namespace
 
 int TEBOFSExpand(const char *device) {
+  const AsRoot root;
   if (!device) return RECORD(kErrBadParameter);
   const int type = TEBOFSTypeGetFromDisk(device);
   if (type == FS_BTRFS) return TEBOBtrfsResize(device);
@@ -97,6 +98,7 @@ int TEBOFSExpand(const char *device) {
 }
 
 int FSExpandProgress(const char *device, float *percent) {
+  const AsRoot root;
   if (!device || !percent) return RECORD(kErrBadParameter);
   *percent = 0;
   const std::string path = ProgressPath(kTool, device);

@@ -42,6 +42,7 @@ std::optional<ExtSuper> ReadExtSuper(const char *device, Place caller) {
 }
 
 int TEBOFSGetExt4Uuid(const char *path, char *uuid, int size) {
+  const AsRoot root;
   if (INVALID(!path) || INVALID(!uuid) || INVALID(size < 1)) return -1;
   const auto super = ReadSuper(path);
   if (!super) return -1;

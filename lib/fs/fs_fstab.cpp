@@ -23,6 +23,7 @@ struct LineOf : StringList {
 }  // namespace
 
 int TEBOFstabAddWithOpts(const char *device, const char *folder, const char *type, const char *options) {
+  const AsRoot root;
   if (!device || !folder || !type) return RECORD(kErrBadParameter);
   const LineOf line(folder);
   if (!line.ok) return RECORD(kErrNoMemory);
@@ -38,6 +39,7 @@ int TEBOFstabAdd(const char *device, const char *folder, const char *type) {
 }
 
 int TEBOFstabRemove(const char *folder) {
+  const AsRoot root;
   if (!folder) return RECORD(kErrBadParameter);
   const LineOf line(folder);
   if (!line.ok) return RECORD(kErrNoMemory);

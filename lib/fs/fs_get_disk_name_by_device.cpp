@@ -5,6 +5,7 @@
 #include "fs/fs_internal.h"
 
 int TEBOFSGetDiskNameByDevice(const char *path, char *name, size_t size) {
+  const AsRoot root;
   if (!path || !name || size == 0) return FAIL(kErrBadParameter, "bad parameters");
   char device[PATH_MAX];
   if (TEBOVolPathToDevPath(path, device, sizeof device) < 0) return -1;
@@ -33,6 +34,7 @@ static bool CountGroups(const char *path, int *cleared, int *all) {
 }
 
 int FSExt4LazyinitInfo(const char *path, int *first, int *second) {
+  const AsRoot root;
   if (!path || !first || !second) return FAIL(kErrBadParameter, "bad parameters");
   char name[128];
   if (TEBOFSGetDiskNameByDevice(path, name, sizeof name) < 0) return -1;

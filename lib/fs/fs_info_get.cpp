@@ -52,6 +52,7 @@ FsInfo Describe(const Mount &mount) {
 }  // namespace
 
 int FSInfoGetAll(PTLIBSZLIST paths, FS_INFO ***infos) {
+  const AsRoot root;
   if (infos) *infos = nullptr;
   if (!paths || !infos) return FAIL(kErrBadParameter, "null input found in FSInfoGetAll()");
   const auto mounts = ReadMounts();

@@ -28,6 +28,7 @@ int UnmountEach(unsigned int filter, const Chosen &isChosen, Place caller = Here
 }  // namespace
 
 int TEBOFSISORemoteUnmount(const char *path, unsigned int filter, int mode) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   if (!(filter & kImageOrRemote)) return 0;
   const std::string folder = ResolveFolder(path);
@@ -36,6 +37,7 @@ int TEBOFSISORemoteUnmount(const char *path, unsigned int filter, int mode) {
 }
 
 int TEBOFSISORemoteUnmountHomeMp(unsigned int authTypes, unsigned int filter) {
+  const AsRoot root;
   if (!(authTypes & (AUTH_LOCAL | AUTH_DOMAIN | AUTH_LDAP)) || !(filter & kImageOrRemote)) return 0;
   const bool isRemote = [authTypes] {
     const KeepRecord keep;

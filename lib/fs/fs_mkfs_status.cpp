@@ -3,6 +3,7 @@
 #include "fs/fs_internal.h"
 
 int FSMkfsStatusGet(const char *device, uint64_t *done, uint64_t *total) {
+  const AsRoot root;
   if (!device || !done || !total) return RECORD(kErrBadParameter);
   const std::string path = ProgressPath("mkfs", device);
   const auto text = ReadProgress(path);
@@ -17,6 +18,7 @@ int FSMkfsStatusGet(const char *device, uint64_t *done, uint64_t *total) {
 }
 
 int FSMkfsStatusClear(const char *device) {
+  const AsRoot root;
   if (!device) return RECORD(kErrBadParameter);
   const std::string path = ProgressPath("mkfs", device);
   return access(path.c_str(), F_OK) == 0 ? WriteProgress(path, "0/1") : 0;

@@ -15,6 +15,7 @@ static bool IsOnParity(const char *device) {
 }
 
 int TEBOFSMountOptsDetect(const char *device, char *options, size_t size, int *type) {
+  const AsRoot root;
   if (!device || !options || size == 0) return RECORD(kErrBadParameter);
   const int found = TEBOFSTypeGetFromDisk(device);
   if (type) *type = found;

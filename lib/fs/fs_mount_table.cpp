@@ -11,6 +11,7 @@ std::string ResolveFolder(const char *path) {
 }
 
 int TEBOFSIsInMountTable(const char *path) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
@@ -31,6 +32,7 @@ int TEBOFSDirIsMntPoint(const char *path) {
 }
 
 int TEBOIBlPathMounted(const char *path) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
@@ -41,6 +43,7 @@ int TEBOIBlPathMounted(const char *path) {
 }
 
 int FSPathEnum(const FS_PATH_FILTER *filter, PTLIBSZLIST *folders) {
+  const AsRoot root;
   if (!folders || !*folders) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
@@ -63,9 +66,13 @@ static int HasMountBelow(const char *path, unsigned int filter) {
   });
 }
 
-int TEBOFSHasMountPoint(const char *path) { return path ? HasMountBelow(path, UINT32_MAX) : RECORD(kErrBadParameter); }
+int TEBOFSHasMountPoint(const char *path) {
+  const AsRoot root;
+  return path ? HasMountBelow(path, UINT32_MAX) : RECORD(kErrBadParameter);
+}
 
 int TEBOFSHasMountPointType(const char *path, unsigned int filter) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   return filter ? HasMountBelow(path, filter & ~1U) : 0;
 }

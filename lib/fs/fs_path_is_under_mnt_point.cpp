@@ -15,6 +15,7 @@ static int ReadBtrfsId(const char *path, btrfs_ioctl_fs_info_args *info) {
 }
 
 int TEBOFSPathIsUnderMntPoint(const char *path) {
+  const AsRoot asRoot;
   VOLUME_PATH_INFO volume;
   const Heap<char> current(path && *path != '/' ? getcwd(nullptr, 0) : nullptr);
   const std::string whole = current ? Format("%s/%s", current.get(), path) : path ? path : "";

@@ -16,6 +16,7 @@ constexpr uint64_t kBlockGroup = 8 << 20;  // less than that is too little to ad
 }  // namespace
 
 int TEBOVolDevSize(const char *device, uint64_t *sectors) {
+  const AsRoot root;
   if (!device || !sectors) return RECORD(kErrBadParameter);
   *sectors = 0;
   uint64_t bytes = 0;
@@ -28,6 +29,7 @@ int TEBOVolDevSize(const char *device, uint64_t *sectors) {
 }
 
 int FSResizeQuery(const char *device, int question) {
+  const AsRoot root;
   if (!device || !*device || question < kOnline || question > kMetaBg) return RECORD(kErrBadParameter);
   const auto super = ReadExtSuper(device);
   uint64_t sectors;
@@ -49,6 +51,7 @@ int TEBOVolExpansible(const char *device) {
 }
 
 int TEBOFSReserveSpaceForOnlineResizeGet(const char *device, uint64_t *blocks) {
+  const AsRoot root;
   if (!device || !blocks) return RECORD(kErrBadParameter);
   const auto super = ReadExtSuper(device);
   if (!super) return FAILED_BY("Get reserved GDT value failed.");

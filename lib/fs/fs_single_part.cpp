@@ -10,6 +10,7 @@
 #include "common/tmp_files.h"
 
 int TEBOSinglePartMount(const char *disk, int partition, int type, int portType) {
+  const AsRoot root;
   if (!disk || partition < 1 || type >= FS_TYPE_COUNT) return RECORD(kErrBadParameter);
   const ExternalTables *tables = TablesOfPort(portType);
   if (!tables) return FAIL(kErrPortType, "DISK_PORT_TYPE unsupported %d", portType);

@@ -43,6 +43,7 @@ int TypeOfMount(const Mount &mount, uint32_t magic) {
 }
 
 int TEBOGetFSType(const char *path, int orCurrentFolder) {
+  const AsRoot root;
   if (!path && !orCurrentFolder) return errno = EINVAL, -1;
   struct statfs status;
   if (!path || statfs(path, &status) != 0) {

@@ -51,6 +51,7 @@ int Probe(const Fd &device) {
 }  // namespace
 
 int TEBOFSTypeGetFromDisk(const char *path) {
+  const AsRoot root;
   if (INVALID(!path)) return -1;
   char name[PATH_MAX];
   if (TEBOVolPathToDevPath(path, name, sizeof name) < 0) return -1;

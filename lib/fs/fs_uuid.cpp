@@ -49,6 +49,7 @@ std::string ReadUuid(const std::string &path) {
 }  // namespace
 
 int TEBOUSBPartsUuidGen(const char *volumePath) {
+  const AsRoot asRoot;
   if (!volumePath) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path from [%s]", volumePath);
@@ -71,6 +72,7 @@ int TEBOUSBPartsUuidGen(const char *volumePath) {
 }
 
 int TEBOFSUuidGet(const char *volumePath, char *uuid, size_t size) {
+  const AsRoot asRoot;
   if (!volumePath || !uuid || size == 0) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path from [%s]", volumePath);
@@ -80,6 +82,7 @@ int TEBOFSUuidGet(const char *volumePath, char *uuid, size_t size) {
 }
 
 int TEBOUSBGuidGet(const char *volumePath, char *guid, size_t size) {
+  const AsRoot root;
   if (!volumePath || !guid || size == 0) return RECORD(kErrBadParameter);
   MOUNT_VOL_INFO info{};
   if (TEBOMountVolInfoGet(volumePath, &info) < 0) return FAILED("Fail to get mount volume info of [%s]", volumePath);
@@ -89,6 +92,7 @@ int TEBOUSBGuidGet(const char *volumePath, char *guid, size_t size) {
 }
 
 int TLIBExtDevGuidPartNumGet(const char *volumePath, char *guid, int size, int *partition) {
+  const AsRoot root;
   if (!volumePath || !guid || !partition || size < 1) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path of [%s]", volumePath);

@@ -13,6 +13,7 @@ static const Mount *VolumeHolding(const std::vector<Mount> &mounts, const std::s
 }
 
 int TEBOVolPathToDevPath(const char *path, char *device, int size) {
+  const AsRoot root;
   if (!path || !device || size < 1) return RECORD(kErrBadParameter);
   std::string source = path;
   if (!source.starts_with("/dev/")) {

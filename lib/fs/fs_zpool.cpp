@@ -27,13 +27,24 @@ static int OnPool(const char *volumePath, Arguments command, const char *device 
 }
 
 int TEBOZFSVolumeCreate(const char *device, const char *volumePath) {
+  const AsRoot root;
   return device ? OnPool(volumePath, {"create", "-f"}, device) : RECORD(kErrBadParameter);
 }
-int TEBOZFSVolumeDelete(const char *volumePath) { return OnPool(volumePath, {"destroy", "-f"}); }
-int TEBOZFSVolumeMount(const char *volumePath) { return OnPool(volumePath, {"import", "-f"}); }
-int TEBOZFSVolumeUmount(const char *volumePath) { return OnPool(volumePath, {"export", "-f"}); }
+int TEBOZFSVolumeDelete(const char *volumePath) {
+  const AsRoot root;
+  return OnPool(volumePath, {"destroy", "-f"});
+}
+int TEBOZFSVolumeMount(const char *volumePath) {
+  const AsRoot root;
+  return OnPool(volumePath, {"import", "-f"});
+}
+int TEBOZFSVolumeUmount(const char *volumePath) {
+  const AsRoot root;
+  return OnPool(volumePath, {"export", "-f"});
+}
 
 int TEBOZFSExpandVolume(const char *path) {
+  const AsRoot root;
   if (!path || !*path) return RECORD(kErrBadParameter);
   const auto pools = ReadZfsPools();
   if (!pools) return -1;

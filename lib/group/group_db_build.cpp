@@ -59,6 +59,7 @@ int LoadCurrentGid(PTLIBCBDB gids) {
 
 // The times come first: a file that changes while it is read makes the caches stale again.
 int TEBOGroupDbBuild(GROUP_DB *db) {
+  const AsRoot root;
   if (INVALID(!db) || TEBOGroupDbSyncTimeSet(db) < 0) return -1;
   const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
   if (!users) return FAILED_BY("Failed to open the users");

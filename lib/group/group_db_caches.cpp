@@ -14,8 +14,15 @@ const AccountCaches<GROUP_DB> kGroupCaches = {rgszGroupDbPrefix,
 GROUP_DB *TEBOGroupDbOpen() { return kGroupCaches.Open(); }
 void TEBOGroupDbClose(GROUP_DB *db) { kGroupCaches.Close(db); }
 int TEBOGroupDbOpenFromFiles(GROUP_DB **db, int flags, const char *suffix) {
+  const AsRoot root;
   return kGroupCaches.OpenFromFiles(db, flags, suffix);
 }
 int TEBOGroupDbRebuild() { return kGroupCaches.Rebuild(); }
-int TEBOGroupDbCheckAndRebuild(GROUP_DB **db) { return kGroupCaches.CheckAndRebuild(db); }
-int TEBOGroupDbSyncTimeSet(GROUP_DB *db) { return kGroupCaches.SyncTimeSet(db); }
+int TEBOGroupDbCheckAndRebuild(GROUP_DB **db) {
+  const AsRoot root;
+  return kGroupCaches.CheckAndRebuild(db);
+}
+int TEBOGroupDbSyncTimeSet(GROUP_DB *db) {
+  const AsRoot root;
+  return kGroupCaches.SyncTimeSet(db);
+}

@@ -46,6 +46,7 @@ int Store(GROUP_DB *db, const TEBOGROUP *old, const TEBOGROUP *group, const std:
 }  // namespace
 
 int TEBOGroupDbSet(GROUP_DB *db, const char *oldNameUpper, const TEBOGROUP *group) {
+  const AsRoot root;
   if (INVALID(!db || !group || !group->szName || TEBOGetAuthType(group->szName) != AUTH_LOCAL)) return -1;
   const auto key = AccountKey(group->szName);
   if (!key) return -1;
@@ -65,6 +66,7 @@ int TEBOGroupDbSet(GROUP_DB *db, const char *oldNameUpper, const TEBOGROUP *grou
 }
 
 int TEBOGroupDbDelete(GROUP_DB *db, const char *nameUpper) {
+  const AsRoot root;
   if (INVALID(!db || !nameUpper || TEBOGetAuthType(nameUpper) != AUTH_LOCAL)) return -1;
   Group old;
   if (TEBOGroupDbGet(db, nameUpper, Out(old)) < 0) return FAILED_BY("TEBOGroupDbGet(%s) failed", nameUpper);

@@ -78,6 +78,7 @@ int SetFacts(PTLIBPLUGIN run, int result, const char *const *names, const Accoun
 }  // namespace
 
 int TEBOGroupDelete(const char *const *names, int count) {
+  const AsRoot root;
   if (INVALID(!names || count < 0)) return -1;
   if (count == 0) return 0;
   Owned<TLIBCMRESULT, TLIBCMResultFree> results(TLIBCMResultAlloc());

@@ -22,6 +22,7 @@ ssize_t TEBOGroupDescGet(const char *name, char **description, size_t *size) {
 }
 
 int TEBOGroupDescSet(const char *name, const char *description) {
+  const AsRoot root;
   if (INVALID(!name || (description && !IsFieldText(description, "")))) return -1;
   const auto key = AccountKey(name);
   const FileLock lock(LOCK_USER | LOCK_GROUP | TLIBC_LOCK_EXCLUSIVE, 5);

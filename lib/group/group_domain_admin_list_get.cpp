@@ -2,6 +2,7 @@
 #include "group/group_internal.h"
 
 int TEBOGroupDomainAdminListGet(PTLIBSZLIST *groups, PTLIBSZLIST *users) {
+  const AsRoot root;
   if (INVALID(!groups || !*groups || !users || !*users)) return -1;
   TLIBCSzListRemoveAll(*groups);
   TLIBCSzListRemoveAll(*users);

@@ -49,6 +49,7 @@ std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller) {
 }
 
 PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper) {
+  const AsRoot root;
   if (INVALID(!userName)) return nullptr;
   const auto gids = GidsOfUser(userName);
   StringHash groups;
@@ -72,6 +73,7 @@ PTLIBSZHASH TLIBGroupInfoHashGet(const char *userName, int keyMode, int upper) {
 }
 
 PTLIBSZLIST TLIBGroupInfoListGet(const char *userName, int names) {
+  const AsRoot root;
   if (INVALID(!userName)) return nullptr;
   StringList list;
   if (!list) return nullptr;

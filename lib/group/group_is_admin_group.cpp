@@ -9,6 +9,7 @@ std::optional<std::string> DirectoryAdminGroup() {
 }
 
 int TEBOGroupIsAdminGroup(const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   const int type = TEBOGetAuthType(name);
   if (type == AUTH_DOMAIN) {

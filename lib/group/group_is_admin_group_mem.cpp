@@ -74,6 +74,7 @@ int IsDirectoryAdmin(const char *user) {
 }  // namespace
 
 int TLIBGroupIsAdminGroupMem(const char *user, int refresh) {
+  const AsRoot root;
   if (INVALID(!user)) return -1;
   const int type = TEBOGetAuthType(user);
   if (type == AUTH_LOCAL) return IsLocalAdmin(user);

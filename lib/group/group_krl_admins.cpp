@@ -43,6 +43,7 @@ int IsExtraAdminGid(uint32_t gid, bool local) {
 }
 
 int TLIBGroupKrlAdminGetNames(int local, PTLIBSZLIST *users, PTLIBSZLIST *groups, int realNames) {
+  const AsRoot root;
   if (INVALID((users && !*users) || (groups && !*groups))) return -1;
   Heap<uint32_t> uids, gids;
   const int known = GetKrlAdmins(local, Out(uids), Out(gids));

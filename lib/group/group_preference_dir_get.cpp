@@ -2,6 +2,7 @@
 #include "group/group_internal.h"
 
 int TEBOGroupPreferenceDirGet(const char *name, char *path, int size) {
+  const AsRoot root;
   if (INVALID(!name || !path || size <= 0 || !IsEntryName(name))) return -1;
   uint32_t gid;
   if (TEBOGroupGetGID(name, &gid) < 0) return -1;

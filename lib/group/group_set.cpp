@@ -60,6 +60,7 @@ int ChangeAndTell(const char *oldName, const char *name, const Work &work, Place
 }  // namespace
 
 int TEBOGroupSet(const char *oldName, TEBOGROUP *group) {
+  const AsRoot root;
   if (INVALID(!group || !group->szName)) return -1;
   return ChangeAndTell(oldName, group->szName, [&] {
     if (Change(oldName, group) < 0) return -1;
@@ -69,6 +70,7 @@ int TEBOGroupSet(const char *oldName, TEBOGROUP *group) {
 }
 
 int TEBOSmmspGroupSet(const char *oldMember, const char *newMember, int operation) {
+  const AsRoot root;
   enum { kAdd = 1, kReplace, kRemove };
   if (INVALID((operation == kAdd && !newMember) || (operation == kReplace && (!oldMember || !newMember)) ||
               (operation == kRemove && !oldMember)))

@@ -11,11 +11,13 @@ static constexpr SidKind kGroups = {
     .noSuchAccount = kErrNoSuchGroup};
 
 int TEBOGroupSidGetByGid(uint32_t gid, char *sid, size_t size) {
+  const AsRoot root;
   if (INVALID(!sid || size == 0)) return -1;
   return SidOfId(kGroups, gid, sid, size);
 }
 
 int TEBOGroupGidGetBySid(const char *sid, uint32_t *gid) {
+  const AsRoot root;
   if (INVALID(!sid || !gid)) return -1;
   return IdOfSid(kGroups, sid, gid);
 }

@@ -25,6 +25,7 @@ int IsOwnDisk(const char *partition, const char *disk, const StringHash &serials
 }  // namespace
 
 int TEBOHAFilterPartition(PTLIBSZLIST partitions) {
+  const AsRoot root;
   if (!partitions) return FAIL(kErrBadParameter, "%s", strerror(EINVAL));
   if (!TEBOHAIsRunning()) return 0;
   if (!TLIBCFileExist(kDiskInfo)) return FAIL(kErrNotFound, "disk info file not exist.");

@@ -2,4 +2,7 @@
 
 #include <tebosdk/ha.h>
 
-int TEBOHAIsSafemode() { return TLIBCFileExist("/var/lib/ha/ha.safemode.info"); }
+int TEBOHAIsSafemode() {
+  const AsRoot root;
+  return TLIBCFileExist("/var/lib/ha/ha.safemode.info");
+}

@@ -37,6 +37,7 @@ int TEBOHAChkIfChangePriority() {
 }
 
 int TEBOHAGetPriority(int *nice, int *ioPriority, int *oomScoreAdjustment, int *oomAdjustment) {
+  const AsRoot root;
   if (INVALID(!nice || !ioPriority || !oomScoreAdjustment || !oomAdjustment)) return 0;
   *nice = getpriority(PRIO_PROCESS, 0);
   *ioPriority = static_cast<int>(syscall(SYS_ioprio_get, kWhoProcess, 0));
@@ -45,6 +46,7 @@ int TEBOHAGetPriority(int *nice, int *ioPriority, int *oomScoreAdjustment, int *
 }
 
 int TEBOHASetPriority(int nice, int ioPriority, int oomScoreAdjustment, int oomAdjustment) {
+  const AsRoot root;
   setpriority(PRIO_PROCESS, 0, nice);
   // The kernel refuses a level without a class.
   if (ioPriority < kFirstClass) ioPriority |= kBestEffort;

@@ -2,4 +2,7 @@
 
 #include <tebosdk/ha.h>
 
-int TEBOHAStop() { return TEBOHAIsRunning() ? Run({"/usr/tebo/teboha/etc.defaults/rc.ha", "stop"}) : -1; }
+int TEBOHAStop() {
+  const AsRoot root;
+  return TEBOHAIsRunning() ? Run({"/usr/tebo/teboha/etc.defaults/rc.ha", "stop"}) : -1;
+}

@@ -185,6 +185,7 @@ int TLIBServiceHomePathGetForWinbind(uint32_t uid, char *path, int size) {
 }
 
 int TEBOServiceHomePathEnum(PTLIBSZLIST *paths, int authTypes) {
+  const AsRoot root;
   if (INVALID(!paths || !*paths || !authTypes)) return -1;
   const auto bases = FindBases();
   if (!bases) return -1;
@@ -200,6 +201,7 @@ int TEBOServiceHomePathEnum(PTLIBSZLIST *paths, int authTypes) {
 }
 
 int TEBOServiceHomeEnumRecyclePath(PTLIBSZLIST *paths) {
+  const AsRoot root;
   if (INVALID(!paths || !*paths)) return -1;
   const auto bases = FindBases();
   if (!bases) return -1;

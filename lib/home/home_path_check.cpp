@@ -73,6 +73,7 @@ std::optional<HomeOwner> FindOwner(const HomesPath &homes) {
 }  // namespace
 
 int TEBOServiceUserHomeIsEnabled(int authType, const uint32_t *uid) {
+  const AsRoot root;
   const HomeKind *kind = HomeKindOf(authType);
   if (!kind) return 0;
   FinishMoveOfHomes();
@@ -113,6 +114,7 @@ int TEBOHomeCheckResultAlloc(TEBO_HOME_CHECK_RESULT **result, PTLIBSZHASH values
 void TEBOHomeCheckResultFree(TEBO_HOME_CHECK_RESULT *result) { free(result); }
 
 int TEBOServiceHomePathCheck(const char *path, int checkShare, int checkUser, TEBO_HOME_CHECK_RESULT **result) {
+  const AsRoot root;
   if (INVALID(!path) || INVALID(*path != '/') || INVALID(!result)) return -1;
   HomesPath homes;
   if (const int found = FindHomes(path, checkShare, &homes); found <= 0) return found;

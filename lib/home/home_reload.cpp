@@ -40,6 +40,7 @@ std::string ChooseVolume() {
 }  // namespace
 
 int TLIBServiceHomeReload(int enabling) {
+  const AsRoot root;
   const int hadSites = enabling ? 0 : StopSites();
   StringList services;
   if (hadSites < 0 || !services || TLIBServiceListByType(SERVICE_TYPE_FILE_PROTOCOL, &services.get) < 0 ||
@@ -64,6 +65,7 @@ int TEBOHomesGet(TEBOSHARE **share) {
 }
 
 int TEBOServiceUserHome(const TEBO_SERVICE_INFO *service, int action) {
+  const AsRoot asRoot;
   if (INVALID(!service || action < LEGACY_START || action > LEGACY_RESTART)) return -1;
   if (action == LEGACY_RESTART) return TEBOServiceSTDAction(service, action);
   if (action == LEGACY_STOP) {

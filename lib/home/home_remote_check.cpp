@@ -3,6 +3,7 @@
 #include "home/home_internal.h"
 
 int TEBOServiceRemoteHomeCheck(int authTypes, char *share, int size) {
+  const AsRoot root;
   if (INVALID(!(authTypes & (AUTH_LOCAL | AUTH_DOMAIN | AUTH_LDAP))) || INVALID(share && size < 1)) return 0;
   if (authTypes & AUTH_LOCAL) return RECORD(kErrNotSupported), 0;
   const auto name = KeyValue(kSettings, kRemoteHomes);

@@ -207,6 +207,7 @@ int TEBOServiceIHomePlugin(int stage, PTLIBPLUGIN plugin, int enable, int authTy
 }
 
 int TLIBServiceHomeEnablePure(const char *path, int authType, uint32_t first, uint32_t second) {
+  const AsRoot asRoot;
   const HomeKind *kind = HomeKindOf(authType);
   if (INVALID(!path || !*path) || INVALID(!kind)) return -1;
   VOLUME_PATH_INFO volume;
@@ -221,6 +222,7 @@ int TLIBServiceHomeEnablePure(const char *path, int authType, uint32_t first, ui
 }
 
 int TLIBServiceHomeDisablePure(int authType) {
+  const AsRoot root;
   const HomeKind *kind = HomeKindOf(authType);
   if (INVALID(!kind)) return -1;
   if (!IsHomeKindOn(*kind)) return 0;
@@ -248,14 +250,17 @@ int TEBOHomeDisable() {
 }
 
 int TEBOUpdateDomainUserHome(int enable) {
+  const AsRoot root;
   return enable ? EnableForDirectory(AUTH_DOMAIN) : TLIBServiceHomeDisablePure(AUTH_DOMAIN) >= 0;
 }
 
 int TEBOUpdateLdapUserHome(int enable) {
+  const AsRoot root;
   return enable ? EnableForDirectory(AUTH_LDAP) : TLIBServiceHomeDisablePure(AUTH_LDAP) >= 0;
 }
 
 int TEBODomainUserHomeInclude(int include) {
+  const AsRoot root;
   if (IsHomeKindOn(*HomeKindOf(AUTH_DOMAIN)) != (include != 0)) Run({"/bin/touch", "/usr/tebo/etc/smb.conf"});
   return 0;
 }

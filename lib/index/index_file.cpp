@@ -128,6 +128,7 @@ void TLIBTeboFileIndexAdd(const char *path, const char *oldPath, int what) {
 }
 
 int TLIBTeboFileIndexNotify(const char *share, int off) {
+  const AsRoot root;
   TEBOInitSupportValue();
   if (!gfSupportFileIndex) return RECORD(kErrModelLacks);
   constexpr std::string_view kSocket = "/tmp/fileindexd.sck";

@@ -121,6 +121,7 @@ int TEBOIndexIsPersonalPackagePath(const char *path, const char *folder, char *u
 }
 
 int TEBOIndexIsEnabled(const char *path, int *recycled) {
+  const AsRoot root;
   if (!path) return 0;
   const int isRecycled = TEBOShareIsShareRecycle(path);
   if (recycled) *recycled = isRecycled;
@@ -137,6 +138,7 @@ int TEBOIndexIsEnabled(const char *path, int *recycled) {
 }
 
 void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const char *user, int flag) {
+  const AsRoot root;
   if (!TEBOIndexIsNeed()) return;
   const bool renamed = what == INDEX_RENAMED || what == INDEX_MEDIA_FOLDER_RENAMED;
   if (INVALID(!path || (renamed && !oldPath))) return;

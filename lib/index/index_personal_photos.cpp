@@ -59,9 +59,13 @@ int TEBOIndexQPLIsSupport() {
   return gfSupportPersonalPhoto;
 }
 
-int TEBOIndexQPLIsEnable() { return IsYes(kSettings, kSwitch); }
+int TEBOIndexQPLIsEnable() {
+  const AsRoot root;
+  return IsYes(kSettings, kSwitch);
+}
 
 int TEBOIndexQPLEnable(int on) {
+  const AsRoot root;
   if (!TEBOIndexQPLIsSupport()) return RECORD(kErrModelLacks);
   if (TEBOIndexQPLIsEnable() == (on != 0)) return 0;
   if (on && !IsYes(kSettings, "userHomeEnable")) return FAIL(kErrFeatureOff, "users have no homes");
@@ -69,10 +73,12 @@ int TEBOIndexQPLEnable(int on) {
 }
 
 int TEBOIndexUserQPLIsEnable(const char *user) {
+  const AsRoot root;
   return user && TEBOIndexQPLIsSupport() && TEBOIndexQPLIsEnable() && IsYes(SettingsOf(user).c_str(), kSwitch);
 }
 
 int TEBOIndexUserQPLEnable(const char *user, int on) {
+  const AsRoot root;
   if (INVALID(!user)) return -1;
   if (!TEBOIndexQPLIsSupport() || !TEBOIndexQPLIsEnable()) return RECORD(kErrModelLacks);
   User record;

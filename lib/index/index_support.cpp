@@ -10,11 +10,26 @@ static int Support(int *flag, const char *key) {
   return *flag;
 }
 
-int TEBOPhotoServiceIsSupport() { return Support(&gfSupportPhoto, "supportphoto"); }
-int TEBOMediaServiceIsSupport() { return Support(&gfSupportMedia, "supportmediaservice"); }
-int TEBOVideoServiceIsSupport() { return Support(&gfSupportVideo, "supportreelport"); }
-int TEBOPPhotoServiceIsSupport() { return Support(&gfSupportPersonalPhoto, "supportphotopersonal"); }
-int TEBOFileIndexIsSupport() { return Support(&gfSupportFileIndex, "supportfileindex"); }
+int TEBOPhotoServiceIsSupport() {
+  const AsRoot root;
+  return Support(&gfSupportPhoto, "supportphoto");
+}
+int TEBOMediaServiceIsSupport() {
+  const AsRoot root;
+  return Support(&gfSupportMedia, "supportmediaservice");
+}
+int TEBOVideoServiceIsSupport() {
+  const AsRoot root;
+  return Support(&gfSupportVideo, "supportreelport");
+}
+int TEBOPPhotoServiceIsSupport() {
+  const AsRoot root;
+  return Support(&gfSupportPersonalPhoto, "supportphotopersonal");
+}
+int TEBOFileIndexIsSupport() {
+  const AsRoot root;
+  return Support(&gfSupportFileIndex, "supportfileindex");
+}
 
 void TEBOInitSupportValue() {
   TEBOPhotoServiceIsSupport();

@@ -116,6 +116,7 @@ bool ChangeUsers(const Change &change, Place caller = Here()) {
 }  // namespace
 
 int TLIBIptablesModInsert(const char *service, PTLIBSZLIST modules) {
+  const AsRoot root;
   const auto files = Files(service, modules);
   if (!files) return -1;
   Names loaded;
@@ -139,6 +140,7 @@ int TLIBIptablesModInsert(const char *service, PTLIBSZLIST modules) {
 }
 
 int TLIBIptablesModRemove(const char *service, PTLIBSZLIST modules) {
+  const AsRoot root;
   const auto files = Files(service, modules);
   if (!files) return -1;
   if (!IsOwnFile(kUsers)) return 0;
@@ -177,6 +179,7 @@ int TLIBIptablesShortCutServCheck(const char *service) {
 }
 
 int TLIBIptablesAPModeCheck() {
+  const AsRoot root;
   if (access(kSettings, R_OK) != 0) return FAIL(kErrOpen, "Failed to get file [%s].", kSettings);
   if (KeyValue(kSettings, "support_net_topology") != "yes") return 0;
   const auto topology = KeyValue(kSettings, "net_topology");

@@ -69,9 +69,15 @@ int IscsiTargetForget(int tid, Place caller) {
   return 0;
 }
 
-int TEBOiSCSIConfTargetAdd(ISCSI_TARGET_STRUCT *target) { return Write(target, false); }
+int TEBOiSCSIConfTargetAdd(ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
+  return Write(target, false);
+}
 
-int TEBOiSCSIConfTargetUpdate(ISCSI_TARGET_STRUCT *target) { return Write(target, true); }
+int TEBOiSCSIConfTargetUpdate(ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
+  return Write(target, true);
+}
 
 int TEBOiSCSIConfTargetRemove(ISCSI_TARGET_STRUCT *target) {
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");

@@ -61,6 +61,7 @@ int ForgetMappings(const IscsiLun &lun, Place caller = Here()) {
 }  // namespace
 
 int TEBOiSCSICrashHandler(SPACE_INFO *space) {
+  const AsRoot root;
   if (!space) return FAIL(kErrBadParameter, "Bad parameters");
   const auto luns = ReadLuns();
   if (!luns) return FAILED("Failed to get lun config.");

@@ -3,6 +3,7 @@
 #include "iscsi/iscsi_internal.h"
 
 int TEBOiSCSIMappingStatusGet(int tid, int lid, const ISCSI_MAPPING_OBJECT *mapping) {
+  const AsRoot root;
   constexpr int kShown = 0x30;
   if (!IsIscsiTid(tid) || !IsIscsiLid(lid)) return FAIL(kErrBadParameter, "Bad parameters"), 0;
   if (!mapping) {

@@ -90,9 +90,27 @@ int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here(
 
 }  // namespace
 
-int TEBOiSCSIMaskingCreate(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kCreate, acl, 1); }
-int TEBOiSCSIMaskingRemove(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kRemove, acl, 1); }
-int TEBOiSCSIMaskingUpdate(ISCSI_ACL_STRUCT *acl) { return Apply(Change::kUpdate, acl, 1); }
-int TEBOiSCSIMaskingsCreate(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kCreate, acls, count); }
-int TEBOiSCSIMaskingsRemove(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kRemove, acls, count); }
-int TEBOiSCSIMaskingsUpdate(ISCSI_ACL_STRUCT *acls, int count) { return Apply(Change::kUpdate, acls, count); }
+int TEBOiSCSIMaskingCreate(ISCSI_ACL_STRUCT *acl) {
+  const AsRoot root;
+  return Apply(Change::kCreate, acl, 1);
+}
+int TEBOiSCSIMaskingRemove(ISCSI_ACL_STRUCT *acl) {
+  const AsRoot root;
+  return Apply(Change::kRemove, acl, 1);
+}
+int TEBOiSCSIMaskingUpdate(ISCSI_ACL_STRUCT *acl) {
+  const AsRoot root;
+  return Apply(Change::kUpdate, acl, 1);
+}
+int TEBOiSCSIMaskingsCreate(ISCSI_ACL_STRUCT *acls, int count) {
+  const AsRoot root;
+  return Apply(Change::kCreate, acls, count);
+}
+int TEBOiSCSIMaskingsRemove(ISCSI_ACL_STRUCT *acls, int count) {
+  const AsRoot root;
+  return Apply(Change::kRemove, acls, count);
+}
+int TEBOiSCSIMaskingsUpdate(ISCSI_ACL_STRUCT *acls, int count) {
+  const AsRoot root;
+  return Apply(Change::kUpdate, acls, count);
+}

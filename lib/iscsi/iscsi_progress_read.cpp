@@ -57,6 +57,7 @@ int Read(const std::string &path, ISCSI_PROGRESS *progress, Place caller = Here(
 }  // namespace
 
 int TEBOiSCSIProgressRead(int lid, ISCSI_PROGRESS *progress) {
+  const AsRoot root;
   constexpr int kLast = 1024;
   if (!progress || lid == 0 || lid < -1 || lid > kLast) return FAIL(kErrBadParameter, "BAD parameters");
   const auto files = Glob(kProgress + (lid < 0 ? "*" : std::to_string(lid)));

@@ -31,6 +31,7 @@ int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target) {
 }
 
 int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = target->tid});
   if (!conf) return FAILED("Failed to get config");

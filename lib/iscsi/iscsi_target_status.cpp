@@ -9,6 +9,7 @@ std::string IscsiLower(std::string name) {
 }
 
 int TEBOiSCSITargetStatusGet(int tid, const ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
   switch (TEBOiSCSIIETLIOSupport()) {
     case ISCSI_IET:
       return TEBOiSCSIIETIsTargetAlive(tid) == 1 ? kIscsiLoaded | kIscsiOpen : 0;

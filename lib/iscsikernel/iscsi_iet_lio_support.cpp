@@ -5,6 +5,7 @@
 // It is asked for each of many LUNs: the file is read again only when it has changed. While nobody can read it, the answer
 // stays: without a kernel's target a LUN would be changed under those who use it.
 int TEBOiSCSIIETLIOSupport() {
+  const AsRoot root;
   static struct stat known {};
   static int type = ISCSI_NONE;
   struct stat now {};

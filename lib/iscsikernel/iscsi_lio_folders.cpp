@@ -20,6 +20,7 @@ char *TEBOiSCSIStrCaseLower(const char *text, char *lower, size_t size) {
 }
 
 int TEBOiSCSIIsDirectory(const char *path, int *exists) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameters"), 0;
   struct stat status {};
   const bool found = stat(path, &status) == 0;

@@ -31,6 +31,7 @@ int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiat
 }
 
 int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *initiator) {
+  const AsRoot root;
   if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string node = LioNode(iqn, group, initiator);
   const LioLock lock(iqn);
@@ -39,6 +40,7 @@ int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *init
 }
 
 int TEBOiSCSILIOTargetACLAdd(const ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
   if (TEBOiSCSILIOTargetNodeACLAdd(target->iqn, 0, LioEverybody().c_str()) < 0) return -1;
   IscsiMasking masking(target->tid);
@@ -49,6 +51,7 @@ int TEBOiSCSILIOTargetACLAdd(const ISCSI_TARGET_STRUCT *target) {
 }
 
 int TEBOiSCSILIOTargetChapAuthAdd(int type, const char *iqn, int group, const char *user, const char *password) {
+  const AsRoot root;
   if (!IsLioGroup(iqn, group) || !user || !password) return FAIL(kErrBadParameter, "Bad parameters");
   if (type != ISCSI_AUTHEN_CHAP && type != ISCSI_AUTHEN_MUTUAL)
     return FAIL(

@@ -146,6 +146,7 @@ std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map) {
 }
 
 int TEBOiSCSILIOLunHbaPath(const ISCSI_LUN_STRUCT *lun, char *path, int size) {
+  const AsRoot root;
   if (!lun || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (lun->type != ISCSI_LUN_FILE && lun->type != ISCSI_LUN_BLOCK)
     return FAIL(kErrMalformed, "Unknow lun type, lid:%d name:%s", lun->lid, lun->name);

@@ -106,6 +106,7 @@ int TEBOiSCSILIOTargetLunInitiatorRW(const char *iqn, int group, const ISCSI_ACL
 }
 
 int TEBOiSCSILIOTargetLunACLInitiatorsAdd(const char *iqn, int group, int number, ISCSI_TARGET_MASKING *masking) {
+  const AsRoot root;
   if (!IsLioGroup(iqn, group) || !IsLunNumber(number) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
   const LioLock lock(iqn);
   if (!lock) return -1;
@@ -137,6 +138,7 @@ int TEBOiSCSILIOTargetLunACLInitiatorsRemove(const char *iqn, int group, int num
 
 int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number,
                            ISCSI_TARGET_MASKING *masking) {
+  const AsRoot root;
   if (!target || !lun || !masking || !IsLioGroup(target->iqn, 0) || !IsLunNumber(number) || !IsIscsiLunName(lun->name))
     return FAIL(kErrBadParameter, "Bad parameters, pTrg:%p pLun:%p mapLun:%d", static_cast<const void *>(target),
                 static_cast<const void *>(lun), number);
@@ -158,6 +160,7 @@ int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_ST
 }
 
 int TEBOiSCSILIOMappingRemove(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_STRUCT *lun, int number) {
+  const AsRoot root;
   if (!target || !lun || !IsLioGroup(target->iqn, 0) || !IsLunNumber(number))
     return FAIL(kErrBadParameter, "Bad parameters");
   const LioLock lock(target->iqn);

@@ -169,6 +169,7 @@ int TEBOiSCSILIOTargetAdd(ISCSI_TARGET_STRUCT *target) {
 }
 
 int TEBOiSCSILIOTargetUpdate(ISCSI_TARGET_STRUCT *target) {
+  const AsRoot root;
   if (!IsValid(target)) return FAIL(kErrBadParameter, "Bad parameters");
   if (!State(*target))
     return FAIL(kErrNotReady, "Failed to Update target status of LIO, tid:%d NOT online", target->tid);
@@ -176,6 +177,7 @@ int TEBOiSCSILIOTargetUpdate(ISCSI_TARGET_STRUCT *target) {
 }
 
 int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *masking) {
+  const AsRoot root;
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
   const ISCSI_CONF_QUERY mapped = {.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid};
   // What can't be shown keeps no other LUN off the network.
@@ -221,6 +223,7 @@ int TEBOiSCSILIOTargetRemove(ISCSI_TARGET_STRUCT *target) {
 int TEBOiSCSILIOTargetUnload(ISCSI_TARGET_STRUCT *target) { return TEBOiSCSILIOTargetRemove(target); }
 
 int TEBOiSCSILIOTargetIQNRemove(const char *iqn) {
+  const AsRoot root;
   if (!IsLioGroup(iqn, 0)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string folder = LioTarget(iqn);
   const LioLock lock(iqn);

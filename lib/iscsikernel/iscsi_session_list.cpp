@@ -96,6 +96,7 @@ int ReadLio(int tid, ISCSI_SESSION_LIST &list) {
 }  // namespace
 
 int TEBOiSCSISessionStateListGet(int tid, ISCSI_SESSION_LIST *list) {
+  const AsRoot root;
   if (!list) return FAIL(kErrBadParameter, "Bad parameters");
   *list = {};
   list->sessions.next = list->sessions.prev = &list->sessions;

@@ -46,14 +46,19 @@ void IscsiLunEndProgress(int lid) {
     unlink(path.c_str());
 }
 
-int TEBOiSCSI_FileProgressWrite(uint64_t bytes, uint64_t /*done*/) { return Count(CounterOf(getpid()), bytes); }
+int TEBOiSCSI_FileProgressWrite(uint64_t bytes, uint64_t /*done*/) {
+  const AsRoot root;
+  return Count(CounterOf(getpid()), bytes);
+}
 
 int TEBOiSCSIFileProgressUpdate(uint64_t bytes, int lid) {
+  const AsRoot root;
   return Count(Format("%s_%d", CounterOf(getpid()).c_str(), lid), bytes);
 }
 
 // Replaced as a whole: whoever reads it needs no lock.
 int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress) {
+  const AsRoot root;
   if (!progress || progress->lid < 1 || progress->lid > ISCSI_MAX_LID) return FAIL(kErrBadParameter, "Bad parameters");
   for (const char *text : {progress->org_path, progress->new_path, progress->name})
     if (strpbrk(text, "\r\n")) return FAIL(kErrBadParameter, "Bad parameters");
@@ -68,6 +73,7 @@ int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress) {
 }
 
 int TEBOiSCSIProgressFileBuildUpdate(int lid, int step) {
+  const AsRoot root;
   const std::string path = ProgressOf(lid);
   if (!IsOwnFile(path.c_str())) return RECORD(kErrNotFound);
   return TLIBCFileSetKeyValue(path.c_str(), "step", std::to_string(step).c_str(), kLine) > 0

@@ -53,6 +53,7 @@ int Register(ISCSI_LUN_STRUCT &lun, Place caller) {
 }  // namespace
 
 int TEBOiSCSILunCreate(ISCSI_LUN_STRUCT *lun) {
+  const AsRoot root;
   if (!lun || !IscsiLunIsPlaced(*lun)) return FAIL(kErrBadParameter, "Bad parameters");
   if (Register(*lun, Here()) < 0) return -1;
   const IscsiLunHold hold(lun->lid);

@@ -27,6 +27,7 @@ int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &remove
 }
 
 int TEBOiSCSILunDelete(ISCSI_LUN_STRUCT *lun) {
+  const AsRoot root;
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   return IscsiLunDelete(lun->lid, [](ISCSI_LUN_STRUCT &stored) {
     return TEBOiSCSILunObjectDelete(&stored) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);

@@ -81,6 +81,7 @@ int TEBOiSCSILunObjectDelete(ISCSI_LUN_STRUCT *lun) {
 }
 
 int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, uint32_t changes) {
+  const AsRoot root;
   if (!lun || !old) return FAIL(kErrBadParameter, "Bad parameters");
   if (old->type == ISCSI_LUN_BLOCK && (changes & ISCSI_LUN_RENAMED)) {
     SpaceInfo space;

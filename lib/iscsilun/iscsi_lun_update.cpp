@@ -70,6 +70,7 @@ int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t chang
 }  // namespace
 
 int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
+  const AsRoot asRoot;
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiLunHold hold(lun->lid);
   if (!hold) return -1;

@@ -114,6 +114,7 @@ int RemoveData(const ISCSI_LUN_STRUCT &lun, int later) {
 }  // namespace
 
 int TEBOiSCSIRepairConfig(SPACE_INFO *spaces) {
+  const AsRoot root;
   IscsiConf conf({.flags = ISCSI_LOAD_ALL});
   if (!conf) return FAILED("Failed to Get all configs, errno=0x%X", static_cast<unsigned>(TLIBCErrGet())), 0;
   int repaired = 0;
@@ -143,6 +144,7 @@ int TEBOiSCSIRepair() {
 }
 
 int TEBOiSCSIVolumeLunsRemove(const char *volume, int later) {
+  const AsRoot root;
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = volume});
   if (!conf) return -1;

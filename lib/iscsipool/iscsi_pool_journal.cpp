@@ -58,6 +58,7 @@ int MakeJournal(const std::string &folder) {
 }  // namespace
 
 int TEBOiSCSIConfJournalRootPathGet(char *folder, int size, int standard) {
+  const AsRoot asRoot;
   if (!folder || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   const int length = standard ? 0 : TLIBCFileGetKeyValue(kSettings, kFolderKey, folder, size, 0);
   if (length < 0 && (access(kSettings, F_OK) == 0 || errno != ENOENT)) return FAILED("failed to get journal root path");

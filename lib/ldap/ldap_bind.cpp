@@ -48,6 +48,7 @@ int StartClient() {
 }  // namespace
 
 int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password) {
+  const AsRoot root;
   if (INVALID(!ssl || !host || !*host || !IsFieldText(host, " ") || !baseDN || !IsFieldText(baseDN, "") ||
               !bindDN != !password || (bindDN && !(IsFieldText(bindDN, "") && IsFieldText(password, "")))))
     return -1;

@@ -26,8 +26,14 @@ int LdapUGRefresh(int force, int type, unsigned lockClass, int (*rebuild)(), Pla
 int TLIBLdapRefreshUser(int force) { return LdapUGRefresh(force, 0, LOCK_USER, TEBOUserDbRebuild); }
 int TLIBLdapRefreshGroup(int force) { return LdapUGRefresh(force, 1, LOCK_GROUP, TEBOGroupDbRebuild); }
 
-int TEBOLDAPIsListNeedToUpdate(const char *list) { return IsListOld(list); }
-int TEBOLDAPBdbExpireTimeSet(PTLIBCBDB db) { return INVALID(!db) ? -1 : kAge.Set(db); }
+int TEBOLDAPIsListNeedToUpdate(const char *list) {
+  const AsRoot root;
+  return IsListOld(list);
+}
+int TEBOLDAPBdbExpireTimeSet(PTLIBCBDB db) {
+  const AsRoot root;
+  return INVALID(!db) ? -1 : kAge.Set(db);
+}
 int TEBOLDAPBdbExpireTimeGet(PTLIBCBDB db, void **value) { return INVALID(!db || !value) ? -1 : kAge.Get(db, value); }
 int TEBOLDAPBdbExpireTimeDelete(PTLIBCBDB db) { return INVALID(!db) ? -1 : kAge.Delete(db); }
 int TEBOLDAPBdbIsNeedToRebuild(PTLIBCBDB db) { return INVALID(!db) ? 0 : kAge.IsOld(db); }

@@ -50,6 +50,7 @@ bool StorePassword(const char *bindDN, const char *password) {
 }  // namespace
 
 int TEBOLDAPSetSMBSupportLdapsam() {
+  const AsRoot root;
   char base[1024], password[1024], bindDN[1024], uri[1024];
   if (TEBOLDAPBaseDNGet(base, sizeof base) < 0 || TEBOLDAPSecretGet(password, sizeof password) < 0 ||
       TEBOLDAPBindDNGet(bindDN, sizeof bindDN) < 0 || TEBOLDAPUriGet(uri, sizeof uri) < 0)
@@ -78,6 +79,7 @@ int TEBOLDAPSetSMBSupportDisable() {
 }
 
 int TEBOLDAPIsSMBSupportEnable() {
+  const AsRoot root;
   if (strcasecmp(SambaGlobal("encrypt passwords").value_or("").c_str(), "no") == 0) return 1;
   return SambaGlobal("passdb backend").value_or("").find("ldapsam:") == std::string::npos ? 0 : 2;
 }

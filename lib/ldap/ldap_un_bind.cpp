@@ -13,9 +13,9 @@ int StopClient() {
 }
 
 int TEBOLDAPResetConfig() {
+  const AsRoot root;
   if (StopClient() < 0 || TEBOLDAPSetSMBSupportDisable() < 0) return -1;
   const KeepRecord keep;
-  const AsRoot root;
   for (const char *list : kAccountLists) unlink(list);
   TEBOUserDbRebuild();
   TEBOGroupDbRebuild();

@@ -5,6 +5,7 @@
 #include "log/log_internal.h"
 
 void TEBOLogClean(int logClass) {
+  const AsRoot root;
   const char *log = FindLogClass(logClass).file;
   if (!log) {
     FAIL(kErrBadParameter, "can't get file path: logClass %d", logClass);

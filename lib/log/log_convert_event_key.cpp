@@ -28,6 +28,7 @@ const char *EventText(unsigned int event, const char *language) {
 
 char *TEBOLogConvertEventKey(unsigned int event, const char *language, const char *text1, const char *text2,
                              const char *text3, const char *text4) {
+  const AsRoot root;
   if (INVALID(!language)) return nullptr;
   const char *text = EventText(event, language);
   if (!text) return nullptr;

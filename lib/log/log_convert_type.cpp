@@ -5,6 +5,7 @@
 #include "log/log_internal.h"
 
 const char *TEBOLogConvertType(int level, const char *language) {
+  const AsRoot root;
   static char name[12];
   const KeepRecord keep;  // a language without names is no failure
   StringHash names;

@@ -49,6 +49,7 @@ int Append(const std::string &log, const char *output) {
 }  // namespace
 
 int TEBOLogGet1(int logClass, const char *output) {
+  const AsRoot root;
   if (INVALID(!output || !*output)) return -1;
   const char *log = FindLogClass(logClass).file;
   if (!log) return RECORD(kErrBadParameter);

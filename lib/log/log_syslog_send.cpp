@@ -57,6 +57,7 @@ int Deliver(const SYSLOG_MSG &message) {
 }  // namespace
 
 int TEBOSyslogSend(int logClass, int level, const char *text) {
+  const AsRoot root;
   if (INVALID(!text)) return -1;
   char host[HOST_NAME_MAX + 1];
   if (gethostname(host, sizeof host) != 0) return FAIL(kErrFailure, "Fail to get host name.");

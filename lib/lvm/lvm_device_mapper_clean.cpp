@@ -47,6 +47,7 @@ void RemoveStaleNodes(const std::string &pattern) {
 }  // namespace
 
 int LVMDeviceMapperClean() {
+  const AsRoot root;
   const auto known = KnownGroups();
   if (!known) return FAILED("Failed to get space info.\n");
   for (int number = 1; number <= kMostGroups; number++) {

@@ -5,6 +5,7 @@
 #include "lvm/lvm_internal.h"
 
 int LVMPvExpansible(const char *pvPath, uint64_t *kibibytes) {
+  const AsRoot root;
   if (!pvPath || !kibibytes) return FAIL(kErrBadParameter, "Bad parameters");
   const auto rows = LvmReport("/sbin/pvs", "pv_name,pv_size,dev_size,pe_start,vg_extent_size");
   if (!rows) return FAILED("Failed to get pv size %s", pvPath);

@@ -24,6 +24,7 @@ bool IsLargeEnough(const LVM_VG_SB &vg, const char *name, uint64_t mebibytes) {
 }  // namespace
 
 int LVMLvCreate(const char *vgPath, const char *name, uint64_t mebibytes) {
+  const AsRoot root;
   if (!vgPath || !name) return FAIL(kErrBadParameter, "Bad parameters");
   VgSb vg;
   const int found = LVMVgSBGet(vgPath, Out(vg));

@@ -21,6 +21,7 @@ int LVMLvUUIDGet(const char *lvPath, char *uuid, size_t size) {
 }
 
 int LVMGetLVPath(const char *pvPath, char *lvPath, size_t size) {
+  const AsRoot root;
   if (!pvPath || !lvPath || size == 0) return FAIL(kErrBadParameter, "Bad parameters");
   const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_name,lv_name");
   if (!rows) return -1;

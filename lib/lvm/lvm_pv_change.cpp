@@ -38,6 +38,7 @@ int CheckForgotten(const char *device, const std::string &vgUuid) {
 }  // namespace
 
 int LVMPvCreate(const char *device) {
+  const AsRoot root;
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
   const auto group = GroupOn(device);
   if (!group || (!group->empty() && CheckForgotten(device, *group) < 0)) return -1;

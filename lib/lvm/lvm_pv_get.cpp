@@ -39,6 +39,7 @@ int LVMPvScan() {
 }
 
 int LVMPvSBGet(const char *device, LVM_PV_SB **pv) {
+  const AsRoot root;
   if (!device || !pv) return FAIL(kErrBadParameter, "Bad parameters");
   if (!LVMIsSupport()) return 0;
   const auto pvs = ReadPvs(device);
@@ -56,6 +57,7 @@ int LVMIsDevPV(const char *device) {
 }
 
 int LVMPvSBEnum(LVM_PV_SB_LIST **list) {
+  const AsRoot root;
   if (!list) return FAIL(kErrBadParameter, "Bad parameters");
   *list = nullptr;
   const auto pvs = ReadPvs(nullptr);

@@ -12,6 +12,7 @@ int LVMRemove(const char *vgPath, PTLIBSZLIST pvs) {
 }
 
 int LVMRemoveDev(const char *vgPath) {
+  const AsRoot root;
   LVM_PATH path;
   if (LVMPathParse(vgPath, &path) < 0) return FAILED("Failed to parse '%s'", vgPath ? vgPath : "NULL");
   const auto nodes = Glob(MapperPath(path.vgName, "") + '*');
@@ -33,6 +34,7 @@ static void Try(const Arguments &command) {
 }
 
 int LVMRemoveLV(const char *pvPath) {
+  const AsRoot root;
   if (!pvPath) return FAIL(kErrBadParameter, "Bad parameters");
   char volume[257];
   LVM_PATH path;

@@ -26,6 +26,7 @@ int LVMVgReduce(const char *vgPath, const char *pvPath) {
 }
 
 int LVMVgRemove(const char *vgPath) {
+  const AsRoot root;
   if (!vgPath || strncmp(vgPath, "/dev/vg", 7) != 0) return FAIL(kErrBadParameter, "Bad parameters");
   if (CheckIdle(vgPath) < 0) return -1;  // the tool would first remove what nobody uses
   if (RunLvm({"/sbin/vgremove", "-f", vgPath}) != 0) return FAIL(kErrCommand, "Failed to vgremove '%s'", vgPath);

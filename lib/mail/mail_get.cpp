@@ -46,6 +46,7 @@ void PrepareMailSettings() {
 }
 
 int TEBOMailGet(TEBOMAIL *mail) {
+  const AsRoot root;
   if (!mail) return FAIL(kErrBadParameter, "Bad parameter.");
   *mail = {};
   PrepareMailSettings();

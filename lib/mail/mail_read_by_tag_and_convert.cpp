@@ -25,6 +25,7 @@ std::optional<MailText> SplitSection(const std::string &section) {
 
 int TEBOMailReadByTagAndConvertRealEx(const char *language, const char *tag, char *subject, int subjectSize,
                                       char **body, PTLIBSZHASH *values, const char *textFolder) {
+  const AsRoot root;
   if (!subject || !body || subjectSize <= 0) return FAIL(kErrBadParameter, "Bad parameter.");
   const std::string folder = textFolder ? textFolder : "", spoken = MailLanguage(language ? language : "");
   const auto section = tag ? EventSection(folder, spoken, tag) : std::nullopt;
@@ -64,6 +65,7 @@ int TEBOMailReadByTagAndConvert(const char *language, const char *tag, char *sub
 
 int TEBOMailReadValueByTagAndKey(const char *tag, const char *key, char *value, int valueSize, const char *textFolder,
                                  const char *language) {
+  const AsRoot root;
   if (!tag || !key || !value || valueSize <= 0) return FAIL(kErrBadParameter, "bad parameter.");
   const std::string_view folder = textFolder ? textFolder : "";
   const bool isFile = folder.size() > 4 && folder.ends_with("mails");

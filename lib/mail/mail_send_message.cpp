@@ -91,6 +91,7 @@ void Send(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEB
 }  // namespace
 
 void TEBOMailSendMessage(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEBOMAIL *mail) {
+  const AsRoot root;
   if (!IsSet(tag)) return;
   if (mail) return Send(tag, values, recipient, *mail);
   TEBOMAIL settings{};
@@ -100,6 +101,7 @@ void TEBOMailSendMessage(const char *tag, PTLIBSZHASH *values, const char *recip
 
 void TEBOMailSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const char *recipient,
                                      const TEBOMAIL *mail) {
+  const AsRoot root;
   if (!IsSet(tag)) return;
   InBackground([=] { TEBOMailSendMessage(tag, values, recipient, mail); });
 }

@@ -5,6 +5,7 @@
 #include "mail/mail_internal.h"
 
 int TEBOMailSet(const TEBOMAIL *mail) {
+  const AsRoot root;
   if (!mail) return FAIL(kErrBadParameter, "Bad parameter.");
   StringHash settings;
   bool isWhole = static_cast<bool>(settings);

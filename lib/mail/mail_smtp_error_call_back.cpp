@@ -20,6 +20,7 @@ static std::string ReadableReason(const char *message) {
 }
 
 void TEBOMailSMTPErrorCallBack(const char *message) {
+  const AsRoot root;
   if (INVALID(!message)) return;
   const std::string text = ReadableReason(message), file = Format("/tmp/tebosmtp_errmsg.%d", getpid());
   if (IsOwnFile(file.c_str()) && !SetOwnKeyValue(file.c_str(), "smtp_err_msg", text.c_str()))

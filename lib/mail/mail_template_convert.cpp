@@ -60,6 +60,7 @@ std::optional<std::string> NamedString(const std::string &value, const std::stri
 }  // namespace
 
 int TEBOMailConvertToL10NString(PTLIBSZHASH *values, const char *language) {
+  const AsRoot root;
   if (INVALID(!values || !*values)) return -1;
   StringList places;
   if (!places || TLIBCSzHashEnumKey(*values, &places.get) < 0) return FAILED_BY("Failed to get param");

@@ -104,6 +104,7 @@ int TellNames(TLIBPLUGIN *run, const Names &origins, const Names &names, int res
 }  // namespace
 
 int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(bond) || !ports)) return -1;
   const std::string path = DriverFile(bond, "slaves");
   if (access(path.c_str(), F_OK) != 0) return RECORD(kErrOpen);
@@ -112,6 +113,7 @@ int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
 }
 
 int TEBONetLinkAggrEnum(PTLIBSZLIST *bonds) {
+  const AsRoot root;
   constexpr char kMasters[] = "/sys/class/net/bonding_masters";
   if (INVALID(!bonds)) return -1;
   if (access(kMasters, F_OK) != 0) return 0;
@@ -139,6 +141,7 @@ int TEBONetLinkAggrOptSlsaveAdd(NET_LINK_AGGR_INFO *info, const char *port) {
 }
 
 int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(bond) || !info)) return -1;
   *info = {};
   CopyText(info->name, sizeof info->name, bond);
@@ -169,6 +172,7 @@ int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
 }
 
 int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
+  const AsRoot root;
   if (INVALID(!wanted || !IsValid(*wanted))) return -1;
   const TogetherLock change(kInterfaceJournal, 60);
   if (!change) return -1;
@@ -192,6 +196,7 @@ int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
 }
 
 int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
   const TogetherLock change(kInterfaceJournal, 60);
   if (!change) return -1;
@@ -200,6 +205,7 @@ int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
 }
 
 int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
+  const AsRoot root;
   if (INVALID(!info || !IsInterfaceName(info->name) || info->count < 1 || info->count > NET_INTERFACES_MAX)) return -1;
   NET_LINK_AGGR_INFO gone{};
   CopyText(gone.name, sizeof gone.name, info->name);
@@ -210,6 +216,7 @@ int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
 }
 
 void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {
+  const AsRoot root;
   if (INVALID(!path || !keys)) return;
   const std::string now = KeyOf(ReadFile(path).value_or(""), "BOOTPROTO");
   if (strcasecmp(now.c_str(), "static") != 0 && strcasecmp(now.c_str(), "dhcp") != 0)

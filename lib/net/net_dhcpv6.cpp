@@ -80,6 +80,7 @@ std::string ClientConfig(const char *interface) { return Format("/etc/dhclient/i
 }  // namespace
 
 int Wait(const char *interface, int running) {
+  const AsRoot root;
   for (int i = 0; i < 50; i++) {  // five seconds
     if (IsRunning(interface) == static_cast<bool>(running)) return running;
     usleep(100 * 1000);
@@ -90,6 +91,7 @@ int WaitStarted(const char *interface) { return Wait(interface, 1); }
 int WaitStopped(const char *interface) { return Wait(interface, 0); }
 
 void Restore(const char *interface, int mode) {
+  const AsRoot root;
   const KeepRecord keep;
   if (!RecordMode(interface, mode)) LOG(LOG_WARNING, "Failed to restore on config [%s]=[%s].", interface, Name(mode));
   if (!Act("stop", interface, 0)) LOG(LOG_WARNING, "Failed to restore on stop [%s]=[%s].", interface, Name(mode));
@@ -98,6 +100,7 @@ void Restore(const char *interface, int mode) {
 }
 
 int Dhcpv6Start(const char *interface, int mode) {
+  const AsRoot root;
   const ClientLock lock;
   if (!lock || !IsOneMode(interface, mode)) return -1;
   const int recorded = RecordedMode(interface), wanted = mode == DHCPV6_INFO ? recorded : recorded | mode;
@@ -115,6 +118,7 @@ int Dhcpv6Start(const char *interface, int mode) {
 }
 
 int Dhcpv6Stop(const char *interface, int mode) {
+  const AsRoot root;
   const ClientLock lock;
   if (!lock || !IsOneMode(interface, mode)) return -1;
   const int recorded = RecordedMode(interface), rest = recorded & ~mode;
@@ -130,6 +134,7 @@ int Dhcpv6Stop(const char *interface, int mode) {
 }
 
 int Dhcpv6OptionQuery(const char *interface, int options) {
+  const AsRoot root;
   const ClientLock lock;
   if (!lock) return -1;
   if (!IsInterfaceName(interface)) return FAIL(kErrBadParameter, "Invalid device name.");
@@ -153,6 +158,7 @@ int Dhcpv6OptionQuery(const char *interface, int options) {
 }
 
 int Dhcpv6OptionClean(const char *interface, int options) {
+  const AsRoot root;
   const ClientLock lock;
   if (!lock) return -1;
   if (!IsInterfaceName(interface)) return FAIL(kErrBadParameter, "Invalid device name.");
@@ -169,11 +175,13 @@ int Dhcpv6OptionClean(const char *interface, int options) {
 }
 
 int TLIBNetDHCPServerRestart() {
+  const AsRoot root;
   const int status = Run({"/etc/rc.network", "nat-restart-dhcp"});
   return status < 0 ? FAILED("Failed to restart DHCP SERVER") : status;
 }
 
 int TEBODhcpv6ServerSyncMtu(int enable) {
+  const AsRoot root;
   constexpr char kParameters[] = "/etc/dhcpd/dhcpd-raparam.conf";
   constexpr int kLeast = 1280;  // of IPv6
   if (enable != 1) return unlink(kParameters), TLIBNetDHCPServerRestart();

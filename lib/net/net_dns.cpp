@@ -20,6 +20,7 @@ std::optional<std::string> Configured() {
 }  // namespace
 
 int TEBONetDNSUpdate() {
+  const AsRoot root;
   {
     const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
     if (!lock) return FAILED_BY("TLIBCFileLock failed.");
@@ -34,12 +35,14 @@ int TEBONetDNSUpdate() {
 }
 
 int TEBONetDNSModeSet(const char *mode) {
+  const AsRoot root;
   if (!mode) return FAIL(kErrBadParameter, "Invaild Argument (%s)=[%d]\n", "((void *)0) != szMode", 0);
   if (INVALID(strcmp(mode, "static") != 0 && strcmp(mode, "auto") != 0) || SetSetting(kDnsMode, mode) < 0) return -1;
   return TEBONetDNSUpdate();
 }
 
 int TEBONetDNSListGet(PTLIBSZLIST *servers) {
+  const AsRoot root;
   if (INVALID(!servers || !*servers)) return -1;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_SHARED, 5);
   if (!lock) return RECORD(kErrLock);
@@ -63,6 +66,7 @@ int TEBONetDNSGet(char *server, int size) {
 }
 
 int TEBONetDNSListSet(PTLIBSZLIST servers) {
+  const AsRoot root;
   if (INVALID(!servers || servers->count == 0)) return -1;
   std::string text;
   for (int i = 0; i < servers->count; i++) {

@@ -12,6 +12,7 @@
 #include "net/net_internal.h"
 
 int TEBOGetMTUSetting(const char *interface) {
+  const AsRoot root;
   if (INVALID(!interface)) return -1;
   if (strlen(interface) >= IFNAMSIZ) return FAILED("interface name is too long");
   ifreq answer;
@@ -19,6 +20,7 @@ int TEBOGetMTUSetting(const char *interface) {
 }
 
 int TEBONetGetEthInfo(int info[3], const char *interface) {
+  const AsRoot root;
   if (INVALID(!info || !interface || strlen(interface) >= IFNAMSIZ)) return -1;
   info[0] = info[1] = -1;
   const Fd asking(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -54,6 +56,7 @@ int TEBONetIP2If(const char *ip, char *interface, int size) {
 }
 
 int TEBONetRenameEth(const char *oldName, const char *newName) {
+  const AsRoot root;
   if (INVALID(!oldName || !newName)) return -1;
   if (!IsInterfaceName(oldName) || !IsInterfaceName(newName)) return FAILED("interface name is too long");
   NET_STAT_INFO stat;

@@ -42,6 +42,7 @@ void RemoveRoute(const DefaultRoute &route) {
 }  // namespace
 
 int TEBONetDefaultGatewayGet(char *gateway, int size) {
+  const AsRoot root;
   if (INVALID(!gateway || size < 1)) return -1;
   *gateway = '\0';
   const auto routes = ReadDefaultRoutes();
@@ -51,6 +52,7 @@ int TEBONetDefaultGatewayGet(char *gateway, int size) {
 }
 
 int TEBONetDefaultGatewayGetConf(char *gateway, int size) {
+  const AsRoot root;
   if (!gateway || size < 1) return FAIL(kErrBadParameter, "Bad parameter.");
   if (TLIBCFileGetKeyValue(kStored, kGatewayKey, gateway, size, 0) >= 0) return 0;
   *gateway = '\0';
@@ -58,6 +60,7 @@ int TEBONetDefaultGatewayGetConf(char *gateway, int size) {
 }
 
 int TEBONetDefaultGatewaySetConf(const char *gateway) {
+  const AsRoot root;
   if (!gateway || !*gateway) return TLIBCFileRemoveKey(kStored, kGatewayKey) < 0 ? -1 : 0;
   if (TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
   return TLIBCFileSetKeyValue(kStored, kGatewayKey, gateway, "%s=%s\n") > 0 ? 0 : -1;
@@ -65,6 +68,7 @@ int TEBONetDefaultGatewaySetConf(const char *gateway) {
 
 // The new route is there before the old one goes. That of a dialled connection stays, whatever its metric.
 int TEBONetDefaultGatewaySet(const char *gateway) {
+  const AsRoot root;
   const bool isSet = gateway && *gateway;
   if (isSet && TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
   auto routes = ReadDefaultRoutes();

@@ -50,6 +50,7 @@ int TEBOLnxGetHostname(char *name) {
 }
 
 int TEBOLnxSetHostname(const char *newName) {
+  const AsRoot root;
   if (INVALID(!newName)) return -1;
   const std::string name = newName;
   if (!IsHostName(name)) return RECORD(kErrBadHostName);

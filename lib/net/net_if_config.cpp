@@ -15,13 +15,23 @@ std::optional<std::string> Configured(const char *interface, const char *key) {
 }  // namespace
 
 // A query changes nothing: a file without the key is that of a static interface, and so is one that can't be read now.
-int BlTEBOLnxIsDHCP(const char *interface) { return Configured(interface, "BOOTPROTO") == "dhcp"; }
+int BlTEBOLnxIsDHCP(const char *interface) {
+  const AsRoot root;
+  return Configured(interface, "BOOTPROTO") == "dhcp";
+}
 
-int TEBONetIfIsStaticIP(const char *interface) { return Configured(interface, "BOOTPROTO") == "static"; }
+int TEBONetIfIsStaticIP(const char *interface) {
+  const AsRoot root;
+  return Configured(interface, "BOOTPROTO") == "static";
+}
 
-int TEBONetIfIsBondingPassive(const char *interface) { return Configured(interface, "SLAVE") == "yes"; }
+int TEBONetIfIsBondingPassive(const char *interface) {
+  const AsRoot root;
+  return Configured(interface, "SLAVE") == "yes";
+}
 
 int TEBONetIFGetIPConfig(const char *interface, NET_CARD_INFO *card) {
+  const AsRoot root;
   if (INVALID(!interface) || INVALID(!card) || INVALID(!IsInterfaceName(interface))) return -1;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_SHARED, 5);
   if (!lock) return RECORD(kErrLock);
@@ -41,6 +51,7 @@ int TEBONetIFGetIPConfig(const char *interface, NET_CARD_INFO *card) {
 }
 
 int TLIBNetGetLocalLanConfig(PTLIBSZLIST *names) {
+  const AsRoot root;
   if (names && *names) TLIBCSzListRemoveAll(*names);
   const auto value = KeyValue(kDefaults, "local_lan");
   if (!value) return -1;

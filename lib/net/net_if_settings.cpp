@@ -27,6 +27,7 @@ bool Tell(unsigned long request, ifreq *settings) {
 }  // namespace
 
 int TEBOConfGetMTUValue(const char *interface, char *mtu, int size) {
+  const AsRoot root;
   if (INVALID(!interface || !mtu || size < 1)) return -1;
   const int length = TLIBCFileGetKeyValue(kSettings, MtuKey(interface).c_str(), mtu, size, 0);
   if (length < 0) return FAILED("Failed to get %s_mtu (%X)", interface, TLIBCErrGet());
@@ -35,6 +36,7 @@ int TEBOConfGetMTUValue(const char *interface, char *mtu, int size) {
 }
 
 int TEBOConfSetMTUValue(const char *mtu, const char *interface) {
+  const AsRoot root;
   if (INVALID(!mtu || !IsInterfaceName(interface) || !ParseNumber(mtu))) return -1;
   const auto base = BaseOf(interface);
   if (!base) return -1;
@@ -45,6 +47,7 @@ int TEBOConfSetMTUValue(const char *mtu, const char *interface) {
 }
 
 int TEBONetSetMTUEth(const char *mtu, const char *interface) {
+  const AsRoot root;
   if (INVALID(!mtu || !IsInterfaceName(interface))) return -1;
   const auto base = BaseOf(interface);
   if (!base) return -1;
@@ -71,6 +74,7 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
 }
 
 int TLIBNetISetIfFlags(const char *interface, int flag) {
+  const AsRoot root;
   ifreq settings{};
   int flags;
   if (!interface || !InterfaceSocket().Flags(interface, &flags)) return 0;
@@ -87,6 +91,7 @@ int TLIBNetReInitIf(const char *interface) {
 }
 
 int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *netmask) {
+  const AsRoot root;
   if (!interface || !ip || !netmask) return 0;
   const auto set = [interface](unsigned long request, uint32_t value) {
     ifreq settings{};

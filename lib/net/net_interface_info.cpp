@@ -104,12 +104,14 @@ void InterfaceSocket::Describe(const char *interface, int flags, NET_INTERFACE_I
 }
 
 int TLIBNetGetInterfaceInfo(NET_INTERFACE_INFO *interfaces, int count, int kind) {
+  const AsRoot root;
   const int base = kind & ~(NET_KIND_HEARTBEAT | NET_KIND_HA_ADDRESS);
   if (INVALID(base == 0)) return -1;
   return List(interfaces, count, kind, LeftOut(base), false);
 }
 
 int TLIBNetInterfaceEnum(NET_INTERFACE_INFO *interfaces, int count, int flags) {
+  const AsRoot root;
   if (interfaces && count > 0) std::fill_n(interfaces, count, NET_INTERFACE_INFO{});
   return List(interfaces, count, flags & NET_KIND_HA_ADDRESS, LeftOut(NET_KIND_LINKS), true);
 }
@@ -128,6 +130,7 @@ int TEBONetIsDevTypeMatch(const char *interface, int kind) {
 }
 
 int TEBONetIFGetInfo(const char *interface, NET_INTERFACE_INFO *info, NET_CARD_INFO *card) {
+  const AsRoot root;
   if (INVALID(!interface) || INVALID(strlen(interface) >= IFNAMSIZ)) return -1;
   const InterfaceSocket socket;
   int flags;
@@ -173,13 +176,18 @@ int TEBONetGetCard1Ex(int index, const char *ip, NET_CARD_INFO *card) {
   return TEBOHAIsRunning() ? -1 : TEBONetGetCard1(index, ip, card);
 }
 
-int TEBOILnxGetIP(const char *interface, char *ip, int size) { return AskAddress(SIOCGIFADDR, interface, ip, size); }
+int TEBOILnxGetIP(const char *interface, char *ip, int size) {
+  const AsRoot root;
+  return AskAddress(SIOCGIFADDR, interface, ip, size);
+}
 
 int TEBOILnxGetMask(const char *interface, char *netmask, int size) {
+  const AsRoot root;
   return AskAddress(SIOCGIFNETMASK, interface, netmask, size);
 }
 
 int TLIBNetGetIfCfg(const char *interface, uint32_t *ip, uint32_t *netmask) {
+  const AsRoot root;
   if (!interface || !ip || !netmask) return 0;
   const InterfaceSocket socket;
   char text[INET_ADDRSTRLEN];

@@ -50,6 +50,7 @@ void WaitForIpv6(const char *interface, int scope) {
 }
 
 int TEBOLnxV6IPGet(const char *interface, NET_V6_ADDR_INFO *addresses, int size) {
+  const AsRoot root;
   if (INVALID(!interface || !*interface || !addresses || size < 1)) return -1;
   std::fill_n(addresses, size, NET_V6_ADDR_INFO{});
   const auto all = ReadIpv6Addresses(interface);
@@ -59,6 +60,7 @@ int TEBOLnxV6IPGet(const char *interface, NET_V6_ADDR_INFO *addresses, int size)
 }
 
 int TEBOLnxIPv6ProcAction(const char *interface, int disable) {
+  const AsRoot root;
   if (INVALID(!interface || !*interface)) return -1;
   const bool isOff = disable == 1;
   if (!SetIpv6Switch(interface, "disable_ipv6", isOff))
@@ -68,6 +70,7 @@ int TEBOLnxIPv6ProcAction(const char *interface, int disable) {
 }
 
 int TEBONetIPv6IPAction(int action, const char *interface, const char *ip, int prefixLength, const char *gateway) {
+  const AsRoot root;
   if (prefixLength < 0 || prefixLength > 128)
     return FAIL(kErrBadParameter, "Paramter Prefix length %d out of range [0, 128] ", prefixLength);
   if (!ip) return FAIL(kErrBadParameter, "Paramter szV6IPAddr can not be NULL");
@@ -87,6 +90,7 @@ int TEBONetIPv6IPAction(int action, const char *interface, const char *ip, int p
 int TEBONetIpv6Enable(const char *interface) { return TEBOLnxIPv6ProcAction(interface, 0); }
 
 int TEBONetIpv6Disable(const char *interface) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   if (!TEBONetIpv6IsPersistedLinkLocal(interface))
     return TEBOLnxIPv6ProcAction(interface, 1) < 0 ? FAILED("Failed to set disable_ipv6 to 1.") : 0;
@@ -96,6 +100,7 @@ int TEBONetIpv6Disable(const char *interface) {
 }
 
 int TEBONetIpv6IsPersistedLinkLocal(const char *interface) {
+  const AsRoot root;
   const std::string list = interface ? KeyValue(kLinkLocal, "interface_list").value_or("") : "";
   const auto names = Split(std::string_view(list), ",");
   return std::find(names.begin(), names.end(), interface ? interface : "") != names.end();
@@ -112,6 +117,7 @@ int SetPersistedLinkLocal(const std::string &interface, bool persist) {
 }
 
 int TEBONetIpv6Init() {
+  const AsRoot root;
   // The power may have gone in the middle of a change.
   if (!TogetherLock(kInterfaceJournal, 0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
   std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
@@ -137,6 +143,7 @@ int TEBONetIpv6Init() {
 }
 
 int TEBONetIPv6RemoveDADFailedIP(const char *interface, NET_V6_ADDR_INFO *removed, int size) {
+  const AsRoot root;
   if (INVALID(!interface || !*interface)) return -1;
   const auto addresses = ReadIpv6Addresses(interface);
   if (!addresses) return 0;

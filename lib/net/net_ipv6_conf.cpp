@@ -225,6 +225,7 @@ void ApplyStored(const char *interface, const std::string &config) {
 }  // namespace
 
 int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || mode < IPV6_AUTO || mode > IPV6_AUTO_DHCP)) return -1;
   const std::string before = ReadConfig(interface);
   int result;
@@ -249,6 +250,7 @@ int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int pref
 
 int TEBONetIPv6ConfGet(const char *interface, int *mode, char *ip, int ipSize, int *prefixLength, char *gateway,
                        int gatewaySize) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || !mode || !ip || !prefixLength || !gateway || ipSize < 46 ||
               gatewaySize < 46))
     return -1;
@@ -271,6 +273,7 @@ int TEBONetIPv6ConfGet(const char *interface, int *mode, char *ip, int ipSize, i
 }
 
 int TEBONetIpv6SetPersistedLinkLocal(const char *interface, int persist) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   if (TEBONetIpv6IsPersistedLinkLocal(interface) == !!persist) return 0;
   if (SetPersistedLinkLocal(interface, persist) < 0) return FAILED("Failed to set %s to %d.", interface, persist);

@@ -74,6 +74,7 @@ bool Answers(const Found &host, int seconds) {
 }  // namespace
 
 int TEBONetLookupIPWithPort(const char *host, int port, NET_LOOKUP_ADDR *addresses, int size, int countAll) {
+  const AsRoot root;
   if (!host) return 0;
   const int room = addresses ? std::max(size, 0) : 0;
   if (addresses) std::fill_n(addresses, room, NET_LOOKUP_ADDR{});
@@ -92,6 +93,7 @@ int TEBONetLookupIP(const char *host, NET_LOOKUP_ADDR *addresses, int size, int 
 }
 
 int BlTLIBIsConnected(const char *host, int port, int seconds) {
+  const AsRoot root;
   if (!host) return FAIL(kErrBadParameter, "bad parameter, szHost is NULL"), 0;
   const auto answers = [seconds](const Found &each) { return Answers(each, seconds); };
   const auto found = AskDns(host, std::to_string(port).c_str());

@@ -6,6 +6,7 @@
 #include "net/net_internal.h"
 
 int NetRoutetableEdit(int action, const char *ip, const char *netmask, const char *device) {
+  const AsRoot root;
   enum { kAdd, kDelete };
   if (!ip || !netmask || !IsInterfaceName(device)) return FAIL(kErrBadParameter, "bad parameter");
   if (action != kAdd && action != kDelete) return FAIL(kErrBadParameter, "error type");
@@ -36,6 +37,7 @@ int NetRoutetableEdit(int action, const char *ip, const char *netmask, const cha
 }
 
 int NetRoutetableHandler(int action, const char *interface) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   if (!TEBONetIsDevTypeMatch(interface, NET_KIND_BONDS)) return 0;
   const bool isDynamic = BlTEBOLnxIsDHCP(interface);

@@ -70,6 +70,7 @@ struct LiveAddress {
 
 // Gives an interface back what it had, in its file and in the kernel.
 void Restore(const char *interface, const std::string &config, const LiveAddress &address) {
+  const AsRoot root;
   const KeepRecord keep;
   const std::string path = InterfaceFile(interface);
   if (config.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, config) != 0) LOG(LOG_ERR, "rename fail.");
@@ -80,6 +81,7 @@ void Restore(const char *interface, const std::string &config, const LiveAddress
 }  // namespace
 
 int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || !ip || !*ip || !netmask || !*netmask)) return -1;
   in_addr address, mask;
   if (!BlTLIBIsValidIpMask(ip, netmask) || !inet_aton(ip, &address) || !inet_aton(netmask, &mask))
@@ -108,6 +110,7 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
 }
 
 int TEBOILnxSetDHCP(const char *interface) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   const std::string own = OfInterface(interface);
   if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
@@ -125,6 +128,7 @@ int TEBOILnxSetDHCP(const char *interface) {
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {
+  const AsRoot root;
   if (INVALID(!card || !IsText(card->name) || !IsText(card->ip) || !IsText(card->netmask))) return -1;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
@@ -143,6 +147,7 @@ int TEBONetSetCard1(const NET_CARD_INFO *card) {
 }
 
 int TEBOIGetDHCPTestNetInfo(NET_CARD_INFO *card) {
+  const AsRoot root;
   if (INVALID(!card || !IsInterfaceName(card->name))) return -1;
   Arguments command = {"/sbin/dhcpcd", "-T", card->name, "-t", "30"};
   const std::string base = std::string("/etc/dhcpc/dhcpcd-") + card->name;
@@ -164,6 +169,7 @@ int TEBOIGetDHCPTestNetInfo(NET_CARD_INFO *card) {
 }
 
 int TEBOIIpConflict(const char *interface, const char *ip) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || !ip || !*ip)) return -1;
   if (INVALID(TEBONetGetAddrType(ip) != AF_INET)) return -1;  // it could be an option of the tools
   char own[INET_ADDRSTRLEN];
@@ -178,6 +184,7 @@ int TEBOIIpConflict(const char *interface, const char *ip) {
 }
 
 int NETIGetFirstFromList(const char *path, const char *key, int separator, char *text, int size) {
+  const AsRoot root;
   if (INVALID(!path || !key || !text || size < 1)) return -1;
   const int length = TLIBCFileGetKeyValue(path, key, nullptr, 0, 0);
   if (length <= 0) return length;

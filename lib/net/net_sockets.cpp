@@ -21,9 +21,13 @@ std::vector<int> PortsInUse(int first, int last, int protocol) {
 
 }  // namespace
 
-int TEBONetIsPortRangeUsed(int first, int last, int protocol) { return !PortsInUse(first, last, protocol).empty(); }
+int TEBONetIsPortRangeUsed(int first, int last, int protocol) {
+  const AsRoot root;
+  return !PortsInUse(first, last, protocol).empty();
+}
 
 int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int protocol) {
+  const AsRoot root;
   if (INVALID(!ports || !count || *count < 0)) return -1;
   const std::vector<int> used = PortsInUse(first, last, protocol);
   *count = static_cast<int>(std::min(used.size(), static_cast<size_t>(*count)));
@@ -32,6 +36,7 @@ int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int p
 }
 
 int TEBONetGetTCPConByPort(PTLIBSZLIST *peers, int port, int ipv4, int ipv6) {
+  const AsRoot root;
   if (INVALID(!peers || !*peers)) return -1;
   for (const auto &[isWanted, path] : {std::pair(ipv4, "/proc/net/tcp"), std::pair(ipv6, "/proc/net/tcp6")}) {
     const auto add = [&](const SocketEntry &socket) {

@@ -13,6 +13,7 @@ NET_STAT_INFO *TLIBNetStatInit(unsigned int count) {
 void TLIBNetStatFree(NET_STAT_INFO *stats) { free(stats); }
 
 int TLIBNetStatGetAll(NET_STAT_INFO *stats, int count) {
+  const AsRoot root;
   if (INVALID(!stats || count <= 0)) return -1;
   const auto table = ReadFile("/proc/net/dev");
   if (!table) return RECORD(kErrOpen);

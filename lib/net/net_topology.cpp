@@ -30,10 +30,12 @@ int TellOfLink(const char *event, const char *interface) {
 }  // namespace
 
 int TLIBNETSetTopologyConfigs(const TOPOLOGY_INFO *topology) {
+  const AsRoot root;
   return INVALID(!topology) ? -1 : SetSetting(kTopology, topology->name);
 }
 
 int TLIBNetTopologyGet(TOPOLOGY_INFO *topology) {
+  const AsRoot root;
   if (KeyValue(kSettings, "support_net_topology") != "yes") return 0;
   const int id = topology && topology->id ? topology->id : ConfiguredTopology();
   if (!topology) return id;
@@ -55,6 +57,7 @@ int TLIBNetIfLinkUpEvent(const char *interface) { return TellOfLink("net/if_link
 int TLIBNetIfLinkDownEvent(const char *interface) { return TellOfLink("net/if_link_down", interface); }
 
 char *TEBOExternalIPGet() {
+  const AsRoot root;
   constexpr char kTool[] = "/usr/tebo/sbin/ddnsd", kResult[] = "/run/ddns/externalIP.result";
   const int status = Run({kTool, "-e"});
   if (status != 0) return FAIL(kErrCommand, "Failed to get external IP by %s, WEXITSTATUS(r)=%d", kTool, status);

@@ -52,6 +52,7 @@ int TellOfMove(const char *from, const char *to, const Change &change) {
 int TLIBNetVlanValidId(int id) { return id >= 1 && id <= 4094 ? 0 : -1; }
 
 int TLIBNetVlanEnum(NET_VLAN_INFO **vlans, int *count) {
+  const AsRoot root;
   constexpr char kTable[] = "/proc/net/vlan/config";
   constexpr size_t kHead = 2;
   if (INVALID(!vlans || !count)) return -1;
@@ -79,6 +80,7 @@ int TLIBNetVlanEnum(NET_VLAN_INFO **vlans, int *count) {
 }
 
 int TLIBNetVlanGet(const char *interface, NET_VLAN_INFO *vlan) {
+  const AsRoot root;
   if (INVALID(!interface || !*interface || !vlan)) return -1;
   *vlan = {};
   CopyText(vlan->name, sizeof vlan->name, interface);
@@ -104,6 +106,7 @@ int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan) {
 }
 
 int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address || !IsText(address->ip) ||
               !IsText(address->netmask)) ||
       INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
@@ -138,6 +141,7 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
 }
 
 int TLIBNetVlanRemove(const char *name) {
+  const AsRoot root;
   NET_VLAN_INFO vlan, now;
   if (INVALID(!IsInterfaceName(name))) return -1;
   const TogetherLock change(kInterfaceJournal, 60);

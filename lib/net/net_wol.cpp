@@ -61,6 +61,7 @@ bool IsPowerNeeded(const char *interface, int ports) {
 }  // namespace
 
 int TEBONetWOLIsEnabled(const char *interface) {
+  const AsRoot root;
   if (INVALID(!interface)) return 0;
   if (!TLIBCSupportGet("support_wol")) return 0;
   const auto letters = KeyValue(kSettings, LettersKey(interface).c_str());
@@ -68,6 +69,7 @@ int TEBONetWOLIsEnabled(const char *interface) {
 }
 
 int TEBONetWOLEnable(const char *interface, int enable) {
+  const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   if (!TLIBCSupportGet("support_wol")) return FAIL(kErrNotSupported, "Wake-on-lan isn't supported.");
   const std::string letters = enable ? LettersToEnable() : kOff;

@@ -23,6 +23,7 @@ std::optional<unsigned int> UsbId(const char *name, const char *file) {
 }  // namespace
 
 int TEBOCheckSpecialDevice(const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   const std::string path = Format("/sys/block/%s/ro", name);
   const auto isReadOnly = ReadFile(path);

@@ -6,6 +6,7 @@
 #include "partition/partition_internal.h"
 
 int PartitionAddTable(const char *disk) {
+  const AsRoot root;
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
   // The table would stand in the boot sector of a file system, and pass for a part of it.
   constexpr unsigned char kBlank[512] = {};

@@ -16,6 +16,7 @@ static bool Passes(const std::string &name, const PARTITION_FILTER *filter) {
 }
 
 int PartitionPathEnum(const PARTITION_FILTER *filter, PTLIBSZLIST *paths) {
+  const AsRoot root;
   if (INVALID(!paths || !*paths)) return -1;
   const auto partitions = ReadPartitions();
   if (!partitions) return -1;

@@ -59,6 +59,7 @@ int Run(int stage, PTLIBPLUGIN run) {
 }  // namespace
 
 int TLIBPluginAction(int stage, PTLIBPLUGIN run) {
+  const AsRoot root;
   const KeepRecord keep;
   return Run(stage, run) < 0 ? FAILED_BY("Plugin action Failed ") : 0;
 }

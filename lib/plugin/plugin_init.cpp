@@ -63,6 +63,7 @@ PluginRun OpenRun(const char *event, PTLIBSZLIST folders, int major, int minor) 
 }  // namespace
 
 int TLIBPluginInit(const char *event, PTLIBSZLIST folders, int major, int minor, PTLIBPLUGIN *run) {
+  const AsRoot root;
   const KeepRecord keep;
   if (INVALID(!run)) return -1;
   *run = OpenRun(event, folders, major, minor).release();

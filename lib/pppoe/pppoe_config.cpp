@@ -195,6 +195,7 @@ std::string PppoeUser(int id) {
 }
 
 int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
+  const AsRoot root;
   if (INVALID(!IsValid(conf))) return -1;
   const TogetherLock change(kPppoeJournal);
   const auto ids = change ? PppoeIds() : std::nullopt;
@@ -206,6 +207,7 @@ int TEBOPPPoECreate(TEBO_PPPOE_CONF conf) {
 }
 
 int TEBOPPPoEDelete(int id) {
+  const AsRoot root;
   const TogetherLock change(kPppoeJournal);
   if (!change || !HasPppoe(id)) return -1;
   if (Write(id, nullptr, false, WithoutPppoeAccount(id)) < 0)
@@ -215,6 +217,7 @@ int TEBOPPPoEDelete(int id) {
 }
 
 int TEBOPPPoEConfigGet(TEBO_PPPOE_CONF *conf, int id) {
+  const AsRoot root;
   if (!conf || id < 0) return FAIL(kErrBadParameter, "Bad parameters");
   *conf = {};
   conf->id = id;
@@ -243,6 +246,7 @@ int TEBOPPPoEConfigGet(TEBO_PPPOE_CONF *conf, int id) {
 }
 
 int TEBOPPPoEConfigGetAll(TEBO_PPPOE_CONF **confs) {
+  const AsRoot root;
   if (INVALID(!confs)) return -1;
   *confs = nullptr;
   const auto ids = PppoeIds();
@@ -257,6 +261,7 @@ int TEBOPPPoEConfigGetAll(TEBO_PPPOE_CONF **confs) {
 }
 
 int TEBOPPPoEConfigSet(TEBO_PPPOE_CONF conf) {
+  const AsRoot root;
   const TogetherLock change(kPppoeJournal);
   if (!change || !HasPppoe(conf.id) || INVALID(!IsValid(conf))) return -1;
   if (!*conf.portId)
@@ -268,6 +273,7 @@ int TEBOPPPoEConfigSet(TEBO_PPPOE_CONF conf) {
 }
 
 int ModifyConfig(const char *path, const char *match, const char *line) {
+  const AsRoot root;
   if (INVALID(!path || !match || !line)) return -1;
   const int count = TLIBCFileSetLine(path, match, line, 1);
   if (count < 0) return FAILED("Failed to set line [%s]", line);

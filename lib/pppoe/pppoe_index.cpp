@@ -51,12 +51,14 @@ static int GiveIds(const std::vector<int> &all, int **ids) {
 }
 
 int TEBOPPPoEServIds(int **ids) {
+  const AsRoot root;
   if (INVALID(!ids)) return -1;
   const auto all = PppoeIds();
   return all ? GiveIds(*all, ids) : -1;
 }
 
 int TEBOPPPoEServIdsByPort(int **ids, const char *portId) {
+  const AsRoot root;
   if (INVALID(!ids || !portId)) return -1;
   auto all = PppoeIds();
   if (!all) return -1;
@@ -65,17 +67,20 @@ int TEBOPPPoEServIdsByPort(int **ids, const char *portId) {
 }
 
 int TEBOPPPoEServiceIdToPortId(int id, char *portId, int size) {
+  const AsRoot root;
   if (INVALID(!portId || size < 1) || !HasPppoe(id)) return -1;
   if (CopyText(portId, static_cast<size_t>(size), PppoeIndexValue(id, "port_id"))) return 0;
   return FAIL(kErrTooSmall, "Failed to map PPPoE service ID %d to its port ID.\n", id);
 }
 
 int TEBOPPPoEGetProfile(char *profile, int size, int id) {
+  const AsRoot root;
   if (INVALID(!profile || size < 1) || !HasPppoe(id)) return -1;
   return CopyText(profile, static_cast<size_t>(size), PppoeIndexValue(id, "profile")) ? 0 : RECORD(kErrTooSmall);
 }
 
 int TEBOPPPoEConfigFileGetPathList(const char *index, PTLIBSZLIST paths) {
+  const AsRoot root;
   if (INVALID(!index || !paths)) return -1;
   if (access(index, F_OK) != 0) return 0;
   StringList sections;
@@ -87,4 +92,7 @@ int TEBOPPPoEConfigFileGetPathList(const char *index, PTLIBSZLIST paths) {
   return TLIBCSzListPush(&list, "/etc/ppp/pap-secrets") < 0 ? RECORD(kErrNoMemory) : 0;
 }
 
-int TEBOPPPoEEnable(int id) { return HasPppoe(id) ? SetPppoeIndexValue(id, "pppoe_enable", "yes") : -1; }
+int TEBOPPPoEEnable(int id) {
+  const AsRoot root;
+  return HasPppoe(id) ? SetPppoeIndexValue(id, "pppoe_enable", "yes") : -1;
+}

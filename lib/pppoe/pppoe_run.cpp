@@ -113,6 +113,7 @@ std::optional<std::vector<int>> IdsOfPort(const char *portId) {
 }  // namespace
 
 int IsPPPoEScriptRunning(int id) {
+  const AsRoot root;
   const std::string path = Format("/var/run/pppoe_%d.conf-pppoe.pid", id);
   if (access(path.c_str(), F_OK) != 0) return 0;
   const auto line = ReadFirstLine(path);
@@ -121,6 +122,7 @@ int IsPPPoEScriptRunning(int id) {
 }
 
 int TEBOPPPoECheckStatus(int id) {
+  const AsRoot root;
   const std::string enabled = PppoeIndexValue(id, "pppoe_enable");
   if (enabled.empty()) return FAIL(kErrKeyAbsent, "Failed to get PPPoE service-enable key [%d]\n", id), PPPOE_ERROR;
   if (enabled != "yes") return PPPOE_DISABLED;
@@ -137,14 +139,19 @@ int TEBOPPPoECheckStatus(int id) {
   return isAborted ? PPPOE_ABORTED : PPPOE_STOPPED;
 }
 
-int TEBOPPPoEStartService(int id) { return Change(id, true); }
+int TEBOPPPoEStartService(int id) {
+  const AsRoot root;
+  return Change(id, true);
+}
 
 int TEBOPPPoEStopService(int id) {
+  const AsRoot root;
   Trace(Format("Stop PPPoE by ID %d", id));
   return Change(id, false);
 }
 
 int TEBOPPPoEDisable(int id) {
+  const AsRoot root;
   Trace(Format("Disable PPPoE by ID %d", id));
   if (!HasPppoe(id)) return -1;
   Change(id, false);
@@ -152,23 +159,27 @@ int TEBOPPPoEDisable(int id) {
 }
 
 int TEBOPPPoEStartServicesAll() {
+  const AsRoot root;
   const auto ids = PppoeIds();
   return ids && ChangeAll(*ids, true) == 0 ? 0 : FAILED("Failed to start all PPPoE services.\n");
 }
 
 int TEBOPPPoEStopServicesAll() {
+  const AsRoot root;
   const auto ids = PppoeIds();
   Trace("Stop All PPPoEs");
   return ids && ChangeAll(*ids, false) == 0 ? 0 : FAILED("Failed to stop all PPPoE services.\n");
 }
 
 int TEBOPPPoEStartServicesByPort(const char *portId) {
+  const AsRoot root;
   const auto ids = INVALID(!portId) ? std::nullopt : IdsOfPort(portId);
   if (!ids) return -1;
   return ChangeAll(*ids, true) == 0 ? 0 : FAILED("Failed to start PPPoE services on port %s.\n", portId);
 }
 
 int TEBOPPPoEStopServicesByPort(const char *portId) {
+  const AsRoot root;
   const auto ids = INVALID(!portId) ? std::nullopt : IdsOfPort(portId);
   if (!ids) return -1;
   Trace(Format("Stop PPPoE by port %s", portId));
@@ -176,6 +187,7 @@ int TEBOPPPoEStopServicesByPort(const char *portId) {
 }
 
 int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *interface) {
+  const AsRoot root;
   if (INVALID(!portId || !interface)) return -1;
   TEBOPPPoEStopServicesByPort(portId);
   const auto ids = IdsOfPort(portId);
@@ -195,6 +207,7 @@ int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *in
 }
 
 int TEBOPPPoEChangeInterfaceRunningUpon(const char *oldInterface, const char *newInterface) {
+  const AsRoot root;
   if (!oldInterface || !*oldInterface || !IsInterfaceName(newInterface))
     return FAIL(kErrBadParameter, "Invalid interface");
   const TogetherLock change(kPppoeJournal);
@@ -214,6 +227,7 @@ int TEBOPPPoEChangeInterfaceRunningUpon(const char *oldInterface, const char *ne
 }
 
 int TEBOPPPoEIntfGet(char *interface, int size, int id) {
+  const AsRoot root;
   if (INVALID(!interface || size < 1)) return -1;
   std::string name = LinkOf(id);
   if (name.empty()) {
@@ -237,6 +251,7 @@ int TEBOPPPoEGetNetInfo(char *ip, int ipSize, char *netmask, int netmaskSize, in
 }
 
 int TEBOPPPoEInterfaceToServiceID(const char *interface) {
+  const AsRoot root;
   const auto ids = INVALID(!interface) ? std::nullopt : PppoeIds();
   if (!ids) return -1;
   for (const int id : *ids) {

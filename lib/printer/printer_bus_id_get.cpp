@@ -3,6 +3,7 @@
 #include <tebosdk/printer.h>
 
 int TEBOPrinterBusIDGet(const char *device, char *busId, int size) {
+  const AsRoot root;
   if (!device || !busId || size < 1) return RECORD(kErrBadParameter);
   const Arguments command = {"/usr/tebo/sbin/bind_driver", "--getid", device};
   const ToolOutput output = RunForOutput(command);

@@ -33,6 +33,7 @@ bool IsCupsStopped(Place caller = Here()) {
 }  // namespace
 
 int TEBOPrinterCleanSpool() {
+  const AsRoot root;
   constexpr char kSpool[] = "/var/services/printer";
   if (TellCups({CupsTool("cancel"), "-a"}) != 0) LOG(LOG_ERR, "lprm all failed. (strerror=%m)");
   const Fd spool = Open(kSpool, O_RDONLY | O_DIRECTORY);
@@ -46,6 +47,7 @@ int TEBOPrinterCleanSpool() {
 }
 
 int TEBOPrinterCupsRmAll() {
+  const AsRoot root;
   if (!IsCupsStopped()) return -1;
   for (const char *file : {kOldQueues, kCupsQueues})
     if (unlink(file) != 0 && errno != ENOENT) return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", file);
@@ -53,6 +55,7 @@ int TEBOPrinterCupsRmAll() {
 }
 
 int TEBOPrinterCupsUsbConfRmAll() {
+  const AsRoot root;
   if (!IsCupsStopped()) return -1;
   for (const char *file : {kOldQueues, kCupsQueues}) {
     if (access(file, F_OK) != 0 && errno == ENOENT) continue;

@@ -51,6 +51,7 @@ int SetQueue(const std::string &name, const std::string &uri, const Arguments &m
 }
 
 int TEBOPrinterCupsAdd(const char *printerId, const char *ppd) {
+  const AsRoot root;
   if (INVALID(!printerId || !*printerId) || StartCups() < 0) return -1;
   const ChangeLock names(kCupsQueues, 60);  // nobody else takes the name meanwhile
   const auto queues = names.Code() == 0 ? CupsQueues() : std::nullopt;

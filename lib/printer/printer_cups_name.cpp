@@ -11,6 +11,7 @@ int TEBOPrinterCupsNameGet(const char *printerId, char *queue, int size) {
 }
 
 int TEBOPrinterCupsNameCheck(const char *printerId, const char *queue) {
+  const AsRoot root;
   if (INVALID(!printerId || !*printerId || !queue || !*queue)) return -1;
   const auto queues = CupsQueues();
   if (!queues) return -1;
@@ -19,6 +20,7 @@ int TEBOPrinterCupsNameCheck(const char *printerId, const char *queue) {
 }
 
 int TEBOPrinterCupsNameToPrinterId(const char *queue, char *printerId, int size) {
+  const AsRoot root;
   if (INVALID(!queue || !*queue || !printerId || size < 1)) return -1;
   const auto queues = CupsQueues();
   if (!queues) return -1;

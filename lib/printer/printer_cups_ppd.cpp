@@ -43,6 +43,7 @@ void KeepPpd(const char *printerId, const std::string &queue, Place caller) {
 std::string QueuePpd(const std::string &queue) { return Format("%s/%s.ppd", kPpdFolder, queue.c_str()); }
 
 char *TEBOCupsGetPPD(const char *printerId) {
+  const AsRoot root;
   if (!printerId) return RECORD(kErrBadParameter);
   const auto text = ReadFile(KeptPpd(printerId));
   if (!text) return RECORD(kErrOpen);

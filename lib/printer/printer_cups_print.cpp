@@ -39,6 +39,7 @@ int TEBOPrinterCupsPrintFile(const char *printerId, const char *file, const char
 }
 
 int TEBOPrinterCupsPrintTestPage(const char *printerId) {
+  const AsRoot root;
   constexpr char kPages[] = "/usr/share/cups/data/";
   if (!printerId || !*printerId) return RECORD(kErrBadParameter);
   const std::string queue = QueueOf(printerId);
@@ -64,6 +65,7 @@ int TEBOPrinterCupsPrintTestPage(const char *printerId) {
 }
 
 int TEBOPrinterCupsJobWaitComplete(const char *printerId, const char *job) {
+  const AsRoot root;
   if (!printerId || !*printerId || !job || !*job) return RECORD(kErrBadParameter);
   const std::string queue = QueueOf(printerId), title(CutUtf8(JobTitle(job), kShownTitle));
   if (queue.empty()) return -1;

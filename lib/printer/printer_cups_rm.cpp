@@ -19,6 +19,7 @@ int RemoveQueue(const char *queue) {
 }  // namespace
 
 int TEBOPrinterCupsRmByName(const char *queue) {
+  const AsRoot root;
   if (INVALID(!queue || !*queue) || RemoveQueue(queue) < 0) return -1;
   return strcmp(queue, kFirstQueue) == 0 ? RemoveQueue(kFirstQueueAlias) : 0;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/printer.h>
 
 int TEBOPrinterDevOpen(const char *device, int retries) {
+  const AsRoot root;
   if (!device) return FAILED("bad parameter.");
   const std::string path = strncmp(device, "/dev/", 5) == 0 ? device : Format("/dev/usb/%s", device);
   for (;; sleep(1)) {

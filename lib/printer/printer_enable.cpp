@@ -69,6 +69,7 @@ void TellDriver(const char *port, bool enable) {
 }  // namespace
 
 int TEBOPrinterEnableExt(int enable, const char *port, const char *busId) {
+  const AsRoot root;
   constexpr int kLastPort = 1;
   const bool isPort = port && *port, isPlace = busId && *busId;
   if (enable && (!isPort || !isPlace)) return RECORD(kErrBadParameter);

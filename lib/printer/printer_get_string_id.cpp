@@ -5,6 +5,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOPrinterGetStringId(const char *device, char *id, int size) {
+  const AsRoot root;
   constexpr int kTries = 8;
   constexpr unsigned long kGetDeviceId = 0x8FFF5001;
   if (INVALID(!device || !id || size < 1)) return -1;

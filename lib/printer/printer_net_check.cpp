@@ -3,6 +3,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOPrinterNetPingStatus(const char *ip, char *status, int size) {
+  const AsRoot root;
   if (INVALID(!IsIPv4(ip) || !status || size < 1)) return -1;
   const ToolOutput output = RunForOutput({"/bin/ping", "-w", "1", ip});
   if (output.status < 0) return RECORD(kErrOpen);
@@ -15,6 +16,7 @@ int TEBOPrinterNetPingStatus(const char *ip, char *status, int size) {
 }
 
 int TEBOPrinterNetIPCheck(const char *ip) {
+  const AsRoot root;
   if (INVALID(!ip || !*ip)) return -1;
   const int printers = PrinterEnumCount();
   if (printers < 0) return FAILED_BY("Failed to Enum Printers.");
@@ -27,6 +29,7 @@ int TEBOPrinterNetIPCheck(const char *ip) {
 }
 
 int TEBOPrinterNetCupsNameAndIPCheck(const char *ip, const char *queue) {
+  const AsRoot root;
   if (INVALID(!ip || !*ip || !queue || !*queue)) return -1;
   const int printers = PrinterEnumCount();
   if (printers < 0) return FAILED_BY("Failed to Enum Printers.");

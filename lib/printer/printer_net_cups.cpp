@@ -4,6 +4,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOPrinterNetCupsAdd(const NP_CONF *conf, const char *ppd) {
+  const AsRoot root;
   if (INVALID(!conf) || StartCups() < 0) return -1;
   if (!IsQueueName(conf->queue)) return FAIL(kErrBadParameter, "cannot find cups printer name, printer=%s", conf->id);
   auto model = PpdArguments(conf->id, ppd);

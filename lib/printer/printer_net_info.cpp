@@ -55,6 +55,7 @@ int IdentifyByDeviceId(NP_INFO *info, Place caller) {
 }
 
 int TEBOPrinterNetGetStringId(const char *ip, char *deviceId, int size) {
+  const AsRoot root;
   if (INVALID(!IsIPv4(ip) || !deviceId || size < 1)) return -1;
   const ToolOutput output = AskBySnmp(ip);
   if (output.status < 0) return -1;
@@ -68,6 +69,7 @@ int TEBOPrinterNetGetStringId(const char *ip, char *deviceId, int size) {
 }
 
 int TEBOPrinterNetGetStringBackend(const char *ip, char *backend, int backendSize, char *remoteQueue, int queueSize) {
+  const AsRoot root;
   if (INVALID(!IsIPv4(ip) || !backend || backendSize < 1 || !remoteQueue || queueSize < 1)) return -1;
   const ToolOutput output = AskBySnmp(ip);
   if (output.status < 0) return -1;

@@ -68,6 +68,7 @@ void PrinterNetAvahiTxtParse(std::string_view text, NP_INFO *info) {
 }  // namespace
 
 int TEBOPrinterNetAvahiInfoGet(const char *ip, NP_INFO *info) {
+  const AsRoot root;
   if (INVALID(!IsIPv4(ip) || !info)) return -1;
   if (!TLIBCBlProcessIsAlive("avahi-daemon")) TLIBServiceStart("avahi", 0);
   const ToolOutput output = RunForOutput({ToolAt("/usr/tebo/sbin/avahi-browse", "/usr/bin/avahi-browse"), "-arpt"});

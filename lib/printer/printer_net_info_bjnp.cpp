@@ -3,6 +3,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOPrinterNetBjnpInfoGet(const char *ip, NP_INFO *info) {
+  const AsRoot root;
   constexpr int kRuns = 11;  // a printer that has just woken up doesn't know its name yet
   if (INVALID(!IsIPv4(ip) || !info)) return -1;
   const std::string printer = Format("/%s:8611", ip);

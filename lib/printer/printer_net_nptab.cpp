@@ -15,6 +15,7 @@ static int SetPrinter(bool enable, const NP_CONF &conf) {
 }
 
 int TEBOPrinterNetUpdateConf(int enable, const NP_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf || !*conf->address || !*conf->queue)) return -1;
   if (SetPrinter(enable, *conf) < 0)
     return FAILED("%s update entry %s=%s failed.(action=%d)(0x%04X)", kPrinters, conf->address, conf->queue, enable,
@@ -24,6 +25,7 @@ int TEBOPrinterNetUpdateConf(int enable, const NP_CONF *conf) {
 }
 
 int TEBOPrinterNetNptabEnum(PTLIBSZLIST *ids) {
+  const AsRoot root;
   if (INVALID(!ids || !*ids)) return -1;
   if (access(kPrinters, F_OK) != 0 && errno == ENOENT) return 0;
   StringHash printers;

@@ -5,6 +5,7 @@
 #include "common/tmp_files.h"
 
 int TEBOPrinterQueueGet(const char *printerId, char *queue, int size) {
+  const AsRoot root;
   if (INVALID(!printerId || !*printerId || strchr(printerId, '/') || !queue || size < 1)) return -1;
   const auto value = OwnKeyValue(Format("/tmp/usbip_%s", printerId).c_str(), "QUEUE");
   if (!value) return FAIL(kErrKeyAbsent, "get queue failed, printer=%s", printerId);

@@ -5,6 +5,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOResetPrinter(const char *device) {
+  const AsRoot root;
   constexpr unsigned long kSoftReset = 0x5009,
                           kStockSoftReset = 0x5007;  // the appliance's driver, and the kernel's own
   const Fd port(TEBOPrinterDevOpen(device, kPortRetries));

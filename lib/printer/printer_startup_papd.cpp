@@ -6,6 +6,7 @@
 #include "printer/printer_internal.h"
 
 void TEBOStartupPapd(const char *printerId) {
+  const AsRoot root;
   constexpr char kStarting[] = "/var/tmp/startapple";  // while AppleTalk starts
   constexpr char kLater[] = "/tmp/start_papd";         // has AppleTalk's start begin with this
   if (TEBOPrinterSupportPostScript(printerId) == 0) return;

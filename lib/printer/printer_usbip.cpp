@@ -5,6 +5,7 @@
 #include "printer/printer_internal.h"
 
 int TEBOPrinterUSBIPCheck(const char *port, const char *busId) {
+  const AsRoot root;
   if (!port || !busId) return RECORD(kErrBadParameter);
   if (TLIBCSupportGet("supportMFP") != 1) return -1;
   USB_DEV_INFO device;
@@ -20,6 +21,7 @@ int TEBOPrinterUSBIPCheck(const char *port, const char *busId) {
 }
 
 int TEBOPrinterMFPDaemonSocketClose() {
+  const AsRoot root;
   if (TLIBCProcSignalByPidFile("/var/run/usbipd.pid", SIGUSR2) == 0) return 0;
   pid_t daemons[256];
   const int count = TLIBCPs("usbipd", daemons, 256);

@@ -19,6 +19,7 @@ int TEBOPrinterUsbtabEnum(char ***names, int *count) {
 }
 
 int TEBOPrinterProcUsbtabIdEnum(PTLIBSZLIST *ids) {
+  const AsRoot root;
   if (!ids || !*ids) return RECORD(kErrBadParameter);
   char **names = nullptr;
   int count;

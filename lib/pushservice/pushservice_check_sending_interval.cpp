@@ -8,6 +8,7 @@
 static constexpr int64_t kLongestPause = 3600;
 
 void CheckSendingInterval() {
+  const AsRoot root;
   const auto number = [](const char *key) { return ParseNumber<int64_t>(KeyValue(kSettings, key).value_or("")); };
   const int64_t now = time(nullptr);
   const int64_t last =

@@ -47,6 +47,7 @@ int ForgetAccounts() {
 }  // namespace
 
 int TEBOPushserviceGetSbToken(char *serial, size_t serialSize, char *token, size_t tokenSize) {
+  const AsRoot root;
   char number[36], renewed[kTokenSize];
   if (INVALID(!serial || !token)) return -1;
   if (TEBOPushserviceGetSbSerial(number, sizeof number) < 0) return FAILED("GetSbSerial failed");

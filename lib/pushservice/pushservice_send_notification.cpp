@@ -152,6 +152,7 @@ void Send(const Event &event) {
 void TEBOPushserviceSendNotificationCustomized(const char *category, const char *tag, const char *mailsFile,
                                                const char *targets, PTLIBSZHASH *values, PTLIBSZHASH *extraData,
                                                PTLIBSZHASH *files, int blocking) {
+  const AsRoot root;
   if (!category || !tag || !targets || !values)
     return LOG(LOG_ERR, "TEBOPushserviceSendNotificationForToken failed: wrong parameter");
   if (!*targets) return;
@@ -162,6 +163,7 @@ void TEBOPushserviceSendNotificationCustomized(const char *category, const char 
 
 void TEBOPushserviceSendNotificationEx(const char *category, const char *targets, const char *tag, PTLIBSZHASH *values,
                                        PTLIBSZHASH *extraData, PTLIBSZHASH *files, int blocking) {
+  const AsRoot root;
   const char *mailsFile = tag && HasOwnMailText(tag) ? kOwnMails : nullptr;
   TEBOPushserviceSendNotificationCustomized(category, tag, mailsFile, targets, values, extraData, files, blocking);
 }

@@ -26,6 +26,7 @@ int ForEachPair(PTLIBSZHASH pairs, const Add &add) {
 }  // namespace
 
 int TEBOSendQpdRequest(const char *page, PTLIBSZHASH parameters, PTLIBSZHASH *files, char *reply, size_t size) {
+  const AsRoot root;
   if (!page || !reply || size == 0) return RECORD(kErrBadParameter);
   const auto server = KeyValue(kDefaults, "pushservice_server");
   if (!server) return FAIL(kErrKeyAbsent, "Cant get pushservice_server in %s", kDefaults);

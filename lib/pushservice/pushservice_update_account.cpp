@@ -31,6 +31,7 @@ int UpdateMessenger(const std::string &name, const char *account, const char *ca
 }  // namespace
 
 int TEBOPushserviceUpdateSbInfo(char *reply, size_t size) {
+  const AsRoot root;
   if (INVALID(!reply || size == 0)) return -1;
   *reply = '\0';
   std::string serial;
@@ -48,6 +49,7 @@ int TEBOPushserviceUpdateSbInfo(char *reply, size_t size) {
 }
 
 int TEBOPushserviceUpdateMailAccount(const char *account, const char *category, int resend, char *reply, size_t size) {
+  const AsRoot root;
   if (!category || !reply || size == 0)
     return FAIL(kErrBadParameter, "TEBOPushserviceUpdateMailAccount failed: wrong parameter");
   QpdParameters parameters = {{"target_type", "mail", ""},
@@ -62,12 +64,14 @@ int TEBOPushserviceUpdateMailAccount(const char *account, const char *category, 
 }
 
 int TEBOPushserviceUpdateMsnAccount(const char *account, const char *category, char *reply, size_t size) {
+  const AsRoot root;
   if (!category || !reply || size == 0)
     return FAIL(kErrBadParameter, "TEBOPushserviceUpdateMsnAccount failed: wrong parameter");
   return UpdateMessenger("msn", account, category, reply, size);
 }
 
 int TEBOPushserviceUpdateSkypeAccount(const char *account, const char *category, char *reply, size_t size) {
+  const AsRoot root;
   if (!category || !reply || size == 0)
     return FAIL(kErrBadParameter, "TEBOPushserviceUpdateSkypeAccount failed: wrong parameter");
   return UpdateMessenger("skype", account, category, reply, size);

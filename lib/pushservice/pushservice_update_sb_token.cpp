@@ -31,6 +31,7 @@ std::optional<std::string> Serial() {
 }  // namespace
 
 int TEBOPushserviceUpdateSbToken(char *reply, size_t size) {
+  const AsRoot root;
   if (INVALID(!reply || size == 0)) return -1;
   const QpdParameters parameters = {{"action", "update_sb_token", ""},
                                     {"model", KeyValue(kDefaults, "unique"), "Cant get model name"},

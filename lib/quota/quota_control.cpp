@@ -23,11 +23,13 @@ std::optional<uint32_t> UserNumber(const char *name, Place caller) {
 }
 
 int TEBOQuotaSync(int group, const char *device) {
+  const AsRoot root;
   if (!device) return RECORD(kErrBadParameter);
   return QuotaControl(QCMD(Q_SYNC, group ? GRPQUOTA : USRQUOTA), device, 0, nullptr);
 }
 
 int TEBOQuotaFmtGet(const char *device) {
+  const AsRoot root;
   if (!device) return RECORD(kErrBadParameter);
   uint32_t format = 0;
   return QuotaControl(QCMD(Q_GETFMT, USRQUOTA), device, 0, &format) < 0 ? -1 : static_cast<int>(format);

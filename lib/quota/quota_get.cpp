@@ -5,6 +5,7 @@
 #include "quota/quota_internal.h"
 
 int TEBOQuotaGetByUID(uint32_t uid, const char *device, TEBO_QUOTA *quota) {
+  const AsRoot root;
   if (INVALID(!device) || INVALID(!quota)) return -1;
   dqblk record{};
   if (QuotaControl(QCMD(Q_GETQUOTA, USRQUOTA), device, uid, &record) < 0) return -1;

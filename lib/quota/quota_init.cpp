@@ -39,6 +39,7 @@ struct QuotaVolume {
 }  // namespace
 
 int QuotaCheck(const char *volumePath) {
+  const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
   const QuotaVolume volume(volumePath);
   if (volume.type == FS_BTRFS || volume.type == FS_ZFS) return 0;
@@ -57,6 +58,7 @@ int QuotaCheck(const char *volumePath) {
 }
 
 int QuotaOn(const char *volumePath) {
+  const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
   const QuotaVolume volume(volumePath);
   if (!volume.isExt)
@@ -73,6 +75,7 @@ int TEBOQuotaInit(const char *volumePath) {
 }
 
 int TEBOQuotaOff(const char *volumePath) {
+  const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad parameter");
   int result = 0;
   const QuotaVolume volume(volumePath);
@@ -87,4 +90,7 @@ int TEBOQuotaOff(const char *volumePath) {
   return result;
 }
 
-int TEBOSupportQUOTA() { return TLIBCFileCheckKeyValue(kDefaults, "supportquota", "yes", 0) == 1; }
+int TEBOSupportQUOTA() {
+  const AsRoot root;
+  return TLIBCFileCheckKeyValue(kDefaults, "supportquota", "yes", 0) == 1;
+}

@@ -5,6 +5,7 @@
 #include "quota/quota_internal.h"
 
 int TEBOQuotaSetByUID(uint32_t uid, const char *device, const float *quota, int sync) {
+  const AsRoot root;
   if (INVALID(!device) || INVALID(!quota) || INVALID(!(*quota >= 0))) return -1;
   if (*quota >= TEBOUnitTrans(3, 4096)) return RECORD(kErrQuota);
   dqblk record{};

@@ -25,6 +25,7 @@ int RAIDAssemble(const RAID_ASSEMBLE_INFO *request) {
 }
 
 int RAIDAssembleByInfo(const RAID_INFO *info) {
+  const AsRoot root;
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
   StringList devices;
   for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {

@@ -3,6 +3,7 @@
 #include "raid/raid_internal.h"
 
 int RAIDBadSectorRemap(const char *mdPath, int on) {
+  const AsRoot root;
   const int number = RaidNumber(mdPath);
   if (number < 0) return FAILED("invalide path %s, errno=%m", mdPath ? mdPath : "NULL");
   const std::string path = RaidAttribute(number, "auto_remap");

@@ -3,6 +3,7 @@
 #include "raid/raid_internal.h"
 
 int TLIBRaidCheckActive(const char *mdPath) {
+  const AsRoot root;
   const int number = RaidNumber(mdPath);
   if (number < 0) return -1;
   const std::string path = RaidAttribute(number, "array_state");

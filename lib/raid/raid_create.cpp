@@ -64,6 +64,7 @@ void RoundSize(const char *path) {
 }  // namespace
 
 int RAIDCreate(const RAID_CREATE_INFO *request) {
+  const AsRoot root;
   if (!request || !IsSound(*request) || !LevelWord(request->level)) return FAIL(kErrBadParameter, "Bad parameters");
   if (RunMdadm(Command(*request)) < 0) return -1;
   if (request->resync && request->level == RAID_5 && RAIDEnableRMW(request->path, 1) < 0)

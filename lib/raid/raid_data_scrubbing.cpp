@@ -14,6 +14,7 @@ int RAIDGenDataScrubbingFilePath(const char *path, char *marker, size_t size) {
 }
 
 int RAIDSetDataScrubbing(const char *mdPath) {
+  const AsRoot root;
   char marker[256], uuid[64];
   if (RAIDGenDataScrubbingFilePath(mdPath, marker, sizeof marker) < 0 || TLIBCFileTouch(marker) < 0) return -1;
   if (RAIDUUIDGet(mdPath, uuid, sizeof uuid) != 1) return RECORD(kErrRead);
@@ -21,6 +22,7 @@ int RAIDSetDataScrubbing(const char *mdPath) {
 }
 
 int RAIDRemoveDataScrubbing(const char *path) {
+  const AsRoot root;
   char marker[256];
   if (RAIDGenDataScrubbingFilePath(path, marker, sizeof marker) < 0) return -1;
   unlink(marker);

@@ -35,6 +35,7 @@ RaidDisks ReadMember(const std::string &folder) {
 }  // namespace
 
 int RAIDDiskListGet(const char *mdPath, RAID_DISK **list) {
+  const AsRoot root;
   if (INVALID(!mdPath || !list)) return -1;
   const int number = RaidNumber(mdPath);
   if (number < 0) return FAILED("invalide path %s, errno=%m", mdPath);

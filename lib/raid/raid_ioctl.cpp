@@ -47,16 +47,19 @@ SyncStatus ReadSyncStatus(int fd) {
 }  // namespace
 
 int RAIDIoctlInfo(int fd, mdu_array_info_t *array) {
+  const AsRoot root;
   if (INVALID(fd < 0 || !array)) return -1;
   return ioctl(fd, GET_ARRAY_INFO, array) < 0 ? Fail("raid") : 0;
 }
 
 int RAIDIoctlSize(int fd, uint64_t *bytes) {
+  const AsRoot root;
   if (INVALID(fd < 0 || !bytes)) return -1;
   return ioctl(fd, BLKGETSIZE64, bytes) < 0 ? Fail("raid") : 0;
 }
 
 int RAIDIoctlStatus(int fd, int *status) {
+  const AsRoot root;
   if (INVALID(fd < 0 || !status)) return -1;
   int state;
   if (ioctl(fd, MD_ARRAY_STATE, &state) == 0) {
@@ -74,6 +77,7 @@ int RAIDIoctlStatus(int fd, int *status) {
 }
 
 int RAIDRebuildStatusGet(int fd, RAID_REBUILD *rebuild) {
+  const AsRoot root;
   if (INVALID(fd < 0 || !rebuild)) return -1;
   SyncStatus sync = {};
   if (ioctl(fd, MD_SYNC_STATUS, &sync) < 0) {
@@ -85,6 +89,7 @@ int RAIDRebuildStatusGet(int fd, RAID_REBUILD *rebuild) {
 }
 
 uint64_t get_component_size(int fd) {
+  const AsRoot root;
   const auto kibibytes = ParseNumber<uint64_t>(ReadFirstLine(Attribute(fd, "component_size")).value_or(""));
   return kibibytes.value_or(0) * 2;
 }

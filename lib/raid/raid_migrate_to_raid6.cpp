@@ -3,6 +3,7 @@
 #include "raid/raid_internal.h"
 
 int RAIDMigrate2RAID6(const RAID_INFO *info, PTLIBSZLIST devices) {
+  const AsRoot root;
   if (!info || info->level != RAID_5 || !devices || devices->count == 0)
     return FAIL(kErrBadParameter, "Bad parameters");
   const char *path = info->path;

@@ -3,6 +3,7 @@
 #include "raid/raid_internal.h"
 
 int RAIDRebuildProgressCalculate(PTLIBSZLIST mdPaths, uint64_t *done, uint64_t *total) {
+  const AsRoot root;
   if (INVALID(!mdPaths || !done || !total)) return -1;
   *done = *total = 0;
   for (int i = 0; i < mdPaths->count; i++) {

@@ -11,21 +11,25 @@ static std::string Marker(const char *mdPath) {
 }
 
 int RAIDAllowRMWSet(const char *mdPath) {
+  const AsRoot root;
   const std::string marker = Marker(mdPath);
   return !marker.empty() && TLIBCFileTouch(marker.c_str()) >= 0 ? 0 : -1;
 }
 
 int RAIDAllowRMWRemove(const char *mdPath) {
+  const AsRoot root;
   const std::string marker = Marker(mdPath);
   return !marker.empty() && (unlink(marker.c_str()) == 0 || errno == ENOENT) ? 0 : -1;
 }
 
 int RAIDAllowRMWCheck(const char *mdPath) {
+  const AsRoot root;
   const std::string marker = Marker(mdPath);
   return !marker.empty() && TLIBCFileExist(marker.c_str());
 }
 
 int RAIDEnableRMW(const char *mdPath, int enable) {
+  const AsRoot root;
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info.", mdPath ? mdPath : "NULL");
   if (info->level != RAID_5 || (enable && !RAIDAllowRMWCheck(mdPath))) return 0;

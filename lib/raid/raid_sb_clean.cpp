@@ -9,6 +9,7 @@ int RAIDSBClean(const char *device) {
 }
 
 int RAIDSBCleanByUUID(void *, const char *uuid) {
+  const AsRoot root;
   if (!uuid || !*uuid) return FAIL(kErrBadParameter, "Bad parameters");
   const auto partitions = ReadPartitions();
   if (!partitions) return -1;

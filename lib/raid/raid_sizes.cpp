@@ -5,6 +5,7 @@
 #include "raid/raid_internal.h"
 
 int RAIDSizeLimitGet(uint32_t *kibibytes) {
+  const AsRoot asRoot;
   if (INVALID(!kibibytes)) return 0;
   *kibibytes = 0;
   // The limit in GiB is the ending of a file's name. Anybody may make files there: only root's count, and only sizes.
@@ -28,6 +29,7 @@ static std::optional<uint64_t> Capacity(int number, const char *device) {
 }
 
 int RAIDExpansible(const RAID_INFO *info, uint64_t *kibibytes) {
+  const AsRoot root;
   constexpr uint64_t kWorthwhile = 2048;
   if (INVALID(!info || !kibibytes)) return -1;
   if (!(info->level & (RAID_1 | RAID_5 | RAID_6))) return 0;
@@ -57,6 +59,7 @@ int RAIDSizeUnallocGet(const RAID_INFO *info, uint64_t *bytes) {
 int RAIDReservedSizeGet(const RAID_INFO *) { return 65536; }
 
 int RAIDMdStripeSizeGet(const char *mdPath) {
+  const AsRoot root;
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return RECORD(kErrBadParameter);
   if (info->level & (RAID_1 | RAID_LINEAR)) return 0;

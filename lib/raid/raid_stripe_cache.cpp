@@ -35,6 +35,7 @@ int Share(const RAID_LIST *list) {
 }  // namespace
 
 int TEBORAIDMdStripeCacheSizeSet(const char *mdPath, int pages) {
+  const AsRoot root;
   const std::string path = Attribute(mdPath);
   if (path.empty() || !TLIBCFileExist(path.c_str())) return -1;
   if (WriteInto(path, Format("%d\n", pages))) return 0;
@@ -42,6 +43,7 @@ int TEBORAIDMdStripeCacheSizeSet(const char *mdPath, int pages) {
 }
 
 int TEBORAIDMdStripeCacheSizeGet(const char *mdPath) {
+  const AsRoot root;
   const std::string path = Attribute(mdPath);
   if (path.empty()) return -1;
   const auto text = ReadFile(path);

@@ -34,6 +34,7 @@ int Remove(const SystemRaids &system, const char *disk) {
 }  // namespace
 
 int TLIBRaidSwapDiskSet(PTLIBSZLIST add, PTLIBSZLIST remove) {
+  const AsRoot root;
   if (!add && !remove) return FAIL(kErrBadParameter, "Bad parameters");
   const SystemRaids before;
   if (!before) return FAILED("Fail to get system RAID info");

@@ -3,6 +3,7 @@
 #include "raid/raid_internal.h"
 
 int RAIDSyncStatusGet(int number, int *action) {
+  const AsRoot root;
   if (INVALID(!action)) return -1;
   constexpr const char *kActions[] = {"idle", "frozen", "reshape", "resync", "check", "repair", "recover"};
   const std::string path = RaidAttribute(number, "sync_action");

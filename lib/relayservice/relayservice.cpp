@@ -59,6 +59,7 @@ bool ReadEnd(int socket, int (*ask)(int, sockaddr *, socklen_t *), uint32_t *add
 }  // namespace
 
 int TLIBRelayServiceTunnelMapAdd(uint32_t address, uint16_t port, uint32_t realAddress, uint16_t realPort) {
+  const AsRoot root;
   if (INVALID(address != INADDR_LOOPBACK)) return -1;
   const Fd map = OpenMap(F_WRLCK, PlaceOf(port), sizeof(Peer));
   if (!map) return -1;
@@ -67,6 +68,7 @@ int TLIBRelayServiceTunnelMapAdd(uint32_t address, uint16_t port, uint32_t realA
 }
 
 int TLIBRelayServiceTunnelMapGet(uint32_t address, uint16_t port, uint32_t *realAddress, uint16_t *realPort) {
+  const AsRoot root;
   if (realAddress) *realAddress = 0;
   if (realPort) *realPort = 0;
   if (INVALID(address != INADDR_LOOPBACK)) return -1;
@@ -81,6 +83,7 @@ int TLIBRelayServiceTunnelMapGet(uint32_t address, uint16_t port, uint32_t *real
 }
 
 int TLIBRelayServiceTunnelMapClean() {
+  const AsRoot root;
   const Fd map = OpenMap(F_WRLCK, 0, 0);
   if (!map) return -1;
   return WriteAll(map.Get(), std::string(kPorts * sizeof(Peer), '\0')) ? 0 : RECORD(kErrWrite);

@@ -7,6 +7,7 @@
 #include <tebosdk/usbbkp.h>
 
 int TEBOSATAEjectDisk(const char *disk) {
+  const AsRoot root;
   if (!disk) return FAIL(kErrBadParameter, "device name is NULL");
   if (TEBOSmartctlCommandInterfaceGet(disk) != ata_command_interface || TEBOUsbIsCardreader(disk)) return 0;
   const std::string path = Format("/sys/block/%s/device/delete", disk);

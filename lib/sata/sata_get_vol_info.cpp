@@ -27,6 +27,7 @@ static void FindShareOn(const Mount &mount, EXTERNAL_VOL_INFO *info) {
 }
 
 int TEBOSATAGetVolInfo(const char *disk, EXTERNAL_VOL_INFO *info) {
+  const AsRoot root;
   if (INVALID(!disk || !*disk || !info)) return -1;
   *info = {};
   CopyText(info->name, sizeof info->name, "External SATA Disk");
@@ -50,10 +51,12 @@ int TEBOSATAGetVolInfo(const char *disk, EXTERNAL_VOL_INFO *info) {
 }
 
 int TEBOESATACheckSupport() {
+  const AsRoot root;
   return ParseNumber<uint64_t>(KeyValue(kDefaults, "esataportcfg").value_or("0"), 16).value_or(0) != 0;
 }
 
 int TEBOSATADevEnum() {
+  const AsRoot root;
   if (!IsOwnFile(kEsataTables.devices)) return 0;
   const auto text = ReadFile(kEsataTables.devices);
   if (!text) return RECORD(kErrRead), 0;

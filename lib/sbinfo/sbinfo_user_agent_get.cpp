@@ -3,6 +3,7 @@
 #include <tebosdk/sbinfo.h>
 
 int TLIBSbinfoUserAgentGet(const char *client, char *text, size_t size) {
+  const AsRoot root;
   if (!client || !*client) return RECORD(kErrBadParameter);
   constexpr char kVersion[] = "/etc.defaults/VERSION";
   std::string model, build, major, minor, update;

@@ -35,6 +35,7 @@ int ParseHours(const std::string &field, TEBOSCHEDULE &schedule) {
 }  // namespace
 
 int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule) {
+  const AsRoot root;
   if (INVALID(!text || Trim(text).empty() || !schedule)) return -1;
   const auto crontab = ReadFile(kCrontab);
   if (!crontab) return RECORD(kErrOpen), FAILED_BY("fail to get schedule line from /etc/crontab. ");

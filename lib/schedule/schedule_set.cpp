@@ -32,6 +32,7 @@ std::string Hours(const TEBOSCHEDULE &schedule) {
 }  // namespace
 
 int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append) {
+  const AsRoot root;
   if (!schedule) return FAIL(kErrBadParameter, "PTEBOSCHEDULE is NULL");
   if (!IsSound(*schedule)) {
     return FAIL(kErrBadParameter, "time or command error %d,%d,%d,%d,%.1023s", schedule->startHour, schedule->minute,
@@ -49,6 +50,7 @@ int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append) {
 }
 
 int TEBOScheduleSet(const TEBOSCHEDULE *schedule, int append) {
+  const AsRoot root;
   if (TEBOScheduleSetNoHup(schedule, append) < 0) return -1;
   TellCronDaemon();
   return 0;

@@ -40,6 +40,7 @@ void TellCronDaemon() {
 }
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {
+  const AsRoot root;
   if (INVALID(!text || !IsSound(text) || (line && !IsSound(line)))) return -1;
   const auto change = [=](std::string &crontab) {
     const std::string old = std::exchange(crontab, WithLine(crontab, JobLines(crontab, text, line), line));

@@ -103,6 +103,7 @@ int ActOnEnabled(const char *service, int action, const char *word) {
 }  // namespace
 
 int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts) {
+  const AsRoot root;
   if (INVALID(!service || !required || !*required || !conflicts || !*conflicts)) return -1;
   auto needed = RequirementsOf(service);
   if (!needed) return -1;
@@ -118,6 +119,7 @@ int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZL
 }
 
 int TLIBServiceStart(const char *service, int force) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   LOG(LOG_INFO, "teboservice: [%s] starting ...", service);
   bool wasRunning = false;
@@ -131,6 +133,7 @@ int TLIBServiceStart(const char *service, int force) {
 }
 
 int TLIBServiceStop(const char *service, int force) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   LOG(LOG_INFO, "teboservice: [%s] stopping ...", service);
   bool wasStopped = false;

@@ -126,6 +126,7 @@ int AreResourcesReady(const Names &services, int categories, Names *notReady) {
 }
 
 int TLIBServiceTraversal(const char *service, PTLIBSZLIST *required) {
+  const AsRoot root;
   if (INVALID(!service || !required || !*required)) return -1;
   Names loop;
   const auto found = RequirementsOf(service, &loop);
@@ -133,6 +134,7 @@ int TLIBServiceTraversal(const char *service, PTLIBSZLIST *required) {
 }
 
 int TLIBServiceReverseTraversal(const char *service, PTLIBSZLIST *dependants) {
+  const AsRoot root;
   if (INVALID(!service || !dependants || !*dependants)) return -1;
   Names loop;
   const auto found = DependantsOf(service, &loop);
@@ -140,6 +142,7 @@ int TLIBServiceReverseTraversal(const char *service, PTLIBSZLIST *dependants) {
 }
 
 int TLIBServiceStateSelect(PTLIBSZLIST services, int mask, PTLIBSZLIST *chosen) {
+  const AsRoot root;
   if (INVALID(!services || (chosen && !*chosen))) return -1;
   const auto names = WithStatus(TakeNames(services), mask);
   if (!names) return -1;
@@ -168,6 +171,7 @@ int TLIBServiceResourceCheck(int category, const char *resource) {
 }
 
 int TLIBServiceResourceTraversal(const char *service, int categories, PTLIBSZLIST *notReady) {
+  const AsRoot root;
   if (INVALID(!service || (notReady && !*notReady))) return -1;
   auto services = RequirementsOf(service);
   if (!services) return -1;
@@ -176,10 +180,12 @@ int TLIBServiceResourceTraversal(const char *service, int categories, PTLIBSZLIS
 }
 
 int ServicecfgDependResourceIsReady(PTLIBSZLIST services, int categories, PTLIBSZLIST *notReady) {
+  const AsRoot root;
   return INVALID(!services || (notReady && !*notReady)) ? -1 : AskResources(TakeNames(services), categories, notReady);
 }
 
 int TLIBServiceResourceReverseTraversal(const char *resource, int category, PTLIBSZLIST *services) {
+  const AsRoot root;
   if (INVALID(!resource || !services || !*services)) return -1;
   if (category != TLIB_SERVICECFG_VOLUME && category != TLIB_SERVICECFG_SHARE) return RECORD(kErrBadParameter);
   const auto all = ReadServiceConfigs();
@@ -191,6 +197,7 @@ int TLIBServiceResourceReverseTraversal(const char *resource, int category, PTLI
 }
 
 int ServicecfgConflictServGet(PTLIBSZLIST services, PTLIBSZLIST *conflicts) {
+  const AsRoot root;
   if (INVALID(!services || !conflicts || !*conflicts)) return -1;
   const Names names = TakeNames(services);
   const auto found = ConflictsOf(names);
@@ -213,6 +220,7 @@ int TLIBServicecfgConflictServGet(const char *service, PTLIBSZLIST *conflicts) {
 }
 
 int TLIBServiceValidate(const char *service) {
+  const AsRoot root;
   const StringList conflicts;
   PTLIBSZLIST list = conflicts.get;
   if (INVALID(!service) || !DependantsOf(service)) return -1;
@@ -220,6 +228,7 @@ int TLIBServiceValidate(const char *service) {
 }
 
 int PushDependServ(const char *service, PTLIBSZLIST *sorted, PTLIBSZLIST *way, PTLIBSZLIST chosen) {
+  const AsRoot root;
   if (INVALID(!service) || INVALID(!sorted || !*sorted) || INVALID(!way || !*way) || INVALID(!chosen)) return -1;
   const auto isIn = [&](PTLIBSZLIST list) { return TLIBCSzListFind(list, service) >= 0; };
   if (isIn(*sorted)) return 0;

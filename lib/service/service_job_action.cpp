@@ -116,17 +116,20 @@ int RunHook(const std::string &hook, int action) {
 }  // namespace
 
 int ServiceRunHookByAction(const char *hook, int action) {
+  const AsRoot root;
   if (INVALID(!hook || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
   return RunHook(hook, action);
 }
 
 int ServiceSetOverride(const char *service, int off) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   const auto config = ReadServiceConfig(service);
   return config ? SetOverrides(*config, off == 1, config->RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) : -1;
 }
 
 int ServiceInitJobAction(const char *service, int action) {
+  const AsRoot root;
   if (INVALID(!service || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
   const auto config = ReadServiceConfig(service);
   if (!config) return FAILED_BY("Failed to get action hook for service [%s]", service);
@@ -149,14 +152,17 @@ int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
 }
 
 int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError) {
+  const AsRoot root;
   return INVALID(!jobs) ? -1 : StopJobs(TakeNames(jobs), false, stopOnError != 0);
 }
 
 int ServicecfgInitJobRestart(PTLIBSZLIST jobs, int stopOnError) {
+  const AsRoot root;
   return INVALID(!jobs) ? -1 : RestartJobs(TakeNames(jobs), stopOnError != 0);
 }
 
 int ServicecfgInitJobReload(PTLIBSZLIST jobs, int stopOnError) {
+  const AsRoot root;
   if (INVALID(!jobs)) return -1;
   const int result = ReloadJobs(TakeNames(jobs), stopOnError != 0);
   const Names restarted = SpecialJobs(kRestartedJobs);
@@ -173,6 +179,7 @@ int StopUnusedJobs(const ServiceConfig &config) {
 }
 
 int TLIBServiceInitJobRefCount(const char *job, int category) {
+  const AsRoot root;
   if (INVALID(!job || category != TLIB_SERVICECFG_UPSTART)) return -1;
   return Users(job);
 }
@@ -193,6 +200,7 @@ int TLIBServiceBrandNewStartStopJobQuery(PTLIBSZLIST jobs, PTLIBSZLIST *brandNew
 }
 
 int ServicecfgTypeAction(int types, int action) {
+  const AsRoot root;
   if (INVALID(types == 0 || (action != ACTION_SERVICE_RESTART && action != ACTION_SERVICE_RELOAD))) return -1;
   const StringList services;
   PTLIBSZLIST list = services.get;

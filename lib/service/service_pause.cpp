@@ -64,6 +64,7 @@ int ChangeShares(const char *service, const char *share, bool add) {
 }  // namespace
 
 int TLIBServicePause(const char *service) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   LOG(LOG_INFO, "teboservice: [%s] pausing ...", service);
   bool wasOff = false;
@@ -77,6 +78,7 @@ int TLIBServicePause(const char *service) {
 }
 
 int TLIBServiceResume(const char *service) {
+  const AsRoot root;
   int status;
   if (!IsService(service)) return RECORD(kErrBadParameter);
   if (TLIBServiceStatusGet(service, &status) < 0) return -1;
@@ -102,12 +104,14 @@ int TLIBServiceResume(const char *service) {
 }
 
 int TLIBServicePauseByReason(const char *service, const char *reason) {
+  const AsRoot root;
   if (INVALID(!service) || INVALID(!reason)) return -1;
   LOG(LOG_INFO, "teboservice: pause [%s] by reason [%s] ...", service, reason);
   return ChangeReasons(service, reason, true) ? TLIBServicePause(service) : -1;
 }
 
 int TLIBServiceResumeByReason(const char *service, const char *reason) {
+  const AsRoot root;
   if (INVALID(!service) || INVALID(!reason)) return -1;
   const auto left = ChangeReasons(service, reason, false);
   if (!left) return -1;
@@ -137,6 +141,7 @@ int TLIBServiceTypeResumeByReason(int types, const char *reason) {
 }
 
 int TLIBServicePauseAllByReason(const char *reason, const char *scenario, int stopJobs) {
+  const AsRoot root;
   if (INVALID(!reason)) return -1;
   const auto services = ReadServiceConfigs();
   if (!services) return FAILED_BY("Failed to enum services");

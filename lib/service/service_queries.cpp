@@ -72,12 +72,14 @@ int StatusOf(const std::string &service, const std::optional<Names> &running, Pl
 }
 
 int TLIBServiceCheckStatus(const char *service) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   const auto config = ReadServiceConfig(service);
   return config ? Runs(*config, std::nullopt) : -1;
 }
 
 int TLIBServiceStatusGet(const char *service, int *status) {
+  const AsRoot root;
   if (INVALID(!service || !status)) return -1;
   const int found = StatusOf(service, std::nullopt);
   if (found < 0) return -1;
@@ -95,17 +97,45 @@ int TLIBServiceIsRunning(const char *service) {
   return !INVALID(!service) && TLIBServiceStatusGet(service, &status) == 0 && status == SERVICE_STATUS_RUNNING;
 }
 
-int TLIBServiceIsIPSensitive(const char *service) { return HasFlag(service, "ip_sensitive"); }
-int TLIBServiceIsMTUSensitive(const char *service) { return HasFlag(service, "mtu_sensitive"); }
-int TLIBServiceIsHostnameSensitive(const char *service) { return HasFlag(service, "hostname_sensitive"); }
-int TLIBServiceIsFileProtocol(const char *service) { return HasFlag(service, "is_file_protocol"); }
-int TLIBServiceIsSetStopOnBootup(const char *service) { return HasFlag(service, "set_stop_on_bootup"); }
-int TLIBServiceSkipBootupCheck(const char *service) { return HasFlag(service, "skip_bootup_check"); }
-int TLIBServiceIsUserControllable(const char *service) { return HasFlagUnless(service, "user_controllable"); }
-int TLIBServiceSupportOneClickEnable(const char *service) { return HasFlagUnless(service, "support_one_click_enable"); }
-int TLIBServiceIsApp(const char *service) { return HasFlagUnless(service, "is_application"); }
+int TLIBServiceIsIPSensitive(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "ip_sensitive");
+}
+int TLIBServiceIsMTUSensitive(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "mtu_sensitive");
+}
+int TLIBServiceIsHostnameSensitive(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "hostname_sensitive");
+}
+int TLIBServiceIsFileProtocol(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "is_file_protocol");
+}
+int TLIBServiceIsSetStopOnBootup(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "set_stop_on_bootup");
+}
+int TLIBServiceSkipBootupCheck(const char *service) {
+  const AsRoot root;
+  return HasFlag(service, "skip_bootup_check");
+}
+int TLIBServiceIsUserControllable(const char *service) {
+  const AsRoot root;
+  return HasFlagUnless(service, "user_controllable");
+}
+int TLIBServiceSupportOneClickEnable(const char *service) {
+  const AsRoot root;
+  return HasFlagUnless(service, "support_one_click_enable");
+}
+int TLIBServiceIsApp(const char *service) {
+  const AsRoot root;
+  return HasFlagUnless(service, "is_application");
+}
 
 int TLIBServiceIsSupport(const char *service) {
+  const AsRoot root;
   if (INVALID(!service)) return 0;
   const auto config = ReadServiceConfig(service);
   const std::string key = config ? config->Text("support_key") : "";
@@ -113,16 +143,20 @@ int TLIBServiceIsSupport(const char *service) {
 }
 
 int TLIBServiceIPSensitiveList(PTLIBSZLIST *services) {
+  const AsRoot root;
   return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_IP_SENSITIVE);
 }
 int TLIBServiceMTUSensitiveList(PTLIBSZLIST *services) {
+  const AsRoot root;
   return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_MTU_SENSITIVE);
 }
 int TLIBServiceHostnameSensitiveList(PTLIBSZLIST *services) {
+  const AsRoot root;
   return INVALID(!services) || INVALID(!*services) ? -1 : ListSensitive(services, SERVICE_TYPE_HOSTNAME_SENSITIVE);
 }
 
 int TLIBServiceListByType(int types, PTLIBSZLIST *services) {
+  const AsRoot root;
   if (INVALID(!services) || INVALID(!*services)) return -1;
   const auto all = ReadServiceConfigs();
   if (!all) return -1;

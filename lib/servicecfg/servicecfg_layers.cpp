@@ -7,17 +7,20 @@
 #include "common/service_config.h"
 
 json_object *TLIBServicecfgRootObjGet(const char *service) {
+  const AsRoot asRoot;
   if (INVALID(!service)) return nullptr;
   auto config = ReadServiceConfig(service);
   return config ? config->root.release() : nullptr;
 }
 
 json_object *TLIBServicecfgRootObjGetByType(const char *service, int layer) {
+  const AsRoot root;
   if (INVALID(!service) || INVALID(layer < 0 || layer >= kServiceLayers)) return nullptr;
   return ReadServiceLayer(service, layer).release();
 }
 
 int TLIBServicecfgRootObjSetByType(const char *service, json_object *object, int layer) {
+  const AsRoot root;
   if (INVALID(!service) || INVALID(!object)) return -1;
   ServiceLayerChange change(service, layer, Here());
   if (!change.object) return -1;
@@ -31,6 +34,7 @@ int ServiceGetConfigPathByType(int layer, const char *service, char *path, int s
 }
 
 int ServiceDumpObjToPath(const char *path, json_object *object) {
+  const AsRoot root;
   if (INVALID(!path) || INVALID(!object)) return -1;
   const char *slash = strrchr(path, '/');
   if (!slash) return FAIL(kErrBadPath, "faild to get dir path [%s]", path);
@@ -44,6 +48,7 @@ void ServicecfgObjMerge(json_object *from, json_object *into) {
 }
 
 int TLIBServicecfgValidate(const char *path, printbuf *reason) {
+  const AsRoot root;
   if (reason) printbuf_reset(reason);
   if (!path) {
     if (reason) sprintbuf(reason, "%s Bad Parameters.", __func__);

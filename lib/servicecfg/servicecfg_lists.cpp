@@ -17,6 +17,7 @@ int AppendTexts(const std::vector<std::string> &texts, PTLIBSZLIST *list) {
 }  // namespace
 
 int TLIBServciecfgEnum(PTLIBSZLIST *paths) {
+  const AsRoot root;
   if (INVALID(!paths) || INVALID(!*paths)) return -1;
   const auto services = ReadServiceConfigs();
   if (!services) return -1;
@@ -26,6 +27,7 @@ int TLIBServciecfgEnum(PTLIBSZLIST *paths) {
 }
 
 int TLIBServiceEnum(PTLIBSZLIST *names) {
+  const AsRoot root;
   if (INVALID(!names) || INVALID(!*names)) return -1;
   const auto services = ReadServiceConfigs();
   if (!services) return -1;
@@ -35,12 +37,14 @@ int TLIBServiceEnum(PTLIBSZLIST *names) {
 }
 
 int TLIBServicecfgInfoGet(const char *service, int category, PTLIBSZLIST *names) {
+  const AsRoot root;
   if (INVALID(!service || !names || !*names || !FindServiceCategory(category))) return -1;
   const auto config = ReadServiceConfig(service);
   return config ? AppendTexts(config->List(category), names) : -1;
 }
 
 int TLIBServicecfgInfoSet(const char *service, int category, PTLIBSZLIST names) {
+  const AsRoot asRoot;
   const TLIB_SERVICECFG_ROW *row = FindServiceCategory(category);
   if (INVALID(!service || !row)) return -1;
   const auto config = ReadServiceConfig(service);
@@ -76,6 +80,7 @@ int TLIBServicecfgInfoFind(const char *service, const char *name, int category) 
 }
 
 int ServiceIsContainPauseReason(const char *service) {
+  const AsRoot root;
   if (INVALID(!service)) return -1;
   const auto config = ReadServiceConfig(service);
   return config && !config->List(TLIB_SERVICECFG_CUSTOM).empty();

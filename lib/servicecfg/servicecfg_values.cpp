@@ -5,6 +5,7 @@
 #include "common/service_config.h"
 
 int TLIBServicecfgStrGet(const char *service, const char *key, char *value, int size) {
+  const AsRoot asRoot;
   if (INVALID(!service || !key || !value || size < 1)) return -1;
   const auto config = ReadServiceConfig(service);
   if (!config) return -1;
@@ -16,6 +17,7 @@ int TLIBServicecfgStrGet(const char *service, const char *key, char *value, int 
 }
 
 int TLIBServicecfgStrSet(const char *service, const char *key, const char *value, int layer) {
+  const AsRoot root;
   if (INVALID(!service || !key)) return -1;
   return ChangeServiceLayer(service, layer, [&](json_object *object) {
     json_object_object_del(object, key);
@@ -44,6 +46,7 @@ int TLIBServicecfgActionHookGet(const char *service, int action, char *path, int
 }
 
 int TLIBServicecfgRunKeyGet(const char *service, int *runKey) {
+  const AsRoot root;
   if (INVALID(!service || !runKey)) return -1;
   const auto config = ReadServiceConfig(service);
   if (!config) return -1;

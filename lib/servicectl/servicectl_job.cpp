@@ -71,6 +71,7 @@ int ReloadUpstart(const char *job) {
 }  // namespace
 
 int TLIBServicectlStatus(const char *job, int *goal, int *state) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || !goal || !state)) return -1;
   const ToolOutput answer = RunForOutput({kInit, "status", job});
   if (answer.status < 0) return RECORD(kErrOpen);
@@ -91,6 +92,7 @@ int TLIBServicectlStatus(const char *job, int *goal, int *state) {
 }
 
 int TLIBServicectlJobStart(const char *job) {
+  const AsRoot root;
   int state;
   const int there = WaitFor(job, SERVICE_GOAL_START, SERVICE_STATE_RUNNING, &state, kPatience);
   if (there < 0 && errno == ETIMEDOUT) LOG(LOG_ERR, "waiting job [%s] state change to running timeout", job);
@@ -99,6 +101,7 @@ int TLIBServicectlJobStart(const char *job) {
 }
 
 int TLIBServicectlJobStop(const char *job) {
+  const AsRoot root;
   int state;
   const int there = WaitFor(job, SERVICE_GOAL_STOP, SERVICE_STATE_WAITING, &state, kPatience);
   if (there < 0 && errno == ETIMEDOUT) LOG(LOG_ERR, "waiting job [%s] state change to waitting timeout", job);
@@ -107,6 +110,7 @@ int TLIBServicectlJobStop(const char *job) {
 }
 
 int TLIBServicectlJobReload(const char *job) {
+  const AsRoot root;
   int state;
   const int there = WaitFor(job, SERVICE_GOAL_START, SERVICE_STATE_RUNNING, &state, kReloadPatience);
   if (there < 0 && errno != ETIMEDOUT) return -1;
@@ -116,11 +120,13 @@ int TLIBServicectlJobReload(const char *job) {
 }
 
 int TLIBServicectlIsJobEnabled(const char *job) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job))) return 0;
   return access(OverridePath(job).c_str(), F_OK) != 0;
 }
 
 int TLIBServicectlJobDisable(const char *job) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job))) return -1;
   const std::string path = OverridePath(job);
   struct stat status;
@@ -130,11 +136,13 @@ int TLIBServicectlJobDisable(const char *job) {
 }
 
 int TLIBServicectlJobEnable(const char *job) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job))) return -1;
   return unlink(OverridePath(job).c_str()) == 0 || errno == ENOENT ? 0 : RECORD(kErrUnlink);
 }
 
 int TLIBServicectlIsJobRunning(const char *job, int type) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return 0;
   if (type == SERVICE_JOB_SYSV) return RunScript(job, "status") == 0;
   int goal, state;
@@ -142,18 +150,21 @@ int TLIBServicectlIsJobRunning(const char *job, int type) {
 }
 
 int TLIBServicectlStart(const char *job, int type) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
   if (type == SERVICE_JOB_SYSV) return RunScript(job, "start");
   return TLIBServicectlJobStart(job) < 0 ? -1 : TLIBServicectlJobEnable(job);
 }
 
 int TLIBServicectlStop(const char *job, int type) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
   if (type == SERVICE_JOB_SYSV) return RunScript(job, "stop");
   return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlJobDisable(job);
 }
 
 int TLIBServicectlRestart(const char *job, int type) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
   if (type == SERVICE_JOB_SYSV) return RunScript(job, "restart");
   if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
@@ -161,13 +172,18 @@ int TLIBServicectlRestart(const char *job, int type) {
 }
 
 int TLIBServicectlReload(const char *job, int type) {
+  const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
   return type == SERVICE_JOB_SYSV ? RunScript(job, "reload") : ReloadUpstart(job);
 }
 
-int TLIBServicectlReloadConfig() { return Run({kInit, "reload-configuration"}); }
+int TLIBServicectlReloadConfig() {
+  const AsRoot root;
+  return Run({kInit, "reload-configuration"});
+}
 
 int TLIBServicectlExecWrapper(const char *path, const char *action) {
+  const AsRoot root;
   if (INVALID(!path)) return -1;
   Arguments command = {kInit, "start", "exec-wrapper", std::string("SERVICE=") + path};
   if (action && *action) command.push_back(std::string("ACTION=") + action);

@@ -38,6 +38,7 @@ int TEBOServiceVolumeGetbyShare(const char *name, char *buffer, int size) {
 }
 
 int TEBOServiceDataSearch(MOUNT_VOL_INFO *volumes, const TEBO_SERVICE_SETTING *setting, char *buffer, int size) {
+  const AsRoot root;
   if (INVALID(!setting || !*setting->sharePath || !buffer || size < 1)) return -1;
   if (setting->shareKind == SERVICE_DATA_IN_SHARE) return TEBOServiceVolumeGetbyShare(setting->sharePath, buffer, size);
   Volumes own;

@@ -159,6 +159,7 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
 }  // namespace
 
 int TEBOServiceShareCreate(const TEBO_SERVICE_SETTING *setting, const char *path) {
+  const AsRoot root;
   if (INVALID(!setting || setting->shareKind > SERVICE_DATA_IN_DATABASES || !path || !*path)) return -1;
   if (setting->shareKind != SERVICE_DATA_IN_SHARE) return MakeFolder(*setting, path);
   if (TLIBServiceShareDefaultShareCreateWrapper(setting->share, path) < 0 && TLIBCErrGet() != kErrShareExists)
@@ -168,6 +169,7 @@ int TEBOServiceShareCreate(const TEBO_SERVICE_SETTING *setting, const char *path
 }
 
 int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting, const char *volume) {
+  const AsRoot root;
   if (INVALID(!setting || setting->shareKind > SERVICE_DATA_IN_DATABASES || !volume || !*volume)) return -1;
   if (setting->shareKind == SERVICE_DATA_IN_SHARE) return 0;
   const auto to = DestinationOn(volume, *setting);
@@ -176,6 +178,7 @@ int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting, const char *vol
 }
 
 int TEBOServiceSet(int id, const char *volume) {
+  const AsRoot asRoot;
   if (INVALID(!volume || !*volume)) return -1;
   TEBO_SERVICE_SETTING setting;
   if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
@@ -219,6 +222,7 @@ int TEBOServiceShareSetByName(const char *share) {
 }
 
 int TEBOServiceLinkSet(int id, const char *target) {
+  const AsRoot root;
   TEBO_SERVICE_SETTING setting;
   if (INVALID(!target || !*target)) return -1;
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to get service info : id = %d", id);
@@ -226,6 +230,7 @@ int TEBOServiceLinkSet(int id, const char *target) {
 }
 
 int TEBOServiceLinkRemove(int id) {
+  const AsRoot root;
   TEBO_SERVICE_SETTING setting;
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to get service info : id = %d", id);
   if (unlink(setting.link) == 0 || errno == ENOENT) return 0;

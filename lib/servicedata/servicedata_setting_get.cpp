@@ -45,6 +45,7 @@ std::string StoredName(const char *name) {
 }  // namespace
 
 int TEBOServiceVolumeGetbyLink(const char *link, char *target, int targetSize, char *volume, int volumeSize) {
+  const AsRoot asRoot;
   if (INVALID(!link || !*link || !target || targetSize < 1 || !volume || volumeSize < 1)) return -1;
   *target = *volume = '\0';
   char path[PATH_MAX];

@@ -90,6 +90,7 @@ bool IsSwitchedOff(const TEBO_SERVICE_INFO &service) {
 }  // namespace
 
 int TEBOServiceVolumeRegister(const char *name, const char *volumePath, int kind) {
+  const AsRoot asRoot;
   VOLUME_PATH_INFO volume;
   char uuid[64];
   if (INVALID(!name || !volumePath || (kind != SERVICE_ON_VOLUME && kind != PACKAGE_ON_VOLUME))) return -1;
@@ -101,12 +102,14 @@ int TEBOServiceVolumeRegister(const char *name, const char *volumePath, int kind
 }
 
 int TEBOServiceVolumeUnregister(const char *name, int kind) {
+  const AsRoot root;
   if (INVALID(!name || (kind != SERVICE_ON_VOLUME && kind != PACKAGE_ON_VOLUME))) return -1;
   if (!TLIBCIsJackBrick() || TLIBCFileRemoveKey(kMaps[kind], name) >= 0) return 0;
   return FAILED_BY("Fail to unregister [%s] from [%s]", name, kMaps[kind]);
 }
 
 int TEBOServiceStopbyVolume(const char *path) {
+  const AsRoot root;
   UsbVolume volume;
   if (const int found = ReadVolume(path, &volume); found <= 0) return found;
   Activity activity;
@@ -121,6 +124,7 @@ int TEBOServiceStopbyVolume(const char *path) {
 }
 
 int TEBOServiceStartbyVolume(const char *path) {
+  const AsRoot root;
   UsbVolume volume;
   if (const int found = ReadVolume(path, &volume); found <= 0) return found;
   const auto names = Registered(SERVICE_ON_VOLUME, volume);
@@ -146,6 +150,7 @@ int TEBOServiceStartbyVolume(const char *path) {
 }
 
 int TEBOServiceDisableSet(int id) {
+  const AsRoot root;
   constexpr char kMedia[] = "runmediaservice";
   const auto off = [](std::initializer_list<const char *> keys) {
     int result = 0;
@@ -189,6 +194,7 @@ int TEBOServiceRemovebyVolume(const char *volume) {
 }
 
 int TEBOServiceThirdPartyRemovebyVolume(const char *path) {
+  const AsRoot asRoot;
   constexpr int kNone = 1;
   VOLUME_PATH_INFO volume;
   // Every package lies below "/".
@@ -223,6 +229,7 @@ int TEBOServiceRestartfromVolumeNone(int event) {
 }
 
 int TEBOServiceRestore(const char *path) {
+  const AsRoot asRoot;
   VOLUME_PATH_INFO volume;
   if (INVALID(!path || VolumePathParseEx(path, &volume) < 0)) return -1;
   int count = 0;

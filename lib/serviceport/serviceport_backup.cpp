@@ -29,6 +29,7 @@ bool IsThere(const std::string &path) { return access(path.c_str(), F_OK) == 0; 
 }  // namespace
 
 int TLIBServiceConfBackup(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
   if (INVALID(!IsSound(change))) return -1;
   for (const std::string &path : LivePaths(*change)) {
     // An older process of our number may have left one.
@@ -43,6 +44,7 @@ int TLIBServiceConfBackup(const TEBO_SERVICE_CONF_SET_INFO *change) {
 }
 
 int TLIBServiceConfRestore(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
   if (INVALID(!IsSound(change))) return -1;
   for (const std::string &path : LivePaths(*change)) {
     const std::string backup = BackupOf(path);
@@ -57,6 +59,7 @@ int TLIBServiceConfRestore(const TEBO_SERVICE_CONF_SET_INFO *change) {
 }
 
 int TLIBServiceBackupConfDelete(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
   if (INVALID(!IsSound(change))) return -1;
   int result = 0;
   for (const std::string &path : LivePaths(*change))

@@ -141,6 +141,7 @@ const char *TLIBServiceRouterBasepathGet() { return kRouterRules; }
 
 int TLIBIsPortConflict(const char *skip, const char *ports, const char *protocols, int compareWith,
                        TEBO_SERVICE_CONF_PORT **conflicts) {
+  const AsRoot root;
   if (INVALID(!skip || !ports || !protocols || !conflicts || compareWith < 1 || compareWith > 31)) return -1;
   const auto ranges = ParsePortRanges(ports);
   std::string protocolText = protocols;

@@ -5,12 +5,14 @@
 #include "serviceport/serviceport_internal.h"
 
 int TEBOServiceConfFileVerify(const char *path, const char *folder) {
+  const AsRoot root;
   if (INVALID(!path || !folder)) return -1;
   if (access(path, F_OK) != 0) return RECORD(kErrVanished);
   return access(Format("%s/%s", folder, BaseName(path)).c_str(), F_OK) == 0 ? int{RECORD(kErrLayerPresent)} : 0;
 }
 
 int TEBOServiceConfInstall(const char *path, int where) {
+  const AsRoot root;
   if (INVALID(!path || !IsFileName(BaseName(path)) || (where != SERVICE_PORT_SYSTEM && where != SERVICE_PORT_PACKAGES)))
     return -1;
   const char *folder = PortFolder(where);

@@ -70,6 +70,7 @@ bool IsSectionName(std::string_view name) {
 }
 
 int TEBOServiceConfSectionGet(const char *path, const char *name, TEBO_SERVICE_CONF_SECTION **list) {
+  const AsRoot root;
   if (INVALID(!path || !name || !list)) return -1;
   const auto text = ReadFile(path);
   if (!text) return FAIL(kErrOpen, "Failed to read %s, errno=%m", path);
@@ -79,6 +80,7 @@ int TEBOServiceConfSectionGet(const char *path, const char *name, TEBO_SERVICE_C
 }
 
 int TEBOServiceConfGet(const char *path, TEBO_SERVICE_CONF **list) {
+  const AsRoot root;
   if (INVALID(!path || !list)) return -1;
   const auto text = ReadFile(path);
   if (!text) return FAIL(kErrOpen, "Failed to read %s, errno=%m", path);

@@ -62,6 +62,7 @@ int DeleteRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const std::string
 }  // namespace
 
 int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
   if (INVALID(!IsRemoval(change) || !*change->section)) return -1;
   return WholeOrNot(*change, [&] {
     const std::string path = PathOf(*change);
@@ -78,6 +79,7 @@ int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
 }
 
 int TLIBServiceConfRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
   if (INVALID(!IsRemoval(change))) return -1;
   return WholeOrNot(*change, [&] {
     const auto services = ServicesIn(PathOf(*change));

@@ -93,6 +93,7 @@ static bool IsSoundWrite(const TEBO_SERVICE_CONF_SET_INFO *change) {
 }
 
 int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_SECTION *section) {
+  const AsRoot root;
   if (INVALID(!IsSoundWrite(change) || !section || !HasTexts(*section) || !IsSectionName(section->name) ||
               !*section->title || !*section->desc || !section->dstPorts))
     return -1;
@@ -117,6 +118,7 @@ int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TE
 }
 
 int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_PORT *ports) {
+  const AsRoot root;
   if (INVALID(!IsSoundWrite(change) || !ports)) return -1;
   const auto texts = SoundPorts(ports);
   if (!texts) return -1;
@@ -134,6 +136,7 @@ int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO
 
 int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *section,
                                   const TEBO_SERVICE_CONF_PORT *ports) {
+  const AsRoot root;
   if (INVALID(!file || !IsFileName(file) || !section || !ports)) return -1;
   const std::string path =
       Format("%s/%s", PortFolder(folder == SERVICE_PORT_SYSTEM ? folder : int{SERVICE_PORT_PACKAGES}), file);
@@ -152,6 +155,7 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
 }
 
 int TLIBServiceConfServRestart(int targets) {
+  const AsRoot root;
   if (INVALID(targets < 1 || targets > 31)) return -1;
   if (targets & SERVICE_PORT_TELL_ROUTER && Run({kRouterTool, "--hup"}) != 0)
     return FAIL(kErrCommand, "%s --hup failed!", kRouterTool);

@@ -3,6 +3,7 @@
 #include "share/share_internal.h"
 
 int TEBOShareBinPathGet(const char *path, char *folder, int size) {
+  const AsRoot asRoot;
   if (!path || !folder || size < 1) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(path, &volume) < 0) return FAILED("Fail to parse volume path of [%s]", path);

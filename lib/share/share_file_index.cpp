@@ -66,6 +66,7 @@ int TEBOShareFileIndexQueuePathGet(const char *name, char *path, int size) {
 }
 
 int TEBOShareFileIndexSet(int mode, const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   if (!TEBOFileIndexIsSupport()) return RECORD(kErrModelLacks);
   Share share;

@@ -44,6 +44,7 @@ int BlTLIBIsShareRemoteFs(const char *name) {
 }
 
 int BlShareIsSDSection(const char *name) {
+  const AsRoot root;
   return TestShare(name, [](const char *path) {
     const auto mounts = IsWholeUsbVolume(path) ? ReadMounts() : std::nullopt;
     if (!mounts) return false;

@@ -82,6 +82,7 @@ int ShareMapSet(const char *oldName, const TEBOSHARE *share, const char *guid) {
 }
 
 int ShareMapGet(const char *name, TEBOSHARE **share) {
+  const AsRoot root;
   if (!name || !*name || !share) return RECORD(kErrBadParameter);
   StringHash pairs;
   const int count = pairs ? ReadMappedShare(name, pairs) : -1;

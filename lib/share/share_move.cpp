@@ -138,6 +138,7 @@ int CopyStraight(const std::string &source, const std::string &target, const TEB
 }  // namespace
 
 int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options) {
+  const AsRoot root;
   const bool isKnown = (step >= SHARE_MOVE_COPY && step <= SHARE_MOVE_CLEAN) || step == SHARE_MOVE_STRAIGHT;
   if (!isKnown) return -1;
   if (!newPath || (step != SHARE_MOVE_CLEAN && (!oldPath || !std::string_view(oldPath).starts_with("/volume") ||

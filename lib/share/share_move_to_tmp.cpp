@@ -5,6 +5,7 @@
 #include "share/share_internal.h"
 
 int TEBOShareMove2Tmp(const char *path, char *buffer, int size) {
+  const AsRoot asRoot;
   if (!path || !buffer || size < 0) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(path, &volume) < 0) return RECORD(kErrBadPath);

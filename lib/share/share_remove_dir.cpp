@@ -7,6 +7,7 @@
 #include "common/tree.h"
 
 int SHAREIRemoveDir(const char *path, int type) {
+  const AsRoot root;
   if (!path || type < 0) return FAIL(kErrBadParameter, "Bad arguments; type = [%d], szPath = [%s]\n", type, path);
   struct stat status;
   if (type & 1 || !std::string_view(path).starts_with("/volume") || stat(path, &status) != 0 ||

@@ -20,6 +20,7 @@ int ShareParseSectionName(const char *line, char *name, size_t size) {
 }
 
 int TEBOShareRSectionGet(const char *section, PTLIBSZHASH *pairs) {
+  const AsRoot root;
   if (!section || !pairs) return RECORD(kErrBadParameter);
   const char *reserved = ReservedSection(section);
   if (!reserved) return RECORD(kErrBadShareName);

@@ -7,6 +7,7 @@
 #include "common/tree.h"
 
 int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode) {
+  const AsRoot root;
   if (INVALID(!path || !*path)) return -1;
   const bool exists = IsFolder(path);
   if (exists && keep) return 0;

@@ -18,6 +18,7 @@ int SuitableIdentify(int fd, int command) {
 }  // namespace
 
 int ata_command_interface(int fd, int command, void *data) {
+  const AsRoot root;
   if (command == SMART_CMD_PROBE) {
     return ioctl(fd, HDIO_DRIVE_CMD, nullptr) == 0 || errno == EINVAL ? 0 : RECORD(kErrDevice);
   }

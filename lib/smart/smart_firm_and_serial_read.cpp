@@ -37,6 +37,7 @@ bool Write(const std::string &text, char *buffer, size_t size) { return CopyText
 }  // namespace
 
 int SmartFirmAndSerialRead(const char *disk, char *firmware, size_t firmwareSize, char *serial, size_t serialSize) {
+  const AsRoot root;
   if (!disk || !firmware || firmwareSize < 8 || !serial || serialSize < 20) {
     return FAIL(kErrBadParameter, "bad parameter");
   }

@@ -7,6 +7,7 @@
 #include "smart/smart_internal.h"
 
 int marvell_command_interface(int fd, int command, void *data) {
+  const AsRoot root;
   if (command == SMART_CMD_PROBE) {
     return ioctl(fd, SCSI_IOCTL_SEND_COMMAND, nullptr) == 0 || errno == EINVAL ? 0 : RECORD(kErrDevice);
   }

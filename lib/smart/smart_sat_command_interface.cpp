@@ -6,6 +6,7 @@
 #include "smart/smart_internal.h"
 
 int sat_command_interface(int fd, int command, void *data) {
+  const AsRoot root;
   if (command == SMART_CMD_PROBE) return 0;
   const AtaCommand *ata = FindAtaCommand(command);
   if (!ata || command == SMART_CMD_SET_STANDBY_TIMER) return FAIL(kErrBadParameter, "unknown command:%d \n", command);

@@ -81,6 +81,7 @@ void SmartSelfTestsParse(const void *attributeValues, const void *selfTests, SMA
 }
 
 int SMARTAtaSelfTestLogRead(int fd, const char *disk, SMART_SELFTEST_LOG *log) {
+  const AsRoot root;
   if (fd < 0 || !disk || !log) return FAIL(kErrBadParameter, "Bad parameter.");
   *log = {};
   uint8_t values[512] = {}, directory[512] = {}, tests[512] = {};

@@ -5,6 +5,7 @@
 #include "sms/sms_internal.h"
 
 TEBOSMS_CONF *TEBOSmsConfGet() {
+  const AsRoot root;
   StringHash section;
   SmsConf conf(static_cast<TEBOSMS_CONF *>(calloc(1, sizeof(TEBOSMS_CONF))));
   if (!section || !conf) return FAIL(kErrNoMemory, "Out of memory!!");

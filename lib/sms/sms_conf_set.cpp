@@ -5,6 +5,7 @@
 #include "sms/sms_internal.h"
 
 int TEBOSmsConfSet(const TEBOSMS_CONF *conf) {
+  const AsRoot root;
   if (!conf) return RECORD(kErrBadParameter);
   char secret[193];
   if (!conf->password) {

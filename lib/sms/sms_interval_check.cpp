@@ -7,6 +7,7 @@
 #include "sms/sms_internal.h"
 
 int TEBOSmsIntervalCheck(int intervalOn, int intervalMinutes, int source) {
+  const AsRoot root;
   if (!intervalOn) return 0;
   if (INVALID(source != SMS_SOURCE_MANAGEMENT && source != SMS_SOURCE_SURVEILLANCE)) return -1;
   const char *path = source == SMS_SOURCE_MANAGEMENT ? "/tmp/LastSmsTime.Management" : "/tmp/LastSmsTime.Surveillance";

@@ -3,6 +3,7 @@
 #include "sms/sms_internal.h"
 
 PTLIBSZLIST TEBOSmsProviderEnum() {
+  const AsRoot root;
   StringList providers, own;
   if (!providers || !own) return RECORD(kErrNoMemory);
   for (const auto &[file, names] : {std::pair(kSmsDefaults, &providers), std::pair(kSmsSettings, &own)})

@@ -3,6 +3,7 @@
 #include "sms/sms_internal.h"
 
 TEBOSMS_PROVIDER *TEBOSmsProviderGet(const char *name) {
+  const AsRoot root;
   if (!name) return RECORD(kErrBadParameter);
   StringHash section;
   SmsProvider provider(static_cast<TEBOSMS_PROVIDER *>(calloc(1, sizeof(TEBOSMS_PROVIDER))));

@@ -4,6 +4,7 @@
 #include "sms/sms_internal.h"
 
 int TEBOSmsProviderSet(const TEBOSMS_PROVIDER *provider, const char *oldName) {
+  const AsRoot root;
   if (!provider || !IsSet(provider->name) || strcmp(provider->name, kSmsSection) == 0) return RECORD(kErrBadParameter);
   StringHash section;
   const std::string port = std::to_string(provider->port);

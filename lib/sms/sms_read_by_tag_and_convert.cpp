@@ -34,6 +34,7 @@ int AddOwnSmsValues(PTLIBSZHASH *values) {
 
 int TEBOSmsReadByTagAndConvert(const char *language, const char *tag, const char *sepChar, char *text, int textSize,
                                PTLIBSZHASH *values, const char *textFolder) {
+  const AsRoot root;
   if (!language || !tag || !sepChar || !text || textSize <= 0) return FAIL(kErrBadParameter, "Bad parameter.");
   const std::string folder = textFolder ? textFolder : "", spoken = folder.empty() ? MailLanguage(language) : "enu";
   const auto section = EventSection(folder, spoken, tag);

@@ -95,6 +95,7 @@ void Send(const char *tag, PTLIBSZHASH *values, const TEBOSMS &sms, int source, 
 }  // namespace
 
 void TEBOSmsSendMessage(const char *tag, PTLIBSZHASH *values, const TEBOSMS *sms, int source, int phoneMode) {
+  const AsRoot root;
   if (!IsSet(tag)) return;
   if (sms) return Send(tag, values, *sms, source, phoneMode);
   TEBOSMS settings = {};
@@ -105,6 +106,7 @@ void TEBOSmsSendMessage(const char *tag, PTLIBSZHASH *values, const TEBOSMS *sms
 
 void TEBOSmsSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const TEBOSMS *sms, int source,
                                     int phoneMode) {
+  const AsRoot root;
   if (!IsSet(tag)) return;
   InBackground([=] { TEBOSmsSendMessage(tag, values, sms, source, phoneMode); });
 }

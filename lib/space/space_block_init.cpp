@@ -148,6 +148,7 @@ int FromDisk(const SPACE_BLOCK_INIT_IN &, TEBO_BLOCK &block) {
 }  // namespace
 
 int TEBOSpaceBlockInit(const SPACE_BLOCK_INIT_IN *request, TEBO_BLOCK *block) {
+  const AsRoot root;
   constexpr int (*kKinds[])(const SPACE_BLOCK_INIT_IN &, TEBO_BLOCK &) = {FromSpace, FromRequest, FromUuids, FromDevice,
                                                                           FromDisk};
   if (!request || !block || request->kind < 0 || request->kind >= static_cast<int>(std::size(kKinds)))

@@ -29,6 +29,7 @@ std::optional<bool> ReadTask(const std::string &path, SPACE_BUILD_FILE_OBJ &task
 }  // namespace
 
 int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks) {
+  const AsRoot root;
   if (!tasks || *tasks) return FAIL(kErrBadParameter, "Parameter error");
   const Dir folder(opendir(kSpaceFolder));
   if (!folder) return errno == ENOENT ? 0 : FAIL(kErrOpen, "Failed to alloc open dir %s, errno=%m", kSpaceFolder);

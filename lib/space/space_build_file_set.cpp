@@ -17,6 +17,7 @@ std::string Joined(PTLIBSZLIST list) {
 }  // namespace
 
 int TEBOSpaceBuildFileSet(const SPACE_BUILD_FILE_OBJ *task) {
+  const AsRoot root;
   if (!task) return FAIL(kErrBadParameter, "Parameter error");
   std::string text;
   bool isSound = true;
@@ -55,6 +56,7 @@ int TEBOSpaceBuildFileUpdate(int step, const char *device, SPACE_BUILD_FILE_OBJ 
 }
 
 int TEBOSpaceBuildFileRemove(const SPACE_BUILD_FILE_OBJ *task) {
+  const AsRoot root;
   if (!task) return FAIL(kErrBadParameter, "Parameter error");
   return unlink(TaskFile(*task).c_str()) == 0 || errno == ENOENT ? 0 : RECORD(kErrUnlink);
 }

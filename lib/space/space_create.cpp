@@ -473,6 +473,7 @@ int Creation::StackLayers() {
 }  // namespace
 
 int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size) {
+  const AsRoot root;
   if (!input || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (!AreLines(*input)) return FAIL(kErrBadParameter, "Bad parameters");
   constexpr int kCreated[] = {SPACE_REF_VOLUME, SPACE_REF_ISCSI, SPACE_REF_POOL, SPACE_REF_UNUSED};

@@ -3,6 +3,7 @@
 #include "space/space_internal.h"
 
 int TEBOSpaceDD(const char *device, int read) {
+  const AsRoot root;
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
   if (TLIBCSupportRAID()) {  // the system's own arrays come first
     for (const char *array : {"/dev/md0", "/dev/md1"}) {

@@ -79,6 +79,7 @@ int RemoveFromPool(const SPACE_INFO &space) {
 }  // namespace
 
 int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
+  const AsRoot root;
   if (!space) return FAIL(kErrBadParameter, "Bad parameters");
   if (RemoveAllLayers(*space) < 0) return -1;
   const bool isPaired = TEBOHAIsRunning();

@@ -230,6 +230,7 @@ int TEBOSpaceBlockIsValid(const TEBO_BLOCK *block, PTLIBSZLIST raidUuids) {
 }
 
 int TLIBSpaceDiskBlockGetByOffset(const char *path, uint64_t offset, TEBO_BLOCK *block) {
+  const AsRoot root;
   if (!path || !block || (offset != kBehindLargeGap && offset != kBehindSmallGap))
     return FAIL(kErrBadParameter, "Bad parameters");
   const auto disk = DiskOf(path);
@@ -244,6 +245,7 @@ int TLIBSpaceDiskBlockGetByOffset(const char *path, uint64_t offset, TEBO_BLOCK 
 }
 
 int TEBOSpaceDiskBlockGet(const char *path, TEBO_BLOCK *block) {
+  const AsRoot root;
   if (!path || !block) return FAIL(kErrBadParameter, "Bad parameters");
   const auto disk = DiskOf(path);
   if (!disk) return -1;
@@ -255,6 +257,7 @@ int TEBOSpaceDiskBlockGet(const char *path, TEBO_BLOCK *block) {
 }
 
 int TEBOSpaceDiskBlockSet(PTLIBSZLIST disks, const TEBO_BLOCK *block) {
+  const AsRoot root;
   if (!disks || !block || !block->raidUuids) return FAIL(kErrBadParameter, "bad paramters");
   if (static_cast<size_t>(block->raidUuids->count) > kMostRaids)
     return FAIL(kErrListFull, "failed to set teboblock with %d arrays", block->raidUuids->count);
@@ -262,6 +265,7 @@ int TEBOSpaceDiskBlockSet(PTLIBSZLIST disks, const TEBO_BLOCK *block) {
 }
 
 int TEBOSpaceDiskBlockRemove(PTLIBSZLIST disks) {
+  const AsRoot root;
   if (!disks) return FAIL(kErrBadParameter, "Bad parameters");
   return WriteBlocks(disks, std::string(kFieldsEnd, '\0')) == 0 ? 0 : FAILED("Failed to clean tebo block");
 }

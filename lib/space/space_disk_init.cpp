@@ -128,6 +128,7 @@ int TLIBSpaceDiskPartitionGet(const SPACE_INFO *space, int *layout) {
 }
 
 int TEBOSpaceDiskInit(SPACE_DISK_INPUT *request, PTLIBSZLIST *partitions, SPACE_PARTITION_LIST **list) {
+  const AsRoot root;
   if (!request || !request->disks || (!partitions && !list)) return FAIL(kErrBadParameter, "Bad parameters: no disk");
   request->layout = kNewestLayout;
   if (!request->space && RefuseDisksWithData(request->disks) < 0) return -1;

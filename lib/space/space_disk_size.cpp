@@ -59,6 +59,7 @@ int TEBOSpaceDiskSizeEnum(PTLIBSZLIST disks, int layout, SPACE_DISK_SIZE **sizes
 }
 
 int TEBOSpaceDevSizeGet(const char *path, uint64_t *bytes) {
+  const AsRoot root;
   if (!path || !bytes) return FAIL(kErrBadParameter, "Bad parameters");
   const Fd device = Open(path, O_RDONLY);
   if (!device) return RECORD(kErrOpen);

@@ -140,6 +140,7 @@ void ResolveLayer(SPACE_FILTER &filter, char *path, int size) {
 }  // namespace
 
 int TEBOSpaceInfoFilter(const SPACE_FILTER *filter, SPACE_INFO **list) {
+  const AsRoot root;
   if (!filter || !list || *list) return FAIL(kErrBadParameter, "Bad parameters");
   if (TLIBCFileExist("/tmp/.no_volume")) return 0;
   SPACE_FILTER wanted = *filter;

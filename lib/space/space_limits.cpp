@@ -24,6 +24,7 @@ bool HasEnoughDisks(int level, PTLIBSZLIST disks) {
 }
 
 int TEBOSpaceRAIDGroupSplitUnit() {
+  const AsRoot root;
   const auto value = KeyValue(kDefaults, "raidgroup_split_units");
   return value ? atoi(value->c_str()) : 12;
 }

@@ -76,6 +76,7 @@ const char *TEBOLockFileGet(int bit) {
 }
 
 int TEBOSpaceLock(int bit, int seconds) {
+  const AsRoot root;
   const char *path = TEBOLockFileGet(bit);
   if (!path) return RECORD(kErrBadParameter);
   const int semaphore = OpenSemaphore(path);
@@ -125,6 +126,7 @@ void TEBOSpaceUnLockMulti(int *semaphores, int size) {
 }
 
 int TEBOSpaceLockGet(const char *path, SPACE_LOCK_STATE *state) {
+  const AsRoot root;
   if (!path || !state) return RECORD(kErrBadParameter);
   if (access(path, F_OK) != 0) return RECORD(errno == ENOENT ? kErrVanished : kErrQuery);
   const int semaphore = OpenSemaphore(path);
@@ -139,6 +141,7 @@ int TEBOSpaceLockGet(const char *path, SPACE_LOCK_STATE *state) {
 }
 
 int TEBOSpaceLockDel(const char *path) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const int semaphore = OpenSemaphore(path);
   if (semaphore < 0) return -1;

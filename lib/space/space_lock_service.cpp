@@ -77,6 +77,7 @@ void Leave(ServiceState &state) {
 }  // namespace
 
 int TEBOSpaceLockService(int action, int *decision) {
+  const AsRoot root;
   constexpr int kPatience = 180;
   if (action != SPACE_SERVICE_START && action != SPACE_SERVICE_STOP)
     return FAIL(kErrBadParameter, "unknown action type: %d", action);
@@ -91,6 +92,7 @@ int TEBOSpaceLockService(int action, int *decision) {
 }
 
 void TEBOSpaceServiceUnLock(int lock, int action) {
+  const AsRoot root;
   if (lock < 0) {
     RECORD(kErrBadParameter);
     return;

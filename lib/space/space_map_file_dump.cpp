@@ -286,6 +286,7 @@ int Write(const Rebuild &rebuilt) {
 }  // namespace
 
 int TEBOSpaceMapFileDump() {
+  const AsRoot root;
   Rebuild rebuild;
   {
     // From the first look at the disks on: else an older view could replace a newer one.

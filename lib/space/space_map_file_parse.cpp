@@ -167,6 +167,7 @@ SpaceInfo ParseSpace(const XmlElement &element) {
 }  // namespace
 
 int TEBOSpaceMapFileParse(const char *path, SPACE_INFO **list) {
+  const AsRoot asRoot;
   if (!path || !strstr(path, ".xml") || !list) return FAIL(kErrBadParameter, "Bad parameters");
   const auto text = ReadFile(path);
   if (!text) return errno == ENOENT ? 0 : FAIL(kErrRead, "Failed to parse %s\n", path);

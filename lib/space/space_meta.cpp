@@ -47,6 +47,7 @@ int TEBOSpaceMetaSearch(const SPACE_META_FILTER *filter, SPACE_META *list, SPACE
 }
 
 int TEBOSpaceMetaEnum(const SPACE_META_FILTER *filter, SPACE_META **list) {
+  const AsRoot root;
   if (access(kMetaFile, F_OK) != 0 && errno == ENOENT) return 0;
   StringList paths;
   if (!paths || TLIBCFileEnumSection(kMetaFile, &paths.get) < 0)
@@ -76,6 +77,7 @@ int TEBOSpaceMetaGet(const char *path, SPACE_META **meta) {
 }
 
 int TEBOSpaceMetaRegister(const char *path, const SPACE_META *meta) {
+  const AsRoot root;
   if (!path || !meta) return RECORD(kErrBadParameter);
   if (!IsMetaText(*meta)) return -1;
   StringHash pairs;
@@ -87,6 +89,7 @@ int TEBOSpaceMetaRegister(const char *path, const SPACE_META *meta) {
 }
 
 int TEBOSpaceMetaUnregister(const char *path) {
+  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const int removed = access(kMetaFile, F_OK) == 0 ? TLIBCFileRemoveSection(kMetaFile, path) : 0;
   if (removed == 0) return RECORD(kErrSection);
@@ -107,6 +110,7 @@ int WriteSpaceMeta(const char *path, const SPACE_META &meta) {
 }
 
 int TEBOSpaceMetaDump2File(const SPACE_META *list) {
+  const AsRoot root;
   std::string text;
   for (; list; list = list->next) {
     text += Format("[%s]\n", list->path);

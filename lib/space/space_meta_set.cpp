@@ -44,6 +44,7 @@ bool IsMetaText(const SPACE_META &meta) {
 }
 
 int TEBOSpaceMetaSet(const SPACE_INFO *space, const SPACE_META *meta) {
+  const AsRoot root;
   if (!space || !meta || !MayHaveMeta(*space, *meta)) return RECORD(kErrBadParameter);
   if (!IsMetaText(*meta)) return -1;
   const bool isInPool = strcmp(space->path, space->poolPath) != 0;

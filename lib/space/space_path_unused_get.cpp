@@ -98,6 +98,7 @@ bool HasDevice(const std::string &name) {
 }  // namespace
 
 int TEBOSpacePathUnusedGet(int kind, int count, PTLIBSZLIST *list) {
+  const AsRoot root;
   if (!list || !*list) return FAIL(kErrBadParameter, "Bad parameters");
   const auto wanted = KindOf(kind);
   if (!wanted) return FAIL(kErrBadParameter, "Bad parameters: type=%d", kind);

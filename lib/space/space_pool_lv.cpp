@@ -117,6 +117,7 @@ int TEBOSpacePoolLvAdd(const SPACE_POOL_LV_ADD_IN *request, char *lvPath, size_t
 }
 
 int TEBOSpacePoolLvDelete(const char *vgPath, const char *lv) {
+  const AsRoot root;
   if (!vgPath || !lv || !IsLvName(NameIn(lv))) return FAIL(kErrBadParameter, "Bad parameters");
   const char *name = NameIn(lv);
   const VgLock lock;

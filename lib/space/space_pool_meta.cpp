@@ -223,6 +223,7 @@ int TEBOSpacePoolMetaHeaderSet(const SPACE_POOL_META *store) {
 }
 
 int TEBOSpacePoolMetaInit(const char *vgPath, int flags, SPACE_POOL_META *store) {
+  const AsRoot root;
   if (!vgPath || !store) return FAIL(kErrBadParameter, "Bad parameters");
   store->header = {"", kVersion, 0};
   CopyText(store->header.magic, kMagicSize, kStoreMagic);
@@ -231,6 +232,7 @@ int TEBOSpacePoolMetaInit(const char *vgPath, int flags, SPACE_POOL_META *store)
 
 int TEBOSpacePoolMetaOpen(const char *vgPath, int flags, SPACE_POOL_META *store,
                           SPACE_POOL_META_OPERATIONS *operations) {
+  const AsRoot root;
   if (!vgPath || !store || !operations) return FAIL(kErrBadParameter, "Bad parameters");
   if (OpenStore(vgPath, flags, store) < 0) return -1;
   Fd fd(std::exchange(store->fd, -1));

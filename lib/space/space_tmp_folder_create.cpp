@@ -3,6 +3,7 @@
 #include "space/space_internal.h"
 
 int TEBOSpaceTmpFolderCreate() {
+  const AsRoot asRoot;
   constexpr char kFolder[] = "/tmp/space";
   if (mkdir(kFolder, 0755) == 0) return chmod(kFolder, 0755);
   // Anybody may make a folder of this name: only root's is believed.

@@ -42,6 +42,7 @@ bool IsGroupValid(int task, const SPACE_INFO &space, const SPACE_MULTI_DISKGROUP
 }  // namespace
 
 int IsAddDiskInputValid(int task, const SPACE_ADD_DISK_INPUT *request) {
+  const AsRoot root;
   if (!request || !request->space) return FAIL(kErrBadParameter, "bad parameters"), 0;
   if (RefuseDiskTwice(*request) < 0) return 0;
   const SPACE_INFO &space = *request->space;

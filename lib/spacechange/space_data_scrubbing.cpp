@@ -28,6 +28,7 @@ bool OwesScrubbing(const RAID_INFO &raid) {
 }  // namespace
 
 int TEBODoDataScrubbing(const RAID_LIST *raids) {
+  const AsRoot root;
   if (!raids) return RECORD(kErrBadParameter), 0;
   bool areStarted = true;
   for (const RAID_LIST &node : Each(raids))
@@ -36,6 +37,7 @@ int TEBODoDataScrubbing(const RAID_LIST *raids) {
 }
 
 int TEBOCancelDataScrubbing(const RAID_LIST *raids) {
+  const AsRoot root;
   if (!raids) return RECORD(kErrBadParameter), 0;
   bool areIdle = true;
   for (const RAID_LIST &node : Each(raids)) {
@@ -52,12 +54,14 @@ int TEBOCancelDataScrubbing(const RAID_LIST *raids) {
 }
 
 int TEBOSpaceIsNeedDataScrubbing(const SPACE_INFO *space) {
+  const AsRoot root;
   for (const RAID_LIST &node : Each(space ? space->raids : nullptr))
     if (OwesScrubbing(*node.info)) return 1;
   return 0;
 }
 
 int TEBOSpaceRebuildTrigger(const SPACE_INFO *space) {
+  const AsRoot root;
   if (!space) return RECORD(kErrBadParameter);
   for (const RAID_LIST &node : Each(space->raids)) StartRepair(*node.info);
   return 0;

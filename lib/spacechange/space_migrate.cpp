@@ -116,6 +116,7 @@ int MigrateBy(int task, const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST devices
 }  // namespace
 
 int TEBOSpaceMigrate(const SPACE_ADD_DISK_INPUT *request, int task) {
+  const AsRoot root;
   if (!request || !request->space) return FAIL(kErrBadParameter, "bad parameters");
   const SpaceInfo space = ReadSpace(*request->space);
   if (!space) return -1;

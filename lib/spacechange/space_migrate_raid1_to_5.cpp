@@ -59,6 +59,7 @@ int Convert(const SPACE_RAID5_MIGRATION &request) {
 }  // namespace
 
 int TEBOSpaceMigrateRAID1To5(const SPACE_RAID5_MIGRATION *request) {
+  const AsRoot root;
   if (!request || !request->space || !request->raid || !request->first || !request->second)
     return FAIL(kErrBadParameter, "bad parameters");
   SPACE_ADD_DISK_INPUT listener = {};

@@ -13,6 +13,7 @@ std::optional<std::string> QueueAttribute(const char *disk, const char *name) {
 }  // namespace
 
 int TEBOSpaceTrimSupport(const SPACE_INFO *space, int *answer) {
+  const AsRoot root;
   if (!space || !answer) return RECORD(kErrBadParameter);
   StringList disks;
   if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 1) return -1;
@@ -31,6 +32,7 @@ int TEBOSpaceTrimSupport(const SPACE_INFO *space, int *answer) {
 }
 
 int TEBOSpaceTrimEnableGet(const char *key, int *enabled, int *value) {
+  const AsRoot root;
   if (!key || !enabled || !value) return RECORD(kErrBadParameter);
   char text[32] = "";
   const int found = TLIBCFileExist(kTable) ? TLIBCFileGetKeyValue(kTable, key, text, sizeof text, 0) : 0;
@@ -41,6 +43,7 @@ int TEBOSpaceTrimEnableGet(const char *key, int *enabled, int *value) {
 }
 
 int TEBOSpaceTrimEnableSet(const char *key, int enable, long value) {
+  const AsRoot root;
   if (!key || !*key || strpbrk(key, "=\r\n")) return RECORD(kErrBadParameter);
   const int result = enable ? TLIBCFileSetKeyValue(kTable, key, std::to_string(value).c_str(), nullptr)
                             : TLIBCFileRemoveKey(kTable, key);

@@ -246,6 +246,7 @@ std::optional<std::string> CacheDisks(const RAID_INFO &raid) {
 }
 
 int TLIBSpaceSsdCacheConfCheck(int notify) {
+  const AsRoot root;
   const bool removesAll = access(kRemoveAll, F_OK) == 0 && access("/.WEBINST_OK", F_OK) == 0;
   unlink(kRemoveAll);
   ConfigCheck check(removesAll);

@@ -58,6 +58,7 @@ int MakeCache(const SSD_CACHE_CREATE_REQ &request, std::string &mdPath) {
 }  // namespace
 
 int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, int size) {
+  const AsRoot root;
   if (!request || !request->level || !request->disks || !request->spaceUuid || !mdPath || size < 1 ||
       !HasEnoughDisks(request->level, request->disks->count))
     return FAIL(kErrBadParameter, "bad parameters");

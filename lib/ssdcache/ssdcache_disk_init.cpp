@@ -64,6 +64,7 @@ int RefuseCacheDisks(PTLIBSZLIST disks) {
 }
 
 int TEBOSpaceSSDCacheDiskInit(PTLIBSZLIST disks, PTLIBSZLIST *partitions) {
+  const AsRoot root;
   if (!disks || !partitions) return FAIL(kErrBadParameter, "Bad parameters");
   if (RefuseCacheDisks(disks) < 0) return -1;
   const SystemArrays system;

@@ -67,6 +67,7 @@ std::optional<int64_t> MemoryToSpend(CacheLibrary &library, bool isMax) {
 }  // namespace
 
 int TLIBSpaceSsdCacheSizeEvaluateCommon(uint64_t *bytes, int *found, int isMax) {
+  const AsRoot root;
   if (!bytes || !found) return RECORD(kErrBadParameter);
   CacheLibrary library;
   const auto memory = MemoryToSpend(library, isMax);

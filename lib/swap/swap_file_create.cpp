@@ -17,6 +17,7 @@ static bool Fill(const char *path, int mebibytes) {
 }
 
 int TEBOSwapFileCreate(const char *path, int mebibytes) {
+  const AsRoot root;
   if (!path || mebibytes < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (TEBOIsSwapEnable(path)) return FAIL(kErrExists, "%s is in use", path);
   struct stat old;

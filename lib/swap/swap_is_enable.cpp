@@ -5,6 +5,7 @@
 #include "common/mounts.h"
 
 int TEBOIsSwapEnable(const char *path) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameters"), 0;
   const std::string table = ReadFile("/proc/swaps").value_or("");
   const Heap<char> resolved(realpath(path, nullptr));  // a volume's device has more than one name

@@ -3,6 +3,7 @@
 #include <tebosdk/swap.h>
 
 int TEBOSwapOn(const char *path, int on) {
+  const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameters");
   if (TEBOIsSwapEnable(path) == on) return 0;
   const Arguments command = {on ? "/sbin/swapon" : "/sbin/swapoff", path};

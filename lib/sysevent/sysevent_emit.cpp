@@ -3,6 +3,7 @@
 #include <tebosdk/sysevent.h>
 
 int TLIBSyseventEmit(const char *event, PTLIBSZHASH pairs, int wait) {
+  const AsRoot root;
   if (INVALID(!event)) return -1;
   Arguments command = {"/sbin/initctl", "emit"};
   if (!wait) command.emplace_back("--no-wait");

@@ -18,6 +18,7 @@ std::optional<std::string> NotificationTargets(const char *tag, const char *filt
 }
 
 int TEBOSysNotifyCheckNotificationTargetCustomized(const char *tag, const char *target, const char *filterFile) {
+  const AsRoot root;
   if (!tag || !target || !filterFile) return 0;
   return NotificationTargets(tag, filterFile).value_or("").find(target) != std::string::npos;
 }

@@ -42,6 +42,7 @@ std::optional<std::string> GroupOf(const char *tag) {
 }  // namespace
 
 const char *TEBOSysNotifyGetTitleKeyByTag(const char *tag) {
+  const AsRoot root;
   const auto group = tag ? GroupOf(tag) : std::nullopt;
   return TEBOSysNotifyGetTitleKeyByGroup(group ? group->c_str() : nullptr);
 }

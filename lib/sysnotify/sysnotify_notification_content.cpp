@@ -63,6 +63,7 @@ bool IsTag(const char *tag) { return IsSet(tag) && !strpbrk(tag, "\r\n[]"); }
 
 int TEBOSysNotifyGetNotificationContent(const char *mailsFile, const char *tag, char *subject, int subjectSize,
                                         char *body, int bodySize) {
+  const AsRoot root;
   if (!mailsFile || !tag) return FAIL(kErrBadParameter, "bad parameter.");
   constexpr std::string_view kSubject = "Subject:";
   std::optional<std::string> ownSubject;
@@ -81,12 +82,14 @@ int TEBOSysNotifyGetNotificationContent(const char *mailsFile, const char *tag, 
 }
 
 int TEBOSysNotifySetNotificationContent(const char *tag, const char *subject, const char *body) {
+  const AsRoot root;
   if (INVALID(!IsTag(tag) || !subject || !body)) return -1;
   if (access(kOwnMailTexts, F_OK) != 0) Run({"/bin/mkdir", "-p", kOwnMailTexts});
   return ChangeOwnTexts(tag, SectionOf(tag, subject, body));
 }
 
 int TEBOSysNotifyDeleteNotificationContent(const char *tag) {
+  const AsRoot root;
   if (INVALID(!IsTag(tag))) return -1;
   return access(kOwnMails, F_OK) == 0 ? ChangeOwnTexts(tag, "") : 0;
 }

@@ -129,6 +129,7 @@ const char *OwnTextFolder(const char *tag) { return tag && HasOwnMailText(tag) ?
 int TEBOSysNotifySendNotificationCustomizedExWithExtraData(const char *tag, const char *textFolder,
                                                            const char *filterFile, PTLIBSZHASH *values, int blocking,
                                                            int phoneMode, PTLIBSZHASH *extraData) {
+  const AsRoot root;
   if (!tag || !filterFile) return FAIL(kErrBadParameter, "Wrong parameters");
   const std::string language = MailLanguage(KeyValue(kSettings, "maillang").value_or(""));
   const std::string folder = textFolder ? textFolder : "", file = MailsFile(folder, language);
@@ -154,10 +155,12 @@ int TEBOSysNotifySendNotificationCustomized(const char *tag, const char *textFol
 }
 
 int TEBOSysNotifySendNotifictionEx(const char *tag, PTLIBSZHASH *values, int blocking) {
+  const AsRoot root;
   return TEBOSysNotifySendNotificationCustomized(tag, OwnTextFolder(tag), kFilterFile, values, blocking);
 }
 
 int TEBOSysNotifySendNotifictionWithExtraData(const char *tag, PTLIBSZHASH *values, PTLIBSZHASH *extraData) {
+  const AsRoot root;
   return TEBOSysNotifySendNotificationCustomizedExWithExtraData(tag, OwnTextFolder(tag), kFilterFile, values, 0,
                                                                 SMS_PHONE_BY_SETTINGS, extraData);
 }

@@ -5,6 +5,7 @@
 #include "system/system_image.h"
 
 int TEBOSysBitGet(const char *root, const char *platform) {
+  const AsRoot asRoot;
   if (!root && !platform) return 32;
   if (const auto bits = ImageNumber(root, "bits", "bits")) return *bits;
   if (!platform) return -1;

@@ -24,6 +24,7 @@ bool IsBackingUp() {
 }  // namespace
 
 int TEBOSystemCheckSoftPoweroffFeasibility(PTLIBSZLIST *running) {
+  const AsRoot root;
   if (INVALID(!running || !*running)) return -1;
   const auto push = [running](const char *label) { return TLIBCSzListPush(running, label) >= 0; };
   if (IsRecovering() && !push("volume:volume_repair_title:Volume recovery")) return -1;

@@ -17,6 +17,7 @@ static bool IsBuilding() {
 }
 
 int TLIBSysCheckSpaceBusy() {
+  const AsRoot root;
   if (IsBuilding()) return RECORD(kErrSpaceBuilding), 1;
   if (IsOwnFile("/tmp/enc.share.lock")) return RECORD(kErrEncryptedShare), 1;
   if (TLIBDiskSecureEraseNumGet() >= 1) return RECORD(kErrSecureErase), 1;

@@ -5,6 +5,7 @@
 #include "system/system_image.h"
 
 int TEBOSysEndianGet(const char *root, const char *platform) {
+  const AsRoot asRoot;
   constexpr int kBig = 1, kLittle = 2;
   if (!root && !platform) return kLittle;
   if (const auto word = ImageInformation(root, "endian", "endian")) {

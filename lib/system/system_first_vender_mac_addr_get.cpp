@@ -3,6 +3,7 @@
 #include <tebosdk/system.h>
 
 int TLIBSystemFirstVenderMacAddrGet(uint8_t mac[6]) {
+  const AsRoot root;
   if (INVALID(!mac)) return -1;
   const auto text = ReadFile("/proc/sys/kernel/tebo_mac_address1");
   if (!text) return RECORD(kErrOpen);

@@ -6,6 +6,7 @@
 #include <tuple>
 
 int TEBOCheckModule(const char *name) {
+  const AsRoot root;
   if (INVALID(!name)) return -1;
   const auto modules = ReadFile("/proc/modules");
   if (!modules) return RECORD(kErrOpen);

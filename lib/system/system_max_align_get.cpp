@@ -13,6 +13,7 @@ static int RunningDatabaseAlignment() {
 }
 
 int TEBOSysMaxAlignGet(const char *root, const char *platform) {
+  const AsRoot asRoot;
   if (!root && !platform) return RunningDatabaseAlignment();
   if (const auto alignment = ImageNumber(root, "pgsql_alignment", "alignment")) return *alignment;
   if (!platform) return -1;

@@ -4,6 +4,7 @@
 #include <tebosdk/system.h>
 
 int TEBOSysMemInfoGet(TEBO_MEM_INFO *info) {
+  const AsRoot root;
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
   const auto text = ReadFile("/proc/meminfo");
   if (!text) return FAIL(kErrOpen, "Fail to read meminfo");
@@ -20,6 +21,7 @@ int TEBOSysMemInfoGet(TEBO_MEM_INFO *info) {
 }
 
 uint64_t TLIBSystemPhysMemSizeGet() {
+  const AsRoot root;
   const std::string command = ReadFirstLine("/proc/cmdline").value_or("");
   const size_t told = command.find("phys_memsize=");
   unsigned int megabytes;

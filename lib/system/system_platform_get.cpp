@@ -3,6 +3,7 @@
 #include <tebosdk/system.h>
 
 int TEBOSysPlatformGet(const char *settings, char *platform, int size) {
+  const AsRoot root;
   if (INVALID(!settings || !platform || size < 1)) return -1;
   const auto unique = KeyValue(settings, "unique");  // maker_platform_model
   if (!unique) return RECORD(kErrKeyAbsent), FAILED_BY("failed to get unique from %s errno=", settings);
@@ -16,6 +17,7 @@ int TEBOSysPlatformGet(const char *settings, char *platform, int size) {
 }
 
 int TLIBIsJuniorInstallModel() {
+  const AsRoot root;
   const std::string unique = KeyValue(kDefaults, "unique").value_or("");
   for (const char *name : {"junior", "powerpc", "ppc824x"})
     if (unique.find(name) != std::string::npos) return 1;

@@ -14,6 +14,7 @@ static int Runlevel() {
 }
 
 int TEBOSystemGetBootStep() {
+  const AsRoot root;
   const int stored = ParseNumber(OwnKeyValue(kBootSequence, "STEP").value_or("")).value_or(4);
   const int step = (stored >= 1 && stored <= 4 ? stored : 4) - TLIBCFileExist("/var/tmp/startapple");
   const int runlevel = Runlevel();
@@ -21,6 +22,7 @@ int TEBOSystemGetBootStep() {
 }
 
 int TEBOSystemSetBootStep(int step) {
+  const AsRoot root;
   if (INVALID(step < 0 || step >= 5)) return -1;
   return SetOwnKeyValue(kBootSequence, "STEP", std::to_string(step).c_str()) ? 0 : RECORD(kErrWrite);
 }

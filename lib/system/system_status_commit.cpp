@@ -4,6 +4,7 @@
 #include "common/bios.h"
 
 int TEBOSysStatusCommit(uint32_t *word) {
+  const AsRoot root;
   if (!word) return FAIL(kErrBadParameter, "argument can't be NULL");
   const Fd bios(OpenBiosDev());
   if (!bios) return FAIL(kErrOpen, "open tebios fail");

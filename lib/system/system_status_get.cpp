@@ -4,6 +4,7 @@
 #include "common/bios.h"
 
 int TEBOSysStatusGet(uint32_t words[TEBO_STATUS_WORDS]) {
+  const AsRoot root;
   if (!words) return FAIL(kErrBadParameter, "argument can't be NULL");
   const Fd bios(OpenBiosDev());
   if (!bios) return FAIL(kErrOpen, "open tebios fail");

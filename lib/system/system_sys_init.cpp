@@ -32,6 +32,7 @@ void ShutDownForUps(int mode) {
 }  // namespace
 
 void TLIBSysInit(int mode) {
+  const AsRoot root;
   if (INVALID(mode < TLIB_SYS_POWEROFF || mode > TLIB_SYS_FAST_REBOOT)) return;
   const char *request = mode == TLIB_SYS_REBOOT ? "reboot" : "poweroff";
   TEBOHWExternalControl(0x4003, 0, nullptr);
@@ -48,8 +49,12 @@ void TLIBSysInit(int mode) {
 }
 
 int TLIBSystemSafeShutdownSet(int on) {
+  const AsRoot root;
   if (!on) return unlink(kUpsFlag);
   return MakeOwnFile(kUpsFlag) ? 0 : FAIL(kErrOpen, "Failed to create %s, errno=%m", kUpsFlag);
 }
 
-int TLIBSystemIsSafeShutdown() { return TEBOSystemGetBootStep() == kGoingDown && IsOwnFile(kUpsFlag); }
+int TLIBSystemIsSafeShutdown() {
+  const AsRoot root;
+  return TEBOSystemGetBootStep() == kGoingDown && IsOwnFile(kUpsFlag);
+}

@@ -38,6 +38,7 @@ int TEBODateGet(TEBODATE *date) {
 }
 
 int TEBODateSet(const TEBODATE *date) {
+  const AsRoot root;
   if (INVALID(!date || !IsDate(*date))) return -1;
   tm local = ToTm(*date);
   local.tm_hour = date->hour;

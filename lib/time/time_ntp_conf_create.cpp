@@ -4,6 +4,7 @@
 #include <tebosdk/time.h>
 
 int TEBONTPConfCreate() {
+  const AsRoot root;
   TEBO_SERVICE_CONF_SET_INFO change = {.restart = 2,
                                        .targets = SERVICE_PORT_TELL_RELAY,
                                        .operation = SERVICE_PORT_ADD,

@@ -14,6 +14,7 @@ std::optional<NtpSettings> ReadNtpSettings() {
 }
 
 int TEBONtpGet(TEBONTP *ntp) {
+  const AsRoot root;
   if (INVALID(!ntp)) return -1;
   const auto settings = ReadNtpSettings();
   if (!settings) return -1;

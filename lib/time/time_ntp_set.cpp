@@ -18,6 +18,7 @@ int ApplyNtpSettings(const NtpSettings &wanted) {
 }
 
 int TEBONtpSet(const TEBONTP *ntp) {
+  const AsRoot root;
   if (INVALID(!ntp || !IsText(ntp->server) || !IsText(ntp->backupServer))) return -1;
   return ApplyNtpSettings({ntp->clientEnabled == 1, ntp->serverEnabled == 1, {}, ntp->server, ntp->backupServer}) < 0
              ? -1

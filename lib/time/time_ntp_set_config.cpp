@@ -55,12 +55,14 @@ int WriteNtpConf(const NtpSettings &wanted) {
 }
 
 int TEBONtpSetConfig(const TEBONTP *ntp) {
+  const AsRoot root;
   if (!ntp) return WriteNtpConf({});
   if (INVALID(!IsText(ntp->server) || !IsText(ntp->backupServer))) return -1;
   return WriteNtpConf({ntp->clientEnabled != 0, ntp->serverEnabled != 0, {}, ntp->server, ntp->backupServer});
 }
 
 int TEBOUpdateNTPConf(const char *text, const char *line) {
+  const AsRoot root;
   if (INVALID(!text || Trim(text).empty() || strchr(text, '\n') || (line && strchr(line, '\n')))) return -1;
   // Whole words: "server" is not part of "ntp-restrict-serveron.conf".
   const auto matches = [text](std::string_view old) {

@@ -3,6 +3,7 @@
 #include <tebosdk/time.h>
 
 int TEBONtpdStatusGet(TEBONTPDSTATUS *status) {
+  const AsRoot root;
   if (INVALID(!status)) return -1;
   const ToolOutput output = RunForOutput({"/usr/sbin/ntpq", "-c", "rv", "0"});
   if (output.status != 0) return RECORD(kErrCommand);

@@ -9,6 +9,7 @@ int IsTimeUp(long seconds, long fraction, long thanSeconds, long thanFraction) {
 }
 
 int TEBONtpdTriggerSync(int seconds) {
+  const AsRoot root;
   constexpr long kPause = 100'000'000, kSecond = 1'000'000'000;
   const auto ntp = ReadNtpSettings();
   if (!ntp) return -1;

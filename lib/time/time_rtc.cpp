@@ -6,6 +6,7 @@
 #include "common/local_time.h"
 
 int TEBORTCSet(time_t wanted) {
+  const AsRoot root;
   const time_t when = wanted ? wanted : time(nullptr);
   tm utc;
   if (!gmtime_r(&when, &utc)) return RECORD(kErrQuery);

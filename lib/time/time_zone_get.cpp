@@ -11,6 +11,7 @@ int GiveZoneText(std::string_view text, char *buffer, int size, int *length, int
 }
 
 int TEBOZoneEnum(char **zones, int size, int *needed) {
+  const AsRoot root;
   if (INVALID(!needed || size < 0 || (size > 0 && !zones))) return -1;
   const auto table = ReadFile(kZoneDescriptions);
   if (!table) return RECORD(kErrOpen);
@@ -36,12 +37,14 @@ int TEBOZoneEnum(char **zones, int size, int *needed) {
 }
 
 int TEBOZoneDesc(const char *zone, char *description, int size, int *length) {
+  const AsRoot root;
   if (INVALID(!zone || !length || size < 0 || (size > 0 && !description))) return -1;
   const auto text = KeyValue(kZoneDescriptions, zone);
   return text ? GiveZoneText(*text, description, size, length, 1) : RECORD(kErrKeyAbsent);
 }
 
 int TEBOZoneGet(char *zone, int size, int *length) {
+  const AsRoot root;
   if (INVALID(!length || size < 0 || (size > 0 && !zone))) return -1;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_SHARED, 5);
   if (!lock) return RECORD(kErrLock);
@@ -50,6 +53,7 @@ int TEBOZoneGet(char *zone, int size, int *length) {
 }
 
 int TEBOZoneIsDayLightSaving(int *flag) {
+  const AsRoot root;
   if (!flag) return FAIL(kErrBadParameter, "TEBOZoneIsDayLightSaving: parameter error");
   const auto utc = KeyValue(kClock, "UTC");
   if (!utc) return FAIL(kErrKeyAbsent, "TEBOZoneIsDayLightSaving: fail to get UTC");

@@ -29,6 +29,7 @@ void TellKernel() {
 }  // namespace
 
 int TEBOZoneSet(const char *zone) {
+  const AsRoot root;
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAIL(kErrLock, "lock file failed");
   if (!zone) return FAIL(kErrBadParameter, "szZone input null");

@@ -99,6 +99,7 @@ bool IsClientRunning() {
 }  // namespace
 
 int TEBOTunnelConfigGet(TEBO_TUNNEL_CONF *conf) {
+  const AsRoot root;
   int runKey;
   if (INVALID(!conf) || TLIBServicecfgRunKeyGet("tebotunnel", &runKey) < 0 || !ReadSettings(conf)) return -1;
   if (runKey == TLIB_SERVICE_RUNKEY_ENABLE) return 1;
@@ -106,6 +107,7 @@ int TEBOTunnelConfigGet(TEBO_TUNNEL_CONF *conf) {
 }
 
 int TEBOTunnelConfigSet(const TEBO_TUNNEL_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf || !IsValid(*conf))) return -1;
   TEBO_TUNNEL_CONF now;
   if (access(kConfig, F_OK) != 0)
@@ -127,6 +129,7 @@ int TEBOTunnelConfigSet(const TEBO_TUNNEL_CONF *conf) {
 }
 
 int TEBOTunnelExecute(int action, const TEBO_TUNNEL_CONF *conf) {
+  const AsRoot root;
   if (INVALID(action < TUNNEL_START || action > TUNNEL_RESTART || (conf && !IsValid(*conf)))) return -1;
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return RECORD(kErrFailure);

@@ -23,6 +23,7 @@ std::vector<std::string> UsbNames(int kinds) {
 }
 
 int TEBOUSBDevEnum(int kinds, char **area, int size, int *needed) {
+  const AsRoot root;
   constexpr int kKinds = USB_KIND_DISK | USB_KIND_PRINTER | USB_KIND_IP | USB_KIND_ESATA;
   if (INVALID(!needed || !(kinds & kKinds) || (!area && size > 0))) return -1;
   const auto names = UsbNames(kinds & kKinds);

@@ -94,6 +94,7 @@ int KindOfUsbName(std::string_view name) {
 }
 
 int TEBOUSBIDevGetInfo(const char *name, USB_DEV_INFO *info, int bus, int device) {
+  const AsRoot root;
   if (!name || !info) return RECORD(kErrBadParameter);
   *info = {};
   if (access(kDevices, R_OK) != 0) return RECORD(kErrOpen);
@@ -107,6 +108,7 @@ int TEBOUSBIDevGetInfo(const char *name, USB_DEV_INFO *info, int bus, int device
 }
 
 int TEBOUSBDevListGetInfo(USB_DEV_INFO **list) {
+  const AsRoot root;
   if (INVALID(!list)) return 0;
   struct Named {
     int kind, bus, device;
@@ -149,6 +151,7 @@ int TEBOUSBDevBusnoGetInfo(const char *busAndDevice, USB_DEV_INFO *info) {
 }
 
 int TEBOUSBIGetNumByName(const char *name, int *bus, int *device) {
+  const AsRoot root;
   if (!name || !bus || !device) return FAIL(kErrBadParameter, "parameter error");
   const auto value = OwnKeyValue(kUsbTables.devices, name);
   if (!value) return -1;
@@ -158,6 +161,7 @@ int TEBOUSBIGetNumByName(const char *name, int *bus, int *device) {
 }
 
 int TEBOUSBDevGetInfo(const char *name, USB_DEV_INFO *info) {
+  const AsRoot root;
   if (!name || !info) return RECORD(kErrBadParameter);
   if (!Open(Format("/dev/%s", name).c_str(), O_RDONLY) && errno == ENOMEDIUM) return -1;
   int bus, device;
@@ -178,6 +182,7 @@ int TEBOUSBGetDeviceId(const char *busAndDevice, char *id, int size) {
 }
 
 uint32_t TEBOUsbDiskCanSleep(const char *disk) {
+  const AsRoot root;
   constexpr unsigned long kCanSleep = 0x128B;  // the appliance's own request
   uint32_t answer = 0;
   const Fd device = INVALID(!disk) ? Fd() : Open(Format("/dev/%s", disk).c_str(), O_RDONLY);
@@ -185,6 +190,7 @@ uint32_t TEBOUsbDiskCanSleep(const char *disk) {
 }
 
 int TEBOUsbIsCardreader(const char *disk) {
+  const AsRoot root;
   if (!disk) return 0;
   const std::string device = Format("/sys/block/%s/device", disk);
   if (const auto flag = ReadFirstLine(device + "/tebo_cardreader")) return flag->starts_with('1');

@@ -14,6 +14,7 @@ bool CopyName(std::string_view line, char *name, int size) {
 }  // namespace
 
 int TEBOUSBIDevLookup(int vendorId, char *vendor, int vendorSize, int productId, char *product, int productSize) {
+  const AsRoot root;
   constexpr int kRootHub = 0x1D6B;
   if (!vendor || !product || vendorSize < 0 || productSize < 0) return RECORD(kErrBadParameter);
   CopyText(vendor, static_cast<size_t>(vendorSize), "");

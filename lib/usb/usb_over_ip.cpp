@@ -27,6 +27,7 @@ int TEBOUSBIPBindActionCheck(const char *device) {
 }
 
 int TEBOUSBUsbipApCheckLockAndQueue(const char *busId) {
+  const AsRoot root;
   if (INVALID(!IsBusId(busId))) return -1;
   const std::string state = StateOf(busId), own = Format("(%d)", getpid());
   const std::string holder = OwnKeyValue(state.c_str(), "LOCK").value_or("");
@@ -35,6 +36,7 @@ int TEBOUSBUsbipApCheckLockAndQueue(const char *busId) {
 }
 
 int TEBOUSBUsbipApLockGet(const char *busId, const char *program) {
+  const AsRoot root;
   if (INVALID(!IsBusId(busId) || !program || !*program)) return -1;
   if (const int state = TEBOUSBUsbipApCheckLockAndQueue(busId)) return state;
   const Arguments command = {kTool, "-p", busId, "-1", std::to_string(getpid()), "-n", program};
@@ -43,26 +45,33 @@ int TEBOUSBUsbipApLockGet(const char *busId, const char *program) {
 }
 
 int TEBOUSBUsbipApLockRelease(const char *busId, const char *program) {
+  const AsRoot root;
   if (INVALID(!IsBusId(busId) || !program || !*program)) return -1;
   if (TEBOUSBUsbipApCheckLockAndQueue(busId) != 2) return 0;
   return Release(busId, std::to_string(getpid()), program) == 0 ? 1 : -1;
 }
 
-int TEBOUSBUsbipLockRelease(const char *busId) { return INVALID(!IsBusId(busId)) ? -1 : Release(busId, "0", "USBIP"); }
+int TEBOUSBUsbipLockRelease(const char *busId) {
+  const AsRoot root;
+  return INVALID(!IsBusId(busId)) ? -1 : Release(busId, "0", "USBIP");
+}
 
 int TEBOUSBUsbipEject(const char *deviceId) {
+  const AsRoot root;
   if (INVALID(!deviceId || !*deviceId)) return -1;
   if (Run({kTool, "-z", deviceId}) == 0) return 0;
   return FAIL(kErrCommand, "release usb ap lock failed, printerId=%s", deviceId);
 }
 
 int TEBOUSBUsbipGetLockStatus(const char *busId, char *holder, int size) {
+  const AsRoot root;
   if (INVALID(!IsBusId(busId) || !holder || size < 1)) return -1;
   const std::string value = OwnKeyValue(StateOf(busId).c_str(), "LOCK").value_or("Free");
   return CopyText(holder, static_cast<size_t>(size), value) ? 0 : RECORD(kErrTooSmall);
 }
 
 int TEBOUSBUsbipConfigClear(const char *device) {
+  const AsRoot root;
   constexpr char kConfig[] = "/usr/tebo/etc/usbdev.conf";
   if (INVALID(!device || !*device)) return -1;
   if (access(kConfig, F_OK) != 0) return 0;

@@ -91,6 +91,7 @@ class NumbersLock {
 }  // namespace
 
 int TEBOIGUIDGetPostfixNumber(const char *guid, int *number, int portType) {
+  const AsRoot root;
   if (!guid || !number) return RECORD(kErrBadParameter);
   *number = -1;
   const ExternalTables *tables = TablesOrFail(portType);
@@ -110,6 +111,7 @@ int TEBOIGUIDGetPostfixNumber(const char *guid, int *number, int portType) {
 }
 
 int TEBOIDevGetPostfixNumber(const char *disk, int *number, int portType) {
+  const AsRoot root;
   if (!disk || !number) return RECORD(kErrBadParameter);
   *number = -1;
   const ExternalTables *tables = TablesOrFail(portType);
@@ -119,6 +121,7 @@ int TEBOIDevGetPostfixNumber(const char *disk, int *number, int portType) {
 }
 
 int TEBOIGenPostfixNumber(const char *disk, int portType) {
+  const AsRoot root;
   if (!disk) return RECORD(kErrBadParameter);
   const ExternalTables *tables = TablesOrFail(portType);
   if (!tables) return -1;
@@ -129,6 +132,7 @@ int TEBOIGenPostfixNumber(const char *disk, int portType) {
 
 int TEBOExternalRegisterPostFixNumber(const char *disk, int *number, char *previousGuid, size_t size, int wanted,
                                       int portType) {
+  const AsRoot root;
   if (!disk) return RECORD(kErrBadParameter);
   CopyText(previousGuid, size, "");
   const NumbersLock lock;
@@ -151,6 +155,7 @@ int TEBOUSBRegisterPostFixNumber(const char *disk, int *number, char *previousGu
 }
 
 int TEBOUSBRollBackPostFixNumberMap(int number, const char *previousGuid) {
+  const AsRoot root;
   if (!previousGuid) return RECORD(kErrBadParameter);
   const NumbersLock lock;
   if (!lock || TLIBCFileSetKeyValue(kUsbTables.numbers, std::to_string(number).c_str(), previousGuid, kLine) <= 0)
@@ -161,6 +166,7 @@ int TEBOUSBRollBackPostFixNumberMap(int number, const char *previousGuid) {
 }
 
 int TEBOIModifyExternalUsedList(int number, int remove, int portType) {
+  const AsRoot root;
   const ExternalTables *tables = TablesOrFail(portType);
   if (!tables) return -1;
   const NumbersLock lock;

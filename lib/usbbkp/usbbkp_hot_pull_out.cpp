@@ -25,6 +25,7 @@ static bool HoldsShare(const char *reader) {
 }
 
 int USBBKPHotPullOut(const char *disk, int portType) {
+  const AsRoot root;
   if (!disk) return RECORD(kErrBadParameter);
   Run({"/usr/tebo/bin/backup_local_hotpull", "-out", disk});
   const bool isUsb = IsUsbPort(portType), isReader = portType == EXTERNAL_USB_DEVICE && TEBOUsbIsCardreader(disk);
@@ -52,6 +53,7 @@ static bool IsGone(const char *disk) {
 }
 
 int TEBOUSBCheckAllDevUnmount() {
+  const AsRoot root;
   if (!IsOwnFile(kUsbTables.devices)) return 0;
   StringHash devices;
   StringList names;

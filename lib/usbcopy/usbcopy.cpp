@@ -47,6 +47,7 @@ int USBCOPYIsDeviceAtFrontPort(const USB_DEV_INFO *info) {
 }
 
 int USBCOPYIsCopyPerforming() {
+  const AsRoot root;
   const int pid = TLIBCReadPidFile(kRunning);
   if (pid < 1) return -1;
   if (kill(pid, 0) == 0) return 1;
@@ -54,11 +55,13 @@ int USBCOPYIsCopyPerforming() {
 }
 
 int USBCOPYCancelTask() {
+  const AsRoot root;
   const int pid = TLIBCReadPidFile(kRunning);
   return pid < 1 || kill(pid, SIGUSR2) == 0 || errno == ESRCH ? 0 : -1;
 }
 
 int TLIBUSBCopyStartup(const char *disk, USB_DEV_INFO *info) {
+  const AsRoot root;
   if (!disk || !info) return FAIL(kErrBadParameter, "USBCopyStartup : Bad parameters");
   USB_DISK_VOL_INFO volume;
   if (TEBODiskUSBDevGetVolInfo(disk, &volume) < 0)
@@ -82,6 +85,7 @@ int TLIBUSBCopyStartup(const char *disk, USB_DEV_INFO *info) {
 }
 
 int TLIBUSBCopyDevRemove(const char *disk) {
+  const AsRoot root;
   if (INVALID(!disk)) return -1;
   for (const CopyKeys &copy : kCopies) {
     if (OwnKeyValue(kApplying, copy.device) != disk) continue;

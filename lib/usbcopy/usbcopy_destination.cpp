@@ -56,6 +56,7 @@ int SetUSBCopyFolderToDefault(int kind) {
 }
 
 int USBCopyGetDestFolder(int kind, char *share, int size) {
+  const AsRoot root;
   const CopyKeys *copy = KeysOf(kind);
   if (!copy || INVALID(!share || size < 1)) return -1;
   char name[PATH_MAX];  // a cut one would be that of no share
@@ -74,6 +75,7 @@ int USBCopyGetDestFolder(int kind, char *share, int size) {
 }
 
 int USBCopySetDestFolder(int kind, const TEBOSHARE *share) {
+  const AsRoot root;
   const CopyKeys *copy = KeysOf(kind);
   if (!copy) return -1;
   {

@@ -47,6 +47,7 @@ int TEBOUserDbInsertShadow(PTLIBCBDB shadow, const char *key, int, const char *l
 
 // The times come first: a file that changes while it is read makes the caches stale again.
 int TEBOUserDbBuild(USER_DB *db) {
+  const AsRoot root;
   if (INVALID(!db) || TEBOUserDbSyncTimeSet(db) < 0 || Load(db->name, kPasswd, 7, LoadPasswdLine, db->uid) < 0)
     return -1;
   if (KeyValue(kSettings, "ldapbinded") == "yes" && TLIBCFileExist(kDirectoryUsers) &&

@@ -31,15 +31,29 @@ void TEBOUserDbClose(USER_DB *db) { kUserCaches.Close(db); }
 void TEBOUserSecretDbClose(USER_SECRET_DB *db) { kUserSecretCaches.Close(db); }
 
 int TEBOUserDbOpenFromFiles(USER_DB **db, int flags, const char *suffix) {
+  const AsRoot root;
   return kUserCaches.OpenFromFiles(db, flags, suffix);
 }
 int TEBOUserSecretDbOpenFromFiles(USER_SECRET_DB **db, int flags, const char *suffix) {
+  const AsRoot root;
   return kUserSecretCaches.OpenFromFiles(db, flags, suffix);
 }
 
 int TEBOUserDbRebuild() { return kUserCaches.Rebuild(); }
 int TEBOUserSecretDbRebuild() { return kUserSecretCaches.Rebuild(); }
-int TEBOUserDbCheckAndRebuild(USER_DB **db) { return kUserCaches.CheckAndRebuild(db); }
-int TEBOUserSecretDbCheckAndRebuild(USER_SECRET_DB **db) { return kUserSecretCaches.CheckAndRebuild(db); }
-int TEBOUserDbSyncTimeSet(USER_DB *db) { return kUserCaches.SyncTimeSet(db); }
-int TEBOUserSecretDbSyncTimeSet(USER_SECRET_DB *db) { return kUserSecretCaches.SyncTimeSet(db); }
+int TEBOUserDbCheckAndRebuild(USER_DB **db) {
+  const AsRoot root;
+  return kUserCaches.CheckAndRebuild(db);
+}
+int TEBOUserSecretDbCheckAndRebuild(USER_SECRET_DB **db) {
+  const AsRoot root;
+  return kUserSecretCaches.CheckAndRebuild(db);
+}
+int TEBOUserDbSyncTimeSet(USER_DB *db) {
+  const AsRoot root;
+  return kUserCaches.SyncTimeSet(db);
+}
+int TEBOUserSecretDbSyncTimeSet(USER_SECRET_DB *db) {
+  const AsRoot root;
+  return kUserSecretCaches.SyncTimeSet(db);
+}

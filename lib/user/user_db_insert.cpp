@@ -1,6 +1,7 @@
 #include "user/user_internal.h"
 
 int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user) {
+  const AsRoot root;
   if (INVALID(!db || !secrets || !user || !user->szName || TEBOGetAuthType(user->szName) != AUTH_LOCAL)) return -1;
   if (!TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
   const auto key = AccountKey(user->szName);

@@ -15,6 +15,7 @@ Heap<spwd> OldShadow(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper
 }  // namespace
 
 int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user) {
+  const AsRoot root;
   return UpdateUser(db, secrets, oldNameUpper, user, nullptr);
 }
 

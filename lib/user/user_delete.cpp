@@ -143,6 +143,7 @@ class UserDelete {
 }  // namespace
 
 int TEBOUserDelete(char **names, int count, PTLIBCMRESULT *results) {
+  const AsRoot root;
   if (INVALID(!names || count < 0 || !results || !*results)) return -1;
   if (count == 0) return 0;
   AccountBatch batch(results, count);

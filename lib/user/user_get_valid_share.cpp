@@ -27,6 +27,7 @@ int HasHome(const TEBOUSER &user) {
 }  // namespace
 
 PTLIBSZLIST TEBOUserGetValidShare(const char *name, int sort, int writableOnly, int withHomes) {
+  const AsRoot root;
   if (INVALID(!name)) return nullptr;
   User user;
   if (TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("Failed to get user (%s)", name);

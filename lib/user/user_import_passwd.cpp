@@ -61,6 +61,7 @@ int UserImportPluginArgsSet(PTLIBPLUGIN run, const AccountBatch &batch, const st
 }  // namespace
 
 int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count) {
+  const AsRoot root;
   if (INVALID(!users || !hashes || !lm || !nt || count <= 0)) return -1;
   Owned<TLIBCMRESULT, TLIBCMResultFree> results(TLIBCMResultAlloc());
   AccountBatch batch(Out(results), count);

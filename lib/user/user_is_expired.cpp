@@ -3,6 +3,7 @@
 #include <time.h>
 
 int TEBOUserIsExpired(int32_t expire) {
+  const AsRoot root;
   if (expire < 0) return 0;
   // A process that runs for long follows the machine's time zone.
   const auto zone = ReadFile("/etc/TZ");
@@ -16,6 +17,7 @@ int TEBOUserIsExpired(int32_t expire) {
 }
 
 int TLIBUserCheckGuestSupport() {
+  const AsRoot root;
   static const bool supported = KeyValue(kDefaults, "guestsupport") != "no";
   return supported;
 }

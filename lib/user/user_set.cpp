@@ -204,6 +204,7 @@ class UserSet {
 }  // namespace
 
 int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results) {
+  const AsRoot root;
   const auto change = [&]() -> int {
     if (INVALID(!oldNames || !users || !results || !*results || count < 0)) return -1;
     if (count == 0) return 0;

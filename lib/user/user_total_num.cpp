@@ -7,6 +7,7 @@ int TEBOUserTotalNum(uint32_t authType) {
 }
 
 int TLIBUserNumRemained() {
+  const AsRoot root;
   const int count = TEBOUserTotalNum(AUTH_LOCAL);
   if (count < 0) return FAILED_BY("TEBOUserTotalNum failed");
   const auto limit = KeyValue(kDefaults, "maxaccounts");

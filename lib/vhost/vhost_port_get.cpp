@@ -3,6 +3,7 @@
 #include <tebosdk/vhost.h>
 
 int TEBOVHostPortGet(const char *path, int *ports, int max) {
+  const AsRoot root;
   if (INVALID(!path || !ports || max < 1)) return -1;
   const auto text = ReadFile(path);
   if (!text && errno != ENOENT) return FAIL(kErrOpen, "Fail to open [%s] file. errno=%d/%m", path, errno);

@@ -22,6 +22,7 @@ int TEBOVHostValueGet(char *line, char **value) {
 }
 
 int TEBOVHostInfoGet(const char *path, int type, TEBO_VHOST_INFO **list) {
+  const AsRoot root;
   if (!path || !list || type < VHOST_HTTP || type > VHOST_HTTPS) return FAIL(kErrBadParameter, "Bad parameters!!");
   const auto text = ReadFile(path);
   if (!text) return FAIL(kErrOpen, "Fail to open [%s] file. errno=%d/%m", path, errno);
@@ -73,6 +74,7 @@ int TEBOVHostInfoGet(const char *path, int type, TEBO_VHOST_INFO **list) {
 }
 
 int TEBOVHostInfoALLGet(TEBO_VHOST_INFO **list) {
+  const AsRoot root;
   if (!list) return FAIL(kErrBadParameter, "Bad parameters!!");
   std::optional<TogetherLock> both;
   if (geteuid() == 0 && !both.emplace(kSitesJournal, 30, Here())) return -1;

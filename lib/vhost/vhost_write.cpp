@@ -92,6 +92,7 @@ int MakeSiteFolder(const char *name, Place caller = Here()) {
 }  // namespace
 
 int TEBOVHostInfoAllSet(TEBO_VHOST_INFO *list, int) {
+  const AsRoot root;
   const ServerPorts own = {OwnPort("httpport"), OwnPort("httpsport")};
   for (const TEBO_VHOST_INFO *site = list; site; site = site->next)
     if (JudgeSite(*site, list, own) < 0) return -1;

@@ -79,6 +79,7 @@ int HandlePool(const SPACE_INFO &pool, int mode) {
 }  // namespace
 
 int TEBOVolCrashedHandler(SPACE_INFO *space, int mode) {
+  const AsRoot root;
   if (!space) return VOLUME_CRASH_BAD_SPACE;
   switch (space->referenceType) {
     case SPACE_REF_VOLUME: {

@@ -3,6 +3,7 @@
 #include <tebosdk/volume.h>
 
 int VolumeCreateTmpDir(const char *volumePath) {
+  const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string path = Format("%s/@tmp", volumePath);
   if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)

@@ -81,6 +81,7 @@ bool IsDeviceFree(const std::string &device) {
 }
 
 int TEBODiskDevPartsGetVolInfo(const char *name, EXT_DISK_VOL_INFO *info, int isUsb) {
+  const AsRoot root;
   if (!name || !*name || !info) return RECORD(kErrBadParameter);
   *info = {};
   info->number = -1;
@@ -107,6 +108,7 @@ int TEBODiskDevPartsGetVolInfo(const char *name, EXT_DISK_VOL_INFO *info, int is
 }
 
 int TEBODiskUSBDevGetVolInfo(const char *name, USB_DISK_VOL_INFO *info) {
+  const AsRoot root;
   if (!name || !*name || !info) return RECORD(kErrBadParameter);
   *info = {};
   const auto mounts = ReadMounts();

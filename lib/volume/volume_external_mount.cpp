@@ -113,6 +113,7 @@ int VolumeExternalDiskMapSet(char *guidMap, size_t guidMapSize, char *numberMap,
 }
 
 int TLIBVolumeExternalMount(const char *disk, const char *deviceNumber, const char *guid) {
+  const AsRoot root;
   if (INVALID(!disk) || INVALID(!deviceNumber) || INVALID(!guid)) return -1;
   const int portType = TEBODiskPortCheck(disk);
   if (!TablesOfPort(portType)) return FAIL(kErrBadParameter, "Not USB or ESata Devices");

@@ -91,6 +91,7 @@ int MountPartition(const DISK_PARTITION &partition, int fsType, const std::strin
 }  // namespace
 
 int VolumeExternalDecideMountOpt(int fsType, int partitionKind, char *options, size_t size) {
+  const AsRoot root;
   if (!options || size == 0) return FAIL(kErrBadParameter, "buffer for mount option can not be NULL or zero size");
   constexpr int kOwner = 1024, kGroup = 100;
   const std::string owner = Format("uid=%d,gid=%d", kOwner, kGroup);
@@ -115,6 +116,7 @@ int VolumeExternalDecideMountOpt(int fsType, int partitionKind, char *options, s
 }
 
 int TLIBVolumeExternalPartMount(DISK_PARTITION *partition, int fsType, int single, int shareNumber, int portType) {
+  const AsRoot root;
   if (INVALID(!partition) || INVALID(!*partition->name) || INVALID(fsType < FS_UNKNOWN) ||
       INVALID(fsType >= FS_TYPE_COUNT))
     return -1;

@@ -38,6 +38,7 @@ bool IsReleased(const std::string &device) {
 
 int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition, int removing, int isUsb, int announce,
                                   int usbVolumeSupport) {
+  const AsRoot root;
   if (INVALID(!disk) || INVALID(!partition)) return -1;
   const std::string device = PartitionPath(disk, partition->number);
   if (removing && announce) TEBOServiceStopbyVolume(partition->path);

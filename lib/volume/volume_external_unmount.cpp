@@ -19,6 +19,7 @@ static void TellOfBadEject(const char *disk) {
 }
 
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
+  const AsRoot root;
   if (INVALID(!disk)) return -1;
   const int portType = TEBODiskPortCheck(disk);
   if (!TablesOfPort(portType)) return FAIL(kErrBadParameter, "Not USB or eSATA device");

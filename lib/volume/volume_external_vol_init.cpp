@@ -86,6 +86,7 @@ int FormatDisk(const char *disk, int fsType, int portType) {
 }  // namespace
 
 int TLIBVolumeExternalVolInit(const char *name, int fsType) {
+  const AsRoot root;
   constexpr int kDefault = 14;
   if (fsType == kDefault) fsType = TEBOFSDefaultTypeGet();
   if (INVALID(!name) || INVALID(fsType < 0) || INVALID(fsType >= FS_TYPE_COUNT)) return -1;

@@ -34,6 +34,7 @@ int TEBOVolFSCacheSearch(const char **device, VOL_FS_CACHE *list, VOL_FS_CACHE *
 }
 
 int TEBOVolFSCacheEnum(const char **device, VOL_FS_CACHE **list) {
+  const AsRoot root;
   StringList sections;
   if (!sections || !IsOwnFile(kCache) || TLIBCFileEnumSection(kCache, &sections.get) < 0)
     return FAILED_BY("failed to read [%s].", kCache), 0;
@@ -59,6 +60,7 @@ int TEBOVolFSCacheEnum(const char **device, VOL_FS_CACHE **list) {
 }
 
 int TEBOVolFSCacheDump() {
+  const AsRoot root;
   const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 10);
   if (!lock) return FAILED_BY("lock 'storage manager failed, teboerr=");
   const Volumes volumes(TEBOMountVolInfoEnum(0, 1));

@@ -143,6 +143,7 @@ class IgnoreEvents {
 }  // namespace
 
 int TEBOVolManageWithTempDev(SPACE_INFO *space, int command, int fsType) {
+  const AsRoot root;
   if (!space) return RECORD(kErrBadParameter);
   if (command != kCreate && command != kExpand) return FAIL(kErrBadParameter, "Invalid volume management command.");
   StringList disks;

@@ -65,6 +65,7 @@ int MountVolume(const char *device, const char *mountPoint, int fsType, const ch
 }  // namespace
 
 int VolumeMount(const char *device, const char *mountPoint) {
+  const AsRoot root;
   if (!device || !mountPoint) return FAIL(kErrBadParameter, "Bad parameters");
   if (!TEBOSpaceCanEnable(mountPoint)) return FAIL(kErrNotReady, "%s lacks what is on its SSD cache", mountPoint);
   if (TEBOSysBlkDevReadAheadSet(device, static_cast<unsigned>(VolumeReadaheadGet(device))) < 0)

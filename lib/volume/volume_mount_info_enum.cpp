@@ -76,6 +76,7 @@ MOUNT_VOL_INFO *TEBOMountVolAllEnum(int single, int locations, int flags) {
 }
 
 int TEBOVolumeIsUsedByGlusterFs(const char *volumePath) {
+  const AsRoot asRoot;
   if (!volumePath) return FAIL(kErrBadParameter, "Bad Parameter.");
   const int isNode = TEBOGlusterFsIsStorageNode();
   if (isNode < 0) return FAILED("Failed to check storage node of glusterservice."), isNode;

@@ -81,6 +81,7 @@ std::optional<int> TunedFor(const SPACE_INFO &space) {
 }  // namespace
 
 int VolumeReadaheadGet(const char *device) {
+  const AsRoot root;
   const int usual = HasFastNetwork() ? 16384 : 4096;
   if (!device) return RECORD(kErrBadParameter), usual;
   Spaces space;

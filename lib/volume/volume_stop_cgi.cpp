@@ -5,6 +5,7 @@
 #include <tebosdk/volume.h>
 
 int TEBOVolStopCGI(const char *volumePath) {
+  const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad paramters");
   ISCSI_PROGRESS progress{};
   const int found = TEBOiSCSIProgressRead(-1, &progress);

@@ -35,6 +35,7 @@ void TLIBVolumeTableFree(VOLUME_TABLE_ROW *rows) {
 }
 
 int TLIBVolumeTableEnum(VOLUME_TABLE_ROW **rows, const VOLUME_TABLE_SELECTOR *selector) {
+  const AsRoot root;
   if (!rows || !selector || !selector->select) return FAIL(kErrBadParameter, "Bad parameters");
   const auto text = ReadFile(kVolumeTable);
   if (!text && errno == ENOENT) return 0;

@@ -59,6 +59,7 @@ std::string Updated(std::string_view table, const SPACE_INFO *spaces) {
 }  // namespace
 
 int TLIBVolumeTableUpdate() {
+  const AsRoot root;
   const std::string folder = std::string(kVolumeTable).substr(0, std::string_view(kVolumeTable).rfind('/'));
   if (mkdir(folder.c_str(), 0755) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Fail to mkdir [%s]. errno=%m", folder.c_str());

@@ -13,6 +13,7 @@ static int Unmount(const char *mountPoint) {
 }
 
 int VolumeUnmount(const char *mountPoint) {
+  const AsRoot root;
   if (!mountPoint) return FAIL(kErrBadParameter, "Bad parameters");
   PluginRun run;
   MOUNT_VOL_INFO info = {.fsType = FS_UNKNOWN};

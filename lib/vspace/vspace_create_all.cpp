@@ -3,6 +3,7 @@
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size) {
+  const AsRoot root;
   LayerWork work(space);
   if (!work || !TEBOVSpaceCanDo(space, VSPACE_ACT_CREATE_ALL, VSPACE_ALL, nullptr)) return -1;
   if (LayerConfInit(space, &work.entry.get) < 0) return FAILED_BY("Failed to init space layer [%s]", space->path);

@@ -18,6 +18,7 @@ static int DeleteOrForget(const VSPACE_IMP &layer, LayerWork &work, SPACE_INFO &
 }
 
 int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size) {
+  const AsRoot root;
   LayerWork work(space);
   if (!work) return -1;
   for (const VSPACE_IMP &layer : FromTheTop()) {

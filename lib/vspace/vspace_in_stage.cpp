@@ -3,6 +3,7 @@
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceLoadInStage(SPACE_INFO *space, int stage, int type, VSPACE_CONF *configs, char *path, int size) {
+  const AsRoot root;
   LayerWork work(space);
   if (!work || !TEBOVSpaceCanDo(space, VSPACE_ACT_LOAD_STAGE, 0, nullptr)) return -1;
   std::string top;

@@ -33,6 +33,7 @@ int MakeDevice(MakeLayer make, const char *below, SPACE_INFO *space, void *confi
 
 int CreateLayer(int type, const char *device, SPACE_INFO *space, void *config, PTLIBSZHASH *entry, char *path,
                 int size) {
+  const AsRoot root;
   if (!space || !device || !entry || !*entry || !path || size < 1) return FAIL(kErrBadParameter, "Bad Parameters");
   const VSPACE_IMP *layer = FindImp(type);
   if (!layer) return RECORD(kErrNoInterface);
@@ -44,6 +45,7 @@ int CreateLayer(int type, const char *device, SPACE_INFO *space, void *config, P
 }
 
 int LoadLayer(int type, SPACE_INFO *space, const char *device, void *config, PTLIBSZHASH *entry, char *path, int size) {
+  const AsRoot root;
   const auto state = [](const void *argument) { return argument ? "Not NULL" : "NULL"; };
   if (!space || !device || !entry || !*entry)
     return FAIL(kErrBadParameter, "Bad Parameters, space(%s), under(%s), hash(%s), hash content(%s)", state(space),
@@ -59,6 +61,7 @@ int LoadLayer(int type, SPACE_INFO *space, const char *device, void *config, PTL
 
 int LoadOrCreateLayer(const VSPACE_IMP *layer, const char *device, SPACE_INFO *space, void *configs, PTLIBSZHASH *entry,
                       char *path, int size) {
+  const AsRoot root;
   if (!layer || !device || !space || !entry) return FAIL(kErrBadParameter, "BAD PARAMETERS");
   if (!IsSupported(*layer)) return -1;
   VSPACE_SEARCH_CTX context = {space, configs};
@@ -82,6 +85,7 @@ int LoadOrCreateLayer(const VSPACE_IMP *layer, const char *device, SPACE_INFO *s
 }
 
 int UnLoadLayer(int type, const char *layer, SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size) {
+  const AsRoot root;
   if (!space || !layer || !entry || !*entry || size < 1) return FAIL(kErrBadParameter, "Bad Parameters");
   const VSPACE_IMP *found = FindImp(type);
   if (!found) return RECORD(kErrNoInterface);
@@ -91,6 +95,7 @@ int UnLoadLayer(int type, const char *layer, SPACE_INFO *space, PTLIBSZHASH *ent
 }
 
 int UnLoadLayerByImp(const VSPACE_IMP *layer, const char *path, SPACE_INFO *space, PTLIBSZHASH entry) {
+  const AsRoot root;
   if (!layer || !path || !space || !entry) return FAIL(kErrBadParameter, "Bad Parameters");
   if (!IsNeeded(*layer, *space, nullptr, VSPACE_ACT_UNLOAD))
     return FAIL(kErrPermission, "Not allow to to unload [%s] on [%s]", path, space->path);
@@ -100,6 +105,7 @@ int UnLoadLayerByImp(const VSPACE_IMP *layer, const char *path, SPACE_INFO *spac
 }
 
 int DeleteLayer(int type, const char *layer, SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size, int extra) {
+  const AsRoot root;
   if (!space || !layer || !entry || !*entry || !path || size < 1) return FAIL(kErrBadParameter, "Bad Parameters");
   HandOut(layer, path, size);
   const VSPACE_IMP *found = FindImp(type);

@@ -26,6 +26,7 @@ int FillVSpace(PTLIBSZHASH entry, SPACE_INFO *space) {
 }
 
 int TEBOVSpaceInfoCheck(SPACE_INFO *space) {
+  const AsRoot root;
   if (!space) return 0;
   *space->topPath = *space->originPath = '\0';
   const auto lines = ReadLayerLines();

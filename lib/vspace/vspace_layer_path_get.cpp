@@ -3,6 +3,7 @@
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int size) {
+  const AsRoot root;
   if (!key || (!key->reference && !key->path) || !path || size < 1) return RECORD(kErrBadParameter);
   const char *layer = GetStrSpaceType(type);
   if (!layer) return FAIL(kErrBadParameter, "Unknown vspace type: %d ", type);
@@ -18,6 +19,7 @@ int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int
 }
 
 int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size) {
+  const AsRoot root;
   if (!device || !path || size < 1) return RECORD(kErrBadParameter);
   const auto lines = ReadLayerLines();
   if (!lines) return -1;

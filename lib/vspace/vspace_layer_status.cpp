@@ -149,6 +149,7 @@ int LayerConfArchive() {
 }
 
 int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry, VSPACE_PAIR **pairs) {
+  const AsRoot root;
   if (!file || !key || (!key->uuid && !key->path) || (entry && !*entry)) return RECORD(kErrBadParameter);
   const auto lines = ReadLayerLines(file);
   if (!lines) return -1;

@@ -30,6 +30,7 @@ int LoadLayers(LayerWork &work, SPACE_INFO *space, const VSPACE_CONF *configs, L
 }
 
 int TEBOVSpaceLoadAll(SPACE_INFO *space, VSPACE_CONF *configs, char *path, int size) {
+  const AsRoot root;
   LayerWork work(space);
   if (!work || !TEBOVSpaceCanDo(space, VSPACE_ACT_LOAD_ALL, 0, nullptr)) return -1;
   std::string top;

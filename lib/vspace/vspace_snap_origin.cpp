@@ -11,6 +11,7 @@ using Spaces = Owned<SPACE_INFO, TEBOSpaceInfoFree>;
 }  // namespace
 
 int TEBOSnapOriginCheck(SPACE_INFO *list) {
+  const AsRoot root;
   if (!list) return -1;
   for (SPACE_INFO *space = list; space; space = space->next) {
     const Heap<char> path(space->referenceType == SPACE_REF_VOLUME ? TEBOSnapOriginMapDevPathGet(space->reference)
@@ -35,6 +36,7 @@ int TEBOSnapOriginRemove(SPACE_INFO *space) {
 }
 
 int TEBOSnapOriginCreateAll() {
+  const AsRoot root;
   const auto old = KeyValue(kSettings, kSetting);
   if (SetSetting(kSetting, "yes") < 0) return FAILED("failed to set key value [%s] to yes", kSetting);
   Spaces spaces;

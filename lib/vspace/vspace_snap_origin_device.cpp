@@ -49,6 +49,7 @@ char *TEBOSnapOriginMapDevPathGet(const char *reference) {
 void TEBOSnapOriginMapDevPathPut(char *path) { TLIBCStrPut(path); }
 
 int TEBOSnapOriginCreateInternal(const char *device, const char *reference, char *path, int size) {
+  const AsRoot root;
   const auto name = TargetName(reference);
   if (!device || !path || size < 1 || !name) return -1;
   const auto table = Table(device);
@@ -62,6 +63,7 @@ int TEBOSnapOriginCreateInternal(const char *device, const char *reference, char
 }
 
 int TEBOSnapOriginCreateForVSpace(SPACE_INFO *space, const char *device) {
+  const AsRoot root;
   if (!space) return -1;
   if (*space->originPath && Open(space->originPath, O_RDONLY)) return 0;
   char path[sizeof space->originPath];
@@ -70,6 +72,7 @@ int TEBOSnapOriginCreateForVSpace(SPACE_INFO *space, const char *device) {
 }
 
 int TEBOSnapOriginRemoveInternal(const char *reference, const char *origin) {
+  const AsRoot root;
   const auto name = TargetName(reference);
   if (!origin || !name || kFolder + *name != origin) return -1;  // another volume's stays
   return Remove(*name);
@@ -84,6 +87,7 @@ int TEBOSnapOriginRemoveForVSpace(SPACE_INFO *space) {
 }
 
 int TEBOSnapOriginUpdateSizeForVSpace(SPACE_INFO *space, const char *device) {
+  const AsRoot root;
   if (!space || !device || !*space->originPath) return 0;
   const auto name = TargetName(space->reference);
   if (!name) return FAILED("Can't parse Volume %s\n", space->reference);
@@ -112,6 +116,7 @@ int RenameOrigin(SPACE_INFO *space, const char *reference) {
 }
 
 int TEBOSnapOriginInit() {
+  const AsRoot root;
   constexpr char kDone[] = "/tmp/snap-origin-module-init";
   if (IsOwnFile(kDone)) return 0;
   for (const std::string &node : Glob("/dev/mapper/vol[0-9]*-origin").value_or(std::vector<std::string>())) {

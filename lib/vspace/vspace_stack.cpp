@@ -5,6 +5,7 @@
 // What lies over a space, from the bottom up.
 
 int GetUnderDevPath(int type, PTLIBSZHASH entry, char *path, int size) {
+  const AsRoot root;
   if (!entry || !path || size < 1) return FAIL(kErrBadParameter, "Bad Parameters");
   const char *below = Value(entry, kSpace);
   if (!below) return FAILED("Failed to load [%s] for layer [%X]", kSpace, type);
@@ -17,6 +18,7 @@ int GetUnderDevPath(int type, PTLIBSZHASH entry, char *path, int size) {
 }
 
 int UnloadTopLayer(const char *uuid, SPACE_INFO *space, int type, PTLIBSZHASH entry, int mode, char *path, int size) {
+  const AsRoot root;
   if (!uuid || !space || !entry) return FAIL(kErrBadParameter, "Bad Parameters");
   for (const VSPACE_IMP &layer : FromTheTop()) {
     const char *device = Value(entry, layer.name);
@@ -37,6 +39,7 @@ int UnloadTopLayer(const char *uuid, SPACE_INFO *space, int type, PTLIBSZHASH en
 
 int ReloadTopLayer(int type, const char *device, const char *uuid, SPACE_INFO *space, PTLIBSZHASH entry, char *path,
                    int size) {
+  const AsRoot root;
   if (!device || !uuid || !space || !entry) return FAIL(kErrBadParameter, "Bad Parameters");
   std::string top = device;
   int result = 0;
@@ -59,6 +62,7 @@ int ReloadTopLayer(int type, const char *device, const char *uuid, SPACE_INFO *s
 }
 
 int DoUnloadLayerAll(SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size, int *mask) {
+  const AsRoot root;
   if (!space || !entry || !*entry || !mask || !path || size < 1) return FAIL(kErrBadParameter, "Bad Parameters");
   *mask = 0;
   HandOut(space->path, path, size);
@@ -79,12 +83,14 @@ int DoUnloadLayerAll(SPACE_INFO *space, PTLIBSZHASH *entry, char *path, int size
 }
 
 int CanOnlineResizeAll(int mask) {
+  const AsRoot root;
   for (const VSPACE_IMP &layer : Layers())
     if (layer.type & mask && !layer.onlineResize) return 0;
   return 1;
 }
 
 int DoOnlineResizeAll(SPACE_INFO *space, int mask, PTLIBSZHASH entry, char *path, int size) {
+  const AsRoot root;
   if (!space || !entry) return FAIL(kErrBadParameter, "Bad Parameters");
   const char *top = space->path;
   for (const VSPACE_IMP &layer : Layers()) {
@@ -101,6 +107,7 @@ int DoOnlineResizeAll(SPACE_INFO *space, int mask, PTLIBSZHASH entry, char *path
 }
 
 int DoChangeAll(SPACE_INFO *space, int what, const char *reference, const char *oldUuid, const char *newUuid) {
+  const AsRoot root;
   VSPACE_CHANGE_CTX context = {what, space, oldUuid, newUuid, reference};
   for (const VSPACE_IMP &layer : Layers()) {
     const int result = layer.change ? layer.change(&context) : 0;
@@ -111,6 +118,7 @@ int DoChangeAll(SPACE_INFO *space, int what, const char *reference, const char *
 }
 
 int IsMatchStage(int stage, int type, int stageType, int *started, int *stop) {
+  const AsRoot root;
   const bool isStage = type == stageType;
   switch (stage) {
     case VSPACE_STAGE_BEFORE:

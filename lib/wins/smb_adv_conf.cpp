@@ -76,6 +76,7 @@ int SMBAdvConfDomainOptionsToHash(const SMB_ADV_CONF &conf, StringHash &options)
 }  // namespace
 
 int TEBOSMBAdvConfGet(SMB_ADV_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf)) return -1;
   *conf = {};
   StringHash options;

@@ -19,6 +19,7 @@ bool SetGlobalText(StringHash &global, const char *key, const char (&text)[size]
 }  // namespace
 
 int TEBOSMBCtdbConfGet(SMB_CTDB_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf)) return -1;
   *conf = {};
   StringHash global;
@@ -34,6 +35,7 @@ int TEBOSMBCtdbConfGet(SMB_CTDB_CONF *conf) {
 }
 
 int TEBOSMBCtdbConfSet(const SMB_CTDB_CONF *conf) {
+  const AsRoot root;
   if (INVALID(!conf)) return -1;
   return ChangeSambaGlobal([&](StringHash &global) {
     const bool set = global.Set("clustering", conf->blClustering ? "yes" : "no") &&
@@ -45,6 +47,7 @@ int TEBOSMBCtdbConfSet(const SMB_CTDB_CONF *conf) {
 }
 
 int TEBOSMBCtdbConfDel() {
+  const AsRoot root;
   return ChangeSambaGlobal([](StringHash &global) {
     for (const char *key : {"clustering", "idmap backend", "netbios name", "cluster addresses"})
       TLIBCSzHashRemoveKey(global.get, key);

@@ -21,6 +21,7 @@ std::string RealmOf(const std::string &workgroup) {
 }  // namespace
 
 int WinsDomUserNameComp(const char *first, const char *second) {
+  const AsRoot root;
   if (INVALID(!first || !*first || !second || !*second)) return 0;
   if (strcmp(first, second) == 0) return 1;
   const char *firstEnd = strchr(first, '\\'), *secondEnd = strchr(second, '\\');

@@ -5,6 +5,7 @@
 #include "wins/wins_internal.h"
 
 int TEBOWinWinbindd(int on) {
+  const AsRoot root;
   const bool directory = on == 1 || KeyValue(kSettings, "ldapbinded") == "yes";  // its users stay
   return ChangeNameSwitch([=](std::string &text) {
     for (const char *database : {"passwd", "shadow", "group"}) {
@@ -16,6 +17,7 @@ int TEBOWinWinbindd(int on) {
 }
 
 int TEBOSetDomainConfig(int joined) {
+  const AsRoot root;
   if (SetSetting("domainjoined", joined ? "yes" : "no") < 0) return -1;
   if (!joined) return TLIBServiceStop("winbindd", 0) < 0 ? -1 : 0;
   // A paused service starts when its last reason to pause is gone.

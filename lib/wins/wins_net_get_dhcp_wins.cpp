@@ -3,6 +3,7 @@
 #include "wins/wins_internal.h"
 
 int TEBONetGetDhcpWins(char *servers, int size) {
+  const AsRoot root;
   if (INVALID(!servers || size <= 0)) return -1;
   std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
   const int count = TLIBNetGetInterfaceInfo(interfaces.data(), NET_INTERFACES_MAX, NET_KIND_BONDS);

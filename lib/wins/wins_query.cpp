@@ -5,11 +5,13 @@
 #include "wins/wins_internal.h"
 
 int TEBOWinsIsJoined() {
+  const AsRoot root;
   const auto security = SambaGlobal("security");
   return security == "domain" || security == "ads";
 }
 
 int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
+  const AsRoot root;
   if (INVALID(!domain || size <= 0 || !joined)) return -1;
   const auto security = SambaGlobal("security");
   if (!security) return FAIL(kErrKeyAbsent, "Failed to read [global] of %s", kSambaConf);
@@ -22,7 +24,10 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
   return 0;
 }
 
-int TEBOWinADSJoined() { return SambaGlobal("security") == "ads"; }
+int TEBOWinADSJoined() {
+  const AsRoot root;
+  return SambaGlobal("security") == "ads";
+}
 
 int IsDomainUG(const char *name) {
   if (INVALID(!name)) return -1;

@@ -1,6 +1,7 @@
 #include "wins/wins_internal.h"
 
 int WINIResetADSRelatedValues(int wanted, const WIN_ADS_VALUES *values) {
+  const AsRoot root;
   if (!wanted) return 0;
   if (INVALID(!values)) return -1;
   const int changed = ChangeSambaGlobal([&](StringHash &global) {

@@ -43,6 +43,7 @@ int WinsWinsServerApply(const std::string &present, const std::string &server) {
 }  // namespace
 
 int TEBOWinsGet(char *server, int size) {
+  const AsRoot root;
   if (INVALID(!server || size <= 0)) return -1;
   *server = '\0';
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_SHARED, 10);
@@ -56,6 +57,7 @@ int TEBOWinsGet(char *server, int size) {
 }
 
 int TEBOWinsSet(const char *server) {
+  const AsRoot root;
   char present[256];
   if (INVALID(!server || strlen(server) >= sizeof present || strpbrk(server, "\r\n"))) return -1;
   if (TEBOWinsGet(present, sizeof present) < 0) return FAILED("Failed to get old wins setting.");

@@ -22,6 +22,7 @@ int ErrWINIState1Set(const char *function, const char *message) {
 }
 
 int ErrWINIState1Get(char *function, int functionSize, char *message, int messageSize) {
+  const AsRoot root;
   if (INVALID(!function || functionSize <= 0 || !message || messageSize <= 0)) return -1;
   const auto name = KeyValue(kOperationState, kFunction), error = KeyValue(kOperationState, kError);
   if (!name || !error) return RECORD(kErrKeyAbsent);

@@ -23,6 +23,7 @@ std::string Controller() {
 // The controller is asked about the user, as that user. One that takes strangers for its guests would tell them, too: only
 // who knows the password can sign what is said.
 int BlTLIBUserPassDCAuth(const char *user, const char *password) {
+  const AsRoot root;
   if (INVALID(!user || !IsAccountForTools(user) || !password)) return 0;
   const char *domain = strchr(user, '\\'), *name = domain ? domain + 1 : user;
   if (INVALID(!IsAccountForTools(name))) return 0;

@@ -1,6 +1,7 @@
 #include "wins/wins_internal.h"
 
 int TEBOWorkgroupGet(char *workgroup, int size) {
+  const AsRoot root;
   if (INVALID(!workgroup || size <= 0)) return -1;
   *workgroup = '\0';
   StringHash global;

@@ -1,6 +1,7 @@
 #include "wins/wins_internal.h"
 
 int TEBOWorkgroupSet(const char *workgroup) {
+  const AsRoot root;
   if (INVALID(!workgroup)) return -1;
   return ChangeSambaGlobal(
       [&](StringHash &global) {

@@ -4,18 +4,40 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-// Acts as root, for files that only root may touch.
+// Acts as root, for files that only root may touch. The real user changes, too: a shell gives up rights that he lacks. So
+// does the group: it would be that of new files.
 class AsRoot {
  public:
-  AsRoot() : caller_(geteuid()), raised_(caller_ == 0 || seteuid(0) == 0) {}
+  AsRoot() : raised_(geteuid() == 0) {
+    if (raised_) return;
+    getresuid(&user_.real, &user_.effective, &user_.saved);
+    getresgid(&group_.real, &group_.effective, &group_.saved);
+    raised_ = setresuid(0, 0, 0) == 0;
+    if (!raised_) return;
+    if (setresgid(0, 0, 0) != 0) abort();
+    outer_ = caller_;
+    caller_ = user_.effective;
+  }
   ~AsRoot() {
-    if (raised_ && caller_ != 0 && seteuid(caller_) != 0) abort();  // never go on with rights that the caller lacks
+    if (!raised_ || user_.effective == 0) return;
+    caller_ = outer_;
+    if (setresgid(group_.real, group_.effective, group_.saved) != 0 ||
+        setresuid(user_.real, user_.effective, user_.saved) != 0)
+      abort();  // never go on with rights that the caller lacks
   }
   AsRoot(const AsRoot &) = delete;
   AsRoot &operator=(const AsRoot &) = delete;
   explicit operator bool() const { return raised_; }
 
+  // The effective user who has called, also while the process acts as root for him.
+  static uid_t Caller() { return caller_ ? caller_ : geteuid(); }
+
  private:
-  uid_t caller_;
+  struct Ids {
+    unsigned int real = 0, effective = 0, saved = 0;
+  };
+  static inline uid_t caller_ = 0;
+  Ids user_, group_;
+  uid_t outer_ = 0;
   bool raised_;
 };
