@@ -2,6 +2,7 @@
 #include <tebosdk/service.h>
 
 #include "base/change.h"
+#include "common/backup_accounts.h"
 #include "common/colon_files.h"
 #include "common/common.h"
 #include "common/lines.h"
@@ -97,7 +98,7 @@ bool CanBeStored(const char *name, const char *password) {
 
 }  // namespace
 
-int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const char *password, int mode) {
+int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode) {
   enum { kAdd = 1, kChange, kRemove };
   const bool hasNew = newName && password && CanBeStored(newName, password);
   if (!(mode == kAdd ? hasNew : mode == kChange ? hasNew && oldName : mode == kRemove && oldName))
@@ -110,14 +111,22 @@ int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const
   FileChange conf(kConf), secrets(kSecrets, {.create = mode != kRemove});
   if (!conf || !secrets)
     return FAIL(conf ? secrets.Code() : conf.Code(), "Failed to read %s, errno=%m", conf ? kSecrets : kConf);
-  if (ReplaceTogether(kJournal,
-                      {{kSecrets, ChangedSecrets(secrets.text, old, now, mode == kRemove ? nullptr : password), 0600},
-                       {kConf, ChangedConf(conf.text, old, now), 0644}}) < 0)
-    return -1;
-  // For who is connected now; it starts nothing that is off.
+  return ReplaceTogether(
+      kJournal, {{kSecrets, ChangedSecrets(secrets.text, old, now, mode == kRemove ? nullptr : password), 0600},
+                 {kConf, ChangedConf(conf.text, old, now), 0644}});
+}
+
+// It starts nothing that is off.
+void CloseBackupConnections() {
+  const AsRoot root;
   const auto restarts = KeyValue(kSettings, "use_rsyncd_conf");
   if (restarts && strcasecmp(restarts->c_str(), "yes") == 0 && TLIBServiceRestart("rsyncd") < 0)
     LOG(LOG_ERR, "failed to start rsyncd.");
+}
+
+int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const char *password, int mode) {
+  if (ChangeBackupAccount(oldName, newName, password, mode) < 0) return -1;
+  CloseBackupConnections();
   return 0;
 }
 

@@ -4,9 +4,9 @@
 
 #include <tebosdk/account.h>
 
+#include "common/chores.h"
 #include "common/colon_files.h"
 #include "common/common.h"
-#include "common/together.h"
 #include "common/tree.h"
 
 // Records are texts; keys and values are stored with their ending NUL.
@@ -65,6 +65,7 @@ class AccountFilesLock {
 // What has changed through a handle, for each of its caches' files.
 struct ACCOUNT_CHANGES {
   LineChanges lines[4];
+  Chores chores;         // what is to follow, noted when the files are written
   bool isStale = false;  // the caches could not be brought up to date: good to read, not to change
 };
 

@@ -73,7 +73,8 @@ bool TakePlace(const Replacement &file) {
 }
 
 bool GiveBackPlace(const Replacement &file) {
-  if (file.stamp.empty()) return Exists(file.fresh) || unlink(file.path.c_str()) == 0 || errno == ENOENT;
+  if (Exists(file.fresh)) return true;  // it never took the place
+  if (file.stamp.empty()) return unlink(file.path.c_str()) == 0 || errno == ENOENT;
   return !Exists(file.kept) || rename(file.kept.c_str(), file.path.c_str()) == 0;
 }
 
@@ -165,16 +166,22 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
 
 int FinishTogether(const std::string &path, Place caller) {
   const std::string undoing = UndoingOf(path);
-  if (const auto text = ReadFile(undoing)) {
-    const Journal journal = Parsed(*text);
-    if (!Undo(journal, true)) return FAIL_AT(caller, kErrRename, "Failed to take back %s, errno=%m", path.c_str());
-    CleanUp(journal, undoing);
+  auto text = ReadFile(path);
+  if (!text && errno != ENOENT) return FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
+  const Journal journal = Parsed(text.value_or(""));
+  // Where somebody has written one of the old files since, that one stays, and so do the others.
+  const auto isOvertaken = [](const Replacement &file) { return Exists(file.fresh) && Stamp(file.path) != file.stamp; };
+  if (std::any_of(journal.files.begin(), journal.files.end(), isOvertaken) &&
+      rename(path.c_str(), undoing.c_str()) == 0)
+    text.reset();
+  if (const auto old = ReadFile(undoing)) {
+    const Journal undone = Parsed(*old);
+    if (!Undo(undone, true)) return FAIL_AT(caller, kErrRename, "Failed to take back %s, errno=%m", path.c_str());
+    CleanUp(undone, undoing);
   }
-  const auto text = ReadFile(path);
-  if (!text) return errno == ENOENT ? 0 : FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
-  const Journal journal = Parsed(*text);
+  if (!text) return 0;
   for (const Replacement &file : journal.files)
-    if (Exists(file.fresh) && Stamp(file.path) == file.stamp && !TakePlace(file))
+    if (Exists(file.fresh) && !TakePlace(file))
       return FAIL_AT(caller, kErrRename, "Failed to replace %s, errno=%m", file.path.c_str());
   for (const Patch &patch : journal.patches)
     if (!Write(patch.path, patch.offset, patch.old, patch.now, true))

@@ -1,4 +1,4 @@
-#include "common/renamed_accounts.h"
+#include "common/account_chores.h"
 #include "group/group_internal.h"
 
 namespace {
@@ -25,15 +25,14 @@ std::string WithGroups(std::string_view text, const LineChanges &groups) {
 }
 
 // A group's rights go with its name, too.
-int NoteNames(std::vector<NewText> &texts, const LineChanges &groups) {
-  StringHash replacements;
-  for (const auto &[name, line] : groups.All()) {
+int NoteNames(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
+  Chores chores = changes.chores;
+  for (const auto &[name, line] : changes.lines[kGroupLines].All()) {
     const std::string now(line ? AccountName(*line) : "");
-    if (name.empty() || name == now) continue;
-    const auto key = AccountKey("@" + name);
-    if (!key || !replacements.Set(*key, now.empty() ? now : "@" + now)) return -1;
+    if (!name.empty() && name != now)
+      chores.push_back(AccountChore("lists", "@" + name, now.empty() ? now : "@" + now));
   }
-  return TLIBCSzHashPairNum(replacements.get) > 0 ? NoteForShares(texts, replacements.get) : 0;
+  return NoteChores(texts, kAccountChores, chores);
 }
 
 }  // namespace
@@ -63,7 +62,7 @@ int TEBOGroupDbDump(GROUP_DB *db) {
   if (!secrets && errno != ENOENT) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kGroupShadow);
   if (secrets && !changes[kGroupLines].IsEmpty())
     texts.push_back({kGroupShadow, WithGroups(*secrets, changes[kGroupLines]), 0640});
-  if (NoteNames(texts, changes[kGroupLines]) < 0 || ReplaceTogether(kGroupCaches.journal, texts) < 0)
+  if (NoteNames(texts, *db->changes) < 0 || ReplaceTogether(kGroupCaches.journal, texts) < 0)
     return FAILED_BY("Failed to dump group DB");
   *db->changes = {};
   if (TEBOGroupDbSyncTimeSet(db) < 0) LOG(LOG_ERR, "TEBOGroupDbSyncTimeSet failed");  // then they are built anew

@@ -1,10 +1,8 @@
 #include <unordered_set>
 
 #include "common/account_batch.h"
-#include "common/account_folders.h"
+#include "common/account_chores.h"
 #include "common/plugin_event.h"
-#include "common/privileges.h"
-#include "common/renamed_accounts.h"
 #include "group/group_internal.h"
 
 namespace {
@@ -26,35 +24,23 @@ int DeleteGroup(GROUP_DB *db, const char *name, Group &group) {
   return 0;
 }
 
-// By the gid: the name is gone.
-int DeleteRules(uint32_t gid) {
-  const PrivilegeDb db;
-  const PrivilegeRules rules(TLIBAppPrivDListAlloc());
-  if (!db || !rules || TLIBAppPrivRuleGet(db.Get(), APPPRIV_GROUP, gid, nullptr, 0, rules.get()) < 0) return -1;
-  return TLIBCDListCount(rules.get()) > 0 ? TLIBAppPrivRuleDelPure(rules.get(), db.Get()) : 0;
-}
-
-// Rights that were left would be those of the next group with the name or the gid.
-int DeleteRights(const AccountBatch &batch, const std::vector<Group> &groups) {
-  int result = 0;
-  for (int i = 0; i < batch.Count(); i++) {
-    if (!batch.Has(i)) continue;
-    const TEBOGROUP &group = *groups[static_cast<size_t>(i)];
-    if (DeleteRules(group.gid) < 0) result = FAILED_BY("Failed to delete the privileges of %s", group.szName);
-  }
-  return FollowInShares() == 0 ? result : -1;
-}
-
 int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {
   const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
   const AccountFilesLock files;
   if (!files) return -1;
-  FollowInShares();  // what an interrupted change has left
+  FollowAccounts();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   const auto remove = [&](int i) { return DeleteGroup(db.get(), names[i], groups[static_cast<size_t>(i)]); };
-  return batch.Run(remove, [&] { return TEBOGroupDbDump(db.get()); }) == 0 ? DeleteRights(batch, groups) : -1;
+  const auto write = [&] {
+    for (int i = 0; i < batch.Count(); i++)
+      if (const Group &group = groups[static_cast<size_t>(i)]; batch.Has(i))
+        for (const char *step : {"folders", "group rights"})
+          db->changes->chores.push_back(AccountChore(step, std::string("@") + group->szName, "", group->gid));
+    return TEBOGroupDbDump(db.get());
+  };
+  return batch.Run(remove, write) == 0 ? FollowAccounts() : -1;
 }
 
 int SetFacts(PTLIBPLUGIN run, int result, const char *const *names, const AccountBatch &batch,
@@ -94,11 +80,5 @@ int TEBOGroupDelete(const char *const *names, int count) {
 
   std::vector<Group> groups(static_cast<size_t>(count));
   const auto facts = [&](PTLIBPLUGIN run, int result) { return SetFacts(run, result, names, batch, groups); };
-  return ChangeWithPlugins("group", "group_delete", facts, [&] {
-    const int result = DeleteAll(names, batch, groups);
-    for (int i = 0; i < count; i++)
-      if (batch.Has(i) && batch.Codes()[i] == 0)
-        RemoveAccountFolders("@" + std::string(groups[static_cast<size_t>(i)]->szName));
-    return result;
-  });
+  return ChangeWithPlugins("group", "group_delete", facts, [&] { return DeleteAll(names, batch, groups); });
 }

@@ -1,5 +1,5 @@
+#include "common/account_chores.h"
 #include "common/plugin_event.h"
-#include "common/renamed_accounts.h"
 #include "group/group_internal.h"
 
 namespace {
@@ -11,7 +11,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   if (!lock) return -1;
   const AccountFilesLock files;
   if (!files) return -1;
-  FollowInShares();  // what an interrupted change has left
+  FollowAccounts();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
   if (!db || !users) return RECORD(kErrOpen);
@@ -19,7 +19,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   Group old;
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
   if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
-  if ((!old || strcasecmp(old->szName, group->szName) != 0) && IsLeftInShares(std::string("@") + group->szName))
+  if ((!old || strcasecmp(old->szName, group->szName) != 0) && IsSomethingLeftOf(std::string("@") + group->szName))
     return RECORD(kErrGroupExists);
 
   // Files and rights go by the gid: a group keeps it unless another one is asked for.
@@ -43,7 +43,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;
-  return old && strcmp(old->szName, group->szName) != 0 ? FollowInShares() : 0;
+  return old && strcmp(old->szName, group->szName) != 0 ? FollowAccounts() : 0;
 }
 
 template <class Work>

@@ -7,6 +7,7 @@
 #include <deque>
 
 #include "base/deadline.h"
+#include "common/chores.h"
 #include "net/net_internal.h"
 
 void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces) {
@@ -47,31 +48,50 @@ static bool HaveAddresses(const InterfaceConfigs &configs) {
   });
 }
 
-static int Change(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
-  std::vector<std::string> touched;
-  InterfaceConfigs before;
+// Interfaces that are down for a change. A start of the machine brings them up by itself.
+static constexpr char kDown[] = "/run/tebosdk.interfaces";
+
+static int Start(Chores &interfaces) {
+  std::vector<std::string> names;
+  for (const Chore &each : interfaces) names.push_back(each[1]);
+  RunNetworkScript("start", names);
+  interfaces.clear();
+  return 0;
+}
+static constexpr ChoreStep kAfterChange[] = {{"start", Start}};
+
+static int Replace(const InterfaceConfigs &configs, Place caller) {
+  std::vector<std::string> names;
+  Chores starts;
   for (const auto &[interface, text] : configs) {
-    touched.push_back(interface);
-    before.emplace_back(interface, ReadInterfaceConfig(interface));
+    names.push_back(interface);
+    starts.push_back({"start", interface});
   }
-  RunNetworkScript("stop", touched);
+  if (NoteChores(kDown, starts, caller) < 0) return -1;
+  RunNetworkScript("stop", names);
   const int written = ReplaceInterfaceConfigs(configs, caller);
-  RunNetworkScript("start", touched);
-  if (written < 0) return -1;
+  DoChores(kDown, kAfterChange, caller);
+  return written;
+}
+
+static int Change(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
+  InterfaceConfigs before;
+  for (const auto &[interface, text] : configs) before.emplace_back(interface, ReadInterfaceConfig(interface));
+  if (Replace(configs, caller) < 0) return -1;
   for (Deadline end(10);;) {
     if (isInForce() && HaveAddresses(configs)) return 0;
     if (!end.Sleep()) break;
   }
-  FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", touched.front().c_str());
+  FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before",
+          configs.front().first.c_str());
   const KeepRecord keep;
-  RunNetworkScript("stop", touched);
-  ReplaceInterfaceConfigs(before, caller);
-  RunNetworkScript("start", touched);
+  Replace(before, caller);
   return -1;
 }
 
 // In a process of its own: who asks may be cut off with the network that he came by.
 int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
+  DoChores(kDown, kAfterChange, caller);
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m");
   const Fd reader(ends[0]);
@@ -86,6 +106,9 @@ int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()
     _exit(0);
   }
   writer.Reset();
-  const int code = ParseNumber(ReadAll(reader.Get()).value_or("")).value_or(kErrCommand);
+  const auto answer = ParseNumber(ReadAll(reader.Get()).value_or(""));
+  if (!answer && FinishTogether(kInterfaceJournal, caller) == 0)
+    DoChores(kDown, kAfterChange, caller);  // it was killed
+  const int code = answer.value_or(kErrCommand);
   return code == 0 ? 0 : (TLIBCErrSetEx(code, caller.file, caller.line), -1);
 }

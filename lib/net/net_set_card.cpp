@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include "base/change.h"
+#include "common/chores.h"
 #include "common/lines.h"
 #include "net/net_internal.h"
 
@@ -22,35 +23,33 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
 
 // The routes over gateways behind an interface. The kernel drops them with the interface's last address, also when the next
 // one is of the same network.
-class GatewayRoutes {
- public:
-  explicit GatewayRoutes(const char *interface) : interface_(interface) {
-    const ToolOutput output = RunForOutput({"/sbin/ip", "route", "show", "dev", interface});
-    for (const std::string_view line : output.Lines())
-      if (line.find(" via ") != std::string_view::npos) routes_.emplace_back(Trim(line));
-  }
-  // Those that are gone, as far as their gateways can still be reached.
-  void GiveBack() const {
-    const GatewayRoutes now(interface_);
-    for (const std::string &route : routes_) {
-      if (std::find(now.routes_.begin(), now.routes_.end(), route) != now.routes_.end()) continue;
-      Arguments command = {"/sbin/ip", "route", "add"};
-      const auto words = Split(std::string_view(route));
-      for (size_t i = 0; i < words.size(); i++)
-        if (words[i] == "src")
-          i++;  // an address that may be gone
-        else if (words[i] != "linkdown" && words[i] != "dead")
-          command.emplace_back(words[i]);
-      command.insert(command.end(), {"dev", interface_});
-      const KeepRecord keep;
-      Run(command);
-    }
-  }
+Chores GatewayRoutes(const char *interface) {
+  Chores routes;
+  const ToolOutput output = RunForOutput({"/sbin/ip", "route", "show", "dev", interface});
+  for (const std::string_view line : output.Lines())
+    if (line.find(" via ") != std::string_view::npos) routes.push_back({"route", interface, std::string(Trim(line))});
+  return routes;
+}
 
- private:
-  const char *interface_;
-  std::vector<std::string> routes_;
-};
+// Those that are gone, as far as their gateways can still be reached.
+int GiveRoutesBack(Chores &routes) {
+  const KeepRecord keep;
+  const Chores now = GatewayRoutes(routes[0][1].c_str());
+  for (const Chore &route : std::exchange(routes, {})) {
+    if (std::find(now.begin(), now.end(), route) != now.end()) continue;
+    Arguments command = {"/sbin/ip", "route", "add"};
+    const auto words = Split(std::string_view(route[2]));
+    for (size_t i = 0; i < words.size(); i++)
+      if (words[i] == "src")
+        i++;  // an address that may be gone
+      else if (words[i] != "linkdown" && words[i] != "dead")
+        command.emplace_back(words[i]);
+    command.insert(command.end(), {"dev", route[1]});
+    Run(command);
+  }
+  return 0;
+}
+constexpr ChoreStep kAfterAddress[] = {{"route", GiveRoutesBack}};
 
 // The files that name this host beside an address.
 bool RefreshHostName() {
@@ -97,7 +96,9 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
                         {"BOOTPROTO", "static"}},
                        {"MASTER", "SLAVE"});
   const LiveAddress before(interface);
-  const GatewayRoutes routes(interface);
+  const std::string note = std::string("/run/tebosdk.routes.") + interface;  // the next start makes its own
+  DoChores(note, kAfterAddress);                                             // what somebody has lost who was killed
+  if (NoteChores(note, GatewayRoutes(interface)) < 0) return -1;
   if (const int code = file.Save()) return FAIL(code, "Set %s error.", interface);
   if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
     LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
@@ -105,7 +106,7 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
   const bool isDone = isApplied && RefreshHostName();
   if (!isDone) Restore(interface, old, before);
-  routes.GiveBack();
+  DoChores(note, kAfterAddress);
   return isDone ? 0 : -1;
 }
 

@@ -1,6 +1,7 @@
 #include <tebosdk/backup.h>
 #include <tebosdk/crypt.h>
 
+#include "common/backup_accounts.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -17,17 +18,27 @@ std::string BackupPassword(const char *password) {
 
 }  // namespace
 
-void SetBackupAccount(const char *oldName, const char *name, const char *password) {
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, Chores &chores) {
   const KeepRecord keep;
   if (!TLIBCSupportGet("netbkp")) return;
-  const bool had = TEBONetBkpIsAuthUser(oldName);
-  const bool has = TEBONetBkpIsAuthUser(name) && (!password || *password);  // nobody gets in without a password
-  if ((!had && !has) || (had && has && !password && strcmp(oldName, name) == 0)) return;
+  const bool had = TEBONetBkpIsAuthUser(oldName.c_str());
+  const bool has = TEBONetBkpIsAuthUser(name.c_str()) && (!password || *password);  // nobody gets in without a password
+  if ((!had && !has) || (had && has && !password && oldName == name)) return;
   std::string entry = has && password ? BackupPassword(password) : "";
-  if (char old[0xC02]; has && had && !password && TEBONetBackupGetServerPasswd(oldName, old, sizeof old) == 0)
+  if (char old[0xC02]; has && had && !password && TEBONetBackupGetServerPasswd(oldName.c_str(), old, sizeof old) == 0)
     entry = old;
-  const int mode = !has ? NETBACKUP_REMOVE : had ? NETBACKUP_CHANGE : NETBACKUP_ADD;
   // Without the password itself there is none for a user who becomes one of these.
-  if ((has && entry.empty()) || TEBONetBackupSetServerPasswd(oldName, name, entry.c_str(), mode) < 0)
-    LOG(LOG_ERR, "Failed to set the backup account of %s", has ? name : oldName);
+  if (has && entry.empty())
+    LOG(LOG_ERR, "Failed to set the backup account of %s", name.c_str());
+  else
+    chores.push_back({"backup", had ? oldName : "", has ? name : "", entry});
+}
+
+int SetBackupAccounts(Chores &chores) {
+  const KeepRecord keep;
+  std::erase_if(chores, [](const Chore &each) {
+    const int mode = each[2].empty() ? NETBACKUP_REMOVE : each[1].empty() ? NETBACKUP_ADD : NETBACKUP_CHANGE;
+    return ChangeBackupAccount(each[1].c_str(), each[2].c_str(), each[3].c_str(), mode) == 0;
+  });
+  return 0;
 }

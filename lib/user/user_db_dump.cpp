@@ -1,20 +1,21 @@
-#include "common/renamed_accounts.h"
 #include "user/user_internal.h"
 
 namespace {
 
 // A user's memberships and rights go with his name: without them a renamed administrator is none, and a later user of a
 // deleted one's name is one.
-int AddMembers(std::vector<NewText> &texts, const LineChanges &users) {
+int AddFollowing(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
   StringHash replacements;
-  for (const auto &[name, line] : users.All()) {
+  Chores chores = changes.chores;
+  for (const auto &[name, line] : changes.lines[kPasswdLines].All()) {
     const std::string now(line ? AccountName(*line) : "");
     if (name.empty() || name == now) continue;
     const auto key = AccountKey(name);
     if (!key || !replacements.Set(*key, now)) return -1;
+    chores.push_back(AccountChore("lists", name, now));
   }
-  if (TLIBCSzHashPairNum(replacements.get) == 0) return 0;
-  return NoteForShares(texts, replacements.get) == 0 ? AddGroupFiles(texts, replacements.get) : -1;
+  if (NoteChores(texts, kAccountChores, chores) < 0) return -1;
+  return TLIBCSzHashPairNum(replacements.get) == 0 ? 0 : AddGroupFiles(texts, replacements.get);
 }
 
 }  // namespace
@@ -43,7 +44,7 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
   }
   texts[0].text = WithIndex(texts[0].text, kUidIndex, *uid);
 
-  if (AddMembers(texts, changes[kPasswdLines]) < 0 || EndAccountsForSamba(texts[1].text) < 0)
+  if (AddFollowing(texts, *db->changes) < 0 || EndAccountsForSamba(texts[1].text) < 0)
     return FAILED_BY("Failed to dump user DB");
 
   const SmbPasswdChange smb(secrets->changes->lines[0], secrets->smb);

@@ -1,14 +1,13 @@
 #include <set>
 
 #include <signal.h>
-#include <tebosdk/apppriv.h>
+#include <tebosdk/backup.h>
 #include <tebosdk/quota.h>
 #include <tebosdk/service.h>
 
 #include "common/account_batch.h"
+#include "common/backup_accounts.h"
 #include "common/plugin_event.h"
-#include "common/renamed_accounts.h"
-#include "common/tree.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -52,25 +51,19 @@ class UserDelete {
 
   int Change() {
     const AsRoot root;
-    std::string homes;
+    for (const std::string &name : Leaving()) UnmountFromHome(name.c_str());
     int result;
     {
       const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
       if (!lock) return FAIL(kErrLock, "The accounts are locked");
-      FollowInShares();  // what an interrupted change has left
+      FollowAccounts();  // what an interrupted change has left
       if (JudgeAdministrators(Leaving()) < 0 || RemoveAccounts() < 0) return -1;
-      result = FollowInShares();
+      result = FollowAccounts();
       if (result < 0) batch_.NoteFailure();
-      // While nobody can make a user of the same name.
-      homes = TakeHomesAway(Leaving());
-      for (const std::string &name : Leaving()) {
-        RemoveLeftovers(name);
-        SetVpnPrivilege(name.c_str(), nullptr);
-      }
     }
-    if (!homes.empty()) RemoveTree(homes);
-    for (const std::string &name : Leaving()) SetBackupAccount(name.c_str(), nullptr, nullptr);
-    RemoveRightsAndLimits();
+    RemoveDeletedHomes();
+    for (const std::string &name : Leaving())
+      if (TEBONetBkpIsAuthUser(name.c_str())) CloseBackupConnections();
     ReloadVpn();
     return result;
   }
@@ -101,13 +94,17 @@ class UserDelete {
     StringList connections;
     const int result = batch_.Run(
         [&](int i) -> int {
-          const char *name = items_[static_cast<size_t>(i)].name;
-          const auto key = AccountKey(name);
-          if (key && TEBOUserDbDelete(users.db.get(), users.secrets.get(), key->c_str()) == 0) return 0;
+          auto &[name, user] = items_[static_cast<size_t>(i)];
+          const auto key = AccountKey(name);  // who has it now
+          if (key && TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) == 0 &&
+              TEBOUserDbDelete(users.db.get(), users.secrets.get(), key->c_str()) == 0)
+            return 0;
           return FAILED_BY("TEBOUserDbDelete(%s) failed", name);
         },
         [&] {
           FindConnections(connections);
+          for (int i = 0; i < batch_.Count(); i++)
+            if (batch_.Has(i)) Note(*items_[static_cast<size_t>(i)].user, users.db->changes->chores);
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
         });
     if (result < 0) return -1;
@@ -126,14 +123,13 @@ class UserDelete {
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
   }
 
-  // These go by uid, which nobody gets again soon.
-  void RemoveRightsAndLimits() const {
-    const KeepRecord keep;
-    std::vector<uint32_t> uids;
-    for (int i = 0; i < batch_.Count(); i++)
-      if (batch_.Has(i)) uids.push_back(items_[static_cast<size_t>(i)].user->uid);
-    if (TLIBAppPrivUidDel(uids.data(), static_cast<int>(uids.size())) < 0) FAILED_BY("TLIBAppPrivUidDel failed");
-    if (TEBOSupportQUOTA()) RemoveLimits(uids);
+  // What he leaves would be the next one's who gets his name or number.
+  static void Note(const TEBOUSER &user, Chores &chores) {
+    for (const char *step : {"home", "folders", "rights"})
+      chores.push_back(AccountChore(step, user.szName, "", user.uid));
+    if (TEBOSupportQUOTA()) chores.push_back(AccountChore("limits", user.szName, "", user.uid));
+    if (HasVpn()) chores.push_back(AccountChore("vpn", user.szName, ""));
+    FollowInBackups(user.szName, "", nullptr, chores);
   }
 
   AccountBatch &batch_;

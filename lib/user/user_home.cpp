@@ -1,4 +1,4 @@
-#include "common/draft.h"
+#include "common/folders.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -22,8 +22,7 @@ bool CanMoveHome(const char *from, const char *to) {
          (taken.st_ino == old.st_ino && taken.st_dev == old.st_dev);  // the same name in another case
 }
 
-void MoveHome(const char *from, const char *to, Place caller) {
-  const Fd homes = OpenHomes();
-  if (!homes || RenameToNew(homes.Get(), from, homes.Get(), to) != 0)
-    LogLine(LOG_ERR, caller.file, caller.line, "Failed to move the home folder of %s to %s, errno=%m", from, to);
+void UnmountFromHome(const char *name) {
+  if (IsEntryName(name) && TEBOFSISORemoteUnmount(HomeOf(name).c_str(), kMountedByUsers, 1) < 0)
+    LOG(LOG_ERR, "Fail to unmount iso/remote mount points of %s", name);
 }

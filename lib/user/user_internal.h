@@ -3,6 +3,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/user.h>
 
+#include "common/account_chores.h"
 #include "common/account_list.h"
 #include "common/homes.h"
 
@@ -40,18 +41,16 @@ inline constexpr unsigned kMountedByUsers = FS_FILTER_ISO9660 | FS_FILTER_UDF | 
 std::string HomeOf(std::string_view name);
 bool HomesAreOn();
 bool CanMoveHome(const char *oldName, const char *name);  // not into the folder of somebody else
-void MoveHome(const char *oldName, const char *name, Place caller = Here());
+void UnmountFromHome(const char *name);                   // what users have mounted there is known by its path
+inline constexpr char kDeletedHome[] = "@del_users_home_";
+void RemoveDeletedHomes();
 
-// ---- What deleted users leave behind ----
-// Moves their homes into a folder of its own, where they take no name; "" when there is none.
-std::string TakeHomesAway(const std::vector<std::string> &names);
-void RemoveLeftovers(const std::string &name);         // preferences, tasks, searches
-void RemoveLimits(const std::vector<uint32_t> &uids);  // quotas on all volumes
-
-// ---- What programs beside this library keep of accounts. Failures are logged ----
-// The accounts of the backup server that some users have by their names. No password: it stays as it was.
-void SetBackupAccount(const char *oldName, const char *name, const char *password);
-void SetVpnPrivilege(const char *oldName, const char *name);  // NULL: a new account, or one that goes
+// ---- What programs beside this library keep of accounts ----
+// Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays.
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, Chores &chores);
+int SetBackupAccounts(Chores &chores);
+int SetVpnPrivileges(Chores &chores);
+bool HasVpn();
 void ReloadVpn();
 inline constexpr int kAccountsChanged = 0x2F;  // for the daemon of system events
 

@@ -3,10 +3,8 @@
 #include <tebosdk/external.h>
 
 #include "common/account_batch.h"
-#include "common/account_folders.h"
+#include "common/backup_accounts.h"
 #include "common/plugin_event.h"
-#include "common/renamed_accounts.h"
-#include "common/tree.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -22,7 +20,6 @@ struct Item {
   bool passwordChanges = false;
 
   bool IsRenamed() const { return !storedName.empty() && storedName != user->szName; }
-  const char *StoredName() const { return oldName ? storedName.c_str() : nullptr; }
   // NULL when he keeps the one that he has.
   const char *NewPassword() const {
     if (oldName && !passwordChanges) return nullptr;
@@ -56,12 +53,10 @@ class UserSet {
 
   int Change() {
     const AsRoot root;
-    UnmountFromRenamedHomes();
+    for (const Item &item : items_)
+      if (item.oldName && strcmp(item.oldName, item.user->szName) != 0) UnmountFromHome(item.oldName);
     if (ChangeAccounts() < 0) return -1;
-    for (size_t i = 0; i < items_.size(); i++) {  // which may have to wait for the backup server
-      const Item &item = items_[i];
-      if (batch_.Has(i)) SetBackupAccount(item.StoredName(), item.user->szName, item.NewPassword());
-    }
+    if (changesBackups_) CloseBackupConnections();
     return batch_.Succeeded() ? 0 : -1;
   }
 
@@ -69,17 +64,13 @@ class UserSet {
   int ChangeAccounts() {
     const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
     if (!lock) return FAIL(kErrLock, "The accounts are locked");
-    FollowInShares();  // what an interrupted change has left
+    FollowAccounts();  // what an interrupted change has left
     std::vector<std::string> ending;
     for (const Item &item : items_)
       if (item.oldName && TEBOUserIsExpired(item.user->expire)) ending.emplace_back(item.oldName);
     if (JudgeAdministrators(ending) < 0 || Store() < 0) return -1;
-    FollowRenames();
-    for (size_t i = 0; i < items_.size(); i++) {
-      const Item &item = items_[i];
-      if (batch_.Has(i) && (!item.oldName || item.IsRenamed())) SetVpnPrivilege(item.StoredName(), item.user->szName);
-    }
-    if (HomesAreOn()) SettleHomes();
+    if (follows_ && FollowAccounts() < 0) batch_.NoteFailure();
+    if (HomesAreOn()) MakeHomes();
     return 0;
   }
 
@@ -94,7 +85,24 @@ class UserSet {
                      ? 0
                      : FAILED_BY("Failed to set %s", item.user->szName);
         },
-        [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
+        [&] {
+          Chores &chores = users.db->changes->chores;
+          for (size_t i = 0; i < items_.size(); i++)
+            if (batch_.Has(i)) Note(items_[i], chores);
+          follows_ = !chores.empty();
+          return TEBOUserDbDump(users.db.get(), users.secrets.get());
+        });
+  }
+
+  // What follows in all that knows a user by name.
+  void Note(const Item &item, Chores &chores) {
+    const char *name = item.user->szName;
+    if (item.IsRenamed())
+      for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
+    if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
+    const size_t before = chores.size();
+    FollowInBackups(item.storedName, name, item.NewPassword(), chores);
+    changesBackups_ |= chores.size() > before;
   }
 
   static int TakeFreeUid(USER_DB *db, uint32_t *uid) {
@@ -115,7 +123,7 @@ class UserSet {
     const auto key = AccountKey(user.szName);
     if (!key) return RECORD(kErrBadUserName);
     if (*key == "MAILER-DAEMON" || *key == "POSTMASTER") return RECORD(kErrReservedUser);
-    if (TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0) || IsLeftInShares(user.szName))
+    if (TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0) || IsSomethingLeftOf(user.szName, user.uid))
       return RECORD(kErrUserExists);
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
     const bool isGiven = user.uid != UINT32_MAX;
@@ -136,7 +144,7 @@ class UserSet {
     const int hadExpired = TEBOUserIsExpired(old->expire), expires = TEBOUserIsExpired(user.expire);
     item.expireState = hadExpired == expires ? "unchanged" : expires ? "disabled" : "enabled";
     item.passwordChanges = !user.szPasswd || !KeepsPassword(user.szPasswd, old->szPasswd);
-    if (strcasecmp(old->szName, user.szName) != 0 && IsLeftInShares(user.szName)) return RECORD(kErrUserExists);
+    if (strcasecmp(old->szName, user.szName) != 0 && IsSomethingLeftOf(user.szName)) return RECORD(kErrUserExists);
     if (HomesAreOn() && !CanMoveHome(old->szName, user.szName))
       return FAIL(kErrTargetExists, "There is a home folder of %s", user.szName);
 
@@ -154,51 +162,17 @@ class UserSet {
     return 0;
   }
 
-  // What users have mounted there is known by its path.
-  void UnmountFromRenamedHomes() {
-    for (const Item &item : items_)
-      if (item.oldName && IsEntryName(item.oldName) && strcmp(item.oldName, item.user->szName) != 0 &&
-          TEBOFSISORemoteUnmount(HomeOf(item.oldName).c_str(), kMountedByUsers, 1) < 0)
-        LOG(LOG_ERR, "Fail to unmount iso/remote mount points of %s", item.oldName);
-  }
-
-  // Into everything that knows a user by name.
-  void FollowRenames() {
-    bool any = false;
+  void MakeHomes() {
     for (size_t i = 0; i < items_.size(); i++) {
-      const Item &item = items_[i];
-      if (!batch_.Has(i) || !item.IsRenamed()) continue;
-      any = true;
-      MovePreferences(item.storedName, item.user->szName);
-    }
-    if (any && FollowInShares() < 0) batch_.NoteFailure();
-  }
-
-  static void MovePreferences(const std::string &from, const std::string &to) {
-    const Fd folder = Open(kPreferences, O_PATH | O_DIRECTORY);
-    struct stat old;
-    if (!folder || !IsEntryName(from) || fstatat(folder.Get(), from.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0) return;
-    // Nobody has had that name: what is there was left behind.
-    if (RemoveTree(folder.Get(), to) < 0 || renameat(folder.Get(), from.c_str(), folder.Get(), to.c_str()) != 0)
-      LOG(LOG_ERR, "Failed to move the preferences of %s to %s, errno=%m", from.c_str(), to.c_str());
-  }
-
-  // A new user gets a home folder, a renamed one takes his along.
-  void SettleHomes() {
-    for (size_t i = 0; i < items_.size(); i++) {
-      const Item &item = items_[i];
-      if (!batch_.Has(i)) continue;
-      const TEBOUSER &user = *item.user;
-      if (item.IsRenamed())
-        MoveHome(item.storedName.c_str(), user.szName);
-      else if (!item.oldName && MakeHome(HomeOf(user.szName).c_str(), user.uid, user.gid) < 0)
-        return;
+      const TEBOUSER &user = *items_[i].user;
+      if (batch_.Has(i) && !items_[i].oldName && MakeHome(HomeOf(user.szName).c_str(), user.uid, user.gid) < 0) return;
     }
   }
 
   AccountBatch &batch_;
   std::vector<Item> items_;
   std::set<std::string> changed_;  // accounts by their old names
+  bool follows_ = false, changesBackups_ = false;
 };
 
 }  // namespace

@@ -4,24 +4,25 @@ namespace {
 
 constexpr char kPrivileges[] = "/usr/tebo/etc/packages/GateNook/privilege";
 
+// A new user may use the VPN unless its settings say otherwise; a renamed one keeps what he had.
+bool SetPrivilege(const std::string &oldName, const std::string &name) {
+  const auto byDefault = KeyValue("/usr/tebo/etc/packages/GateNook/tebovpn.conf", "privilege_enable");
+  const auto privilege = !oldName.empty()    ? KeyValue(kPrivileges, oldName.c_str())
+                         : byDefault == "no" ? std::optional<std::string>("0")
+                                             : std::nullopt;
+  return (name.empty() || !byDefault || !privilege ||
+          TLIBCFileSetKeyValue(kPrivileges, name.c_str(), privilege->c_str(), nullptr) == 1) &&
+         (oldName.empty() || TLIBCFileRemoveKey(kPrivileges, oldName.c_str()) >= 0);
+}
+
 }  // namespace
 
-// A new user may use the VPN unless its settings say otherwise; a renamed one keeps what he had.
-void SetVpnPrivilege(const char *oldName, const char *name) {
+bool HasVpn() { return TLIBCFileExist(kPrivileges); }
+
+int SetVpnPrivileges(Chores &chores) {
   const KeepRecord keep;
-  if (!TLIBCFileExist(kPrivileges)) return;
-  bool done = true;
-  if (!name) {
-    done = TLIBCFileRemoveKey(kPrivileges, oldName) >= 0;
-  } else if (const auto byDefault = KeyValue("/usr/tebo/etc/packages/GateNook/tebovpn.conf", "privilege_enable")) {
-    const auto privilege = oldName             ? KeyValue(kPrivileges, oldName)
-                           : byDefault == "no" ? std::optional<std::string>("0")
-                                               : std::nullopt;
-    if (!privilege) return;
-    done = (!oldName || TLIBCFileRemoveKey(kPrivileges, oldName) >= 0) &&
-           TLIBCFileSetKeyValue(kPrivileges, name, privilege->c_str(), nullptr) == 1;
-  }
-  if (!done) LOG(LOG_ERR, "Failed to change the VPN privilege of %s", name ? name : oldName);
+  std::erase_if(chores, [](const Chore &each) { return !HasVpn() || SetPrivilege(each[1], each[2]); });
+  return 0;
 }
 
 void ReloadVpn() {

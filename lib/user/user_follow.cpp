@@ -1,0 +1,170 @@
+// What follows renamed and deleted accounts, step by step.
+#include <set>
+
+#include <tebosdk/quota.h>
+#include <tebosdk/share.h>
+#include <tebosdk/volume.h>
+
+#include "common/account_chores.h"
+#include "common/account_folders.h"
+#include "common/draft.h"
+#include "common/privileges.h"
+#include "common/tree.h"
+#include "user/user_internal.h"
+
+namespace {
+
+int ChangeLists(Chores &chores) {
+  for (size_t i = 0; i < chores.size();) {
+    StringHash replacements;
+    std::set<std::string> fresh;
+    for (; i < chores.size(); i++) {
+      const auto key = AccountKey(chores[i][1]), now = AccountKey(chores[i][2]);
+      if (!key || !now) return -1;
+      if (fresh.contains(*key)) break;  // who is renamed again
+      if (!replacements.Set(*key, chores[i][2])) return -1;
+      fresh.insert(*now);
+    }
+    if (TEBOUserModifySmbConf(replacements.get) < 0)
+      return FAILED_BY("The lists of shares have accounts by their old names");
+  }
+  chores.clear();
+  return 0;
+}
+
+// A home loses its name before it is deleted, which takes long: see RemoveDeletedHomes.
+bool TakeHomeAway(const Fd &homes, const std::string &path, const std::string &name) {
+  struct stat status;
+  if (fstatat(homes.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
+  // What is mounted there is somebody's disk or server.
+  char folder[PATH_MAX];
+  if (TEBOFSHasMountPoint((path + '/' + name).c_str()) != 0 ||
+      TEBOShareTmpPathGet(path.c_str(), folder, sizeof folder) < 0)
+    return false;
+  std::string trash = std::string(folder) + '/' + kDeletedHome + "XXXXXX";  // everybody may write there
+  if (!mkdtemp(trash.data())) return false;
+  if (renameat(homes.Get(), name.c_str(), AT_FDCWD, trash.c_str()) == 0) return true;
+  rmdir(trash.c_str());
+  return !S_ISDIR(status.st_mode) && unlinkat(homes.Get(), name.c_str(), 0) == 0;
+}
+
+bool MoveHome(const Fd &homes, const std::string &from, const std::string &to) {
+  const auto move = [&](int folder, const std::string &name) {
+    return RenameToNew(homes.Get(), from, folder, name) == 0 || errno == ENOENT;
+  };
+  if (move(homes.Get(), to)) return true;
+  if (errno != EEXIST) return false;
+  if (unlinkat(homes.Get(), to.c_str(), AT_REMOVEDIR) == 0) return move(homes.Get(), to);
+  const Fd begun = OpenBelow(homes.Get(), to);  // before this was done he has had another one: it goes there
+  return begun && move(begun.Get(), from);
+}
+
+int FollowInHomes(Chores &chores) {
+  Owned<TEBOSHARE, TEBOShareFree> share;
+  int isLocked = 0;
+  if (TEBOShareGet("homes", Out(share)) < 0 && TLIBCErrGet() == kErrNoSuchShare) chores.clear();
+  if (chores.empty()) return 0;
+  // Nothing is there as long as their disk is away.
+  const Fd homes = share && TLIBShareIsEncryptedGet(share.get(), &isLocked) == 0 && !isLocked
+                       ? Open(share->szPath, O_PATH | O_DIRECTORY)
+                       : Fd();
+  if (homes)
+    std::erase_if(chores, [&](const Chore &each) {
+      return !IsEntryName(each[1]) ||
+             (each[2].empty() ? TakeHomeAway(homes, share->szPath, each[1]) : MoveHome(homes, each[1], each[2]));
+    });
+  const bool isMissed = std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[2].empty(); });
+  return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;
+}
+
+// Preferences take the new name, tasks and searches only go.
+int FollowInFolders(Chores &chores) {
+  const KeepRecord keep;
+  const Fd root = Open("/", O_RDONLY | O_DIRECTORY);
+  std::vector<std::string> folders = {"/tmp/PXMTaskMgr"};
+  for (const FolderEntry &entry : ListFolder(root.Get()).value_or(std::vector<FolderEntry>()))
+    if (entry.name.starts_with("volume")) folders.push_back(entry.name + "/@tmp/webfm/FBSearch");
+  const Fd preferences = Open(kPreferences, O_PATH | O_DIRECTORY);
+  std::erase_if(chores, [&](const Chore &each) {
+    struct stat old;
+    if (!IsEntryName(each[1])) return true;
+    if (each[2].empty())
+      for (const std::string &path : folders)
+        if (const Fd folder = OpenBelow(root.Get(), path)) RemoveTree(folder.Get(), each[1]);
+    if (!preferences || fstatat(preferences.Get(), each[1].c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0) return true;
+    // Nobody has had the new name: what is there was left behind.
+    return RemoveTree(preferences.Get(), each[2].empty() ? each[1] : each[2]) == 0 &&
+           (each[2].empty() || renameat(preferences.Get(), each[1].c_str(), preferences.Get(), each[2].c_str()) == 0);
+  });
+  return 0;
+}
+
+// By the number: the name is gone.
+uint32_t IdIn(const Chore &chore) { return ParseNumber<uint32_t>(chore[3]).value_or(0); }
+
+int DeleteRights(Chores &chores) {
+  std::vector<uint32_t> uids;
+  for (const Chore &each : chores) uids.push_back(IdIn(each));
+  if (TLIBAppPrivUidDel(uids.data(), static_cast<int>(uids.size())) < 0) return FAILED_BY("TLIBAppPrivUidDel failed");
+  chores.clear();
+  return 0;
+}
+
+int DeleteGroupRights(Chores &chores) {
+  const PrivilegeDb db;
+  if (!db) return -1;
+  std::erase_if(chores, [&db](const Chore &each) {
+    const PrivilegeRules rules(TLIBAppPrivDListAlloc());
+    return rules && TLIBAppPrivRuleGet(db.Get(), APPPRIV_GROUP, IdIn(each), nullptr, 0, rules.get()) == 0 &&
+           (TLIBCDListCount(rules.get()) == 0 || TLIBAppPrivRuleDelPure(rules.get(), db.Get()) == 0);
+  });
+  return chores.empty() ? 0 : FAILED_BY("Failed to delete the privileges of groups");
+}
+
+int RemoveLimits(Chores &chores) {
+  const KeepRecord keep;
+  constexpr float kNone = 0;
+  const Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree> volumes(TEBOMountVolInfoEnum(0, 1));
+  for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next) {
+    if (!volume->writable || volume->fsType == FS_BTRFS || volume->fsType == FS_ZFS) continue;
+    for (const Chore &each : chores)
+      if (TEBOQuotaSetByUID(IdIn(each), volume->device, &kNone, 0) < 0 && TLIBCErrGet() != kErrQuotaOff)
+        FAILED_BY("Failed to clean quota of uid %u on %s", IdIn(each), volume->device);
+    TEBOQuotaSync(0, volume->device);
+  }
+  chores.clear();
+  return 0;
+}
+
+constexpr ChoreStep kSteps[] = {{"lists", ChangeLists},
+                                {"home", FollowInHomes},
+                                {"folders", FollowInFolders},
+                                {"rights", DeleteRights},
+                                {"group rights", DeleteGroupRights},
+                                {"limits", RemoveLimits},
+                                {"vpn", SetVpnPrivileges},
+                                {"backup", SetBackupAccounts}};
+
+}  // namespace
+
+int FollowAccounts(Place caller) {
+  return FinishAccountFiles(caller) < 0 ? -1 : DoChores(kAccountChores, kSteps, caller);
+}
+
+bool IsSomethingLeftOf(const std::string &name, unsigned id) {
+  const auto chores = NotedChores(kAccountChores);
+  const auto key = AccountKey(name);
+  return !chores || !key || std::any_of(chores->begin(), chores->end(), [&](const Chore &each) {
+    return AccountKey(each[1]) == key || each[3] == std::to_string(id);
+  });
+}
+
+void RemoveDeletedHomes() {
+  const KeepRecord keep;
+  Owned<TEBOSHARE, TEBOShareFree> share;
+  char folder[PATH_MAX];
+  if (TEBOShareGet("homes", Out(share)) < 0 || TEBOShareTmpPathGet(share->szPath, folder, sizeof folder) < 0) return;
+  const Fd tmp = Open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  for (const FolderEntry &entry : ListFolder(tmp.Get()).value_or(std::vector<FolderEntry>()))
+    if (entry.name.starts_with(kDeletedHome)) RemoveTree(tmp.Get(), entry.name);
+}
