@@ -38,12 +38,18 @@ class HeldChildSignal {
   struct sigaction action_;
 };
 
-// The caller's environment with one more variable, "NAME=value", or none.
+// The caller's environment with one more variable, "NAME=value", or none. What a tool says is read: it speaks no other
+// language. gettext goes by LANGUAGE unless the locale is plain "C", which has no letters beyond ASCII.
 std::vector<char *> EnvironmentWith(const std::string &variable) {
   std::vector<char *> variables;
   const std::string_view name = std::string_view(variable).substr(0, variable.find('=') + 1);
+  const auto isReplaced = [name](std::string_view own) {
+    return own.starts_with("LC_ALL=") || own.starts_with("LANGUAGE=") || (!name.empty() && own.starts_with(name));
+  };
   for (char **own = environ; own && *own; own++)
-    if (name.empty() || !std::string_view(*own).starts_with(name)) variables.push_back(*own);
+    if (!isReplaced(*own)) variables.push_back(*own);
+  static char language[] = "LC_ALL=C.UTF-8";
+  variables.push_back(language);
   if (!variable.empty()) variables.push_back(const_cast<char *>(variable.c_str()));
   variables.push_back(nullptr);
   return variables;

@@ -1,6 +1,6 @@
 // Running tools: always from an argument vector, never through a shell. They get nothing of the caller's but its
-// environment, folder and standing: no standard input, no open files. What a failed tool said last goes to the log in the
-// caller's name, with its exit status.
+// environment, folder and standing: no standard input, no open files, and not its language, as what they say is read. What a
+// failed tool said last goes to the log in the caller's name, with its exit status.
 #pragma once
 
 #include <initializer_list>

@@ -2,12 +2,12 @@
 #include "common/common.h"
 
 #include <arpa/inet.h>
-#include <signal.h>
 
 #include <deque>
 
 #include "base/deadline.h"
 #include "common/chores.h"
+#include "common/outlive_caller.h"
 #include "net/net_internal.h"
 
 void RunNetworkScript(const char *action, const std::vector<std::string> &interfaces) {
@@ -89,26 +89,13 @@ static int Change(const InterfaceConfigs &configs, const std::function<bool()> &
   return -1;
 }
 
-// In a process of its own: who asks may be cut off with the network that he came by.
+// Who asks may be cut off with the network that he came by.
 int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
   DoChores(kDown, kAfterChange, caller);
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m");
-  const Fd reader(ends[0]);
-  Fd writer(ends[1]);
-  const pid_t child = TLIBCProcForkChildNoWait();
-  if (child < 0) return -1;
-  if (child == 0) {
-    setsid();
-    signal(SIGPIPE, SIG_IGN);
-    const int result = Change(configs, isInForce, caller) == 0 ? 0 : TLIBCErrGet();
-    WriteAll(writer.Get(), std::to_string(result));
-    _exit(0);
+  const auto result = OutliveCaller([&] { return Change(configs, isInForce, caller); }, caller);
+  if (!result && FinishTogether(kInterfaceJournal, caller) == 0) {  // it was killed
+    const KeepRecord keep;
+    DoChores(kDown, kAfterChange, caller);
   }
-  writer.Reset();
-  const auto answer = ParseNumber(ReadAll(reader.Get()).value_or(""));
-  if (!answer && FinishTogether(kInterfaceJournal, caller) == 0)
-    DoChores(kDown, kAfterChange, caller);  // it was killed
-  const int code = answer.value_or(kErrCommand);
-  return code == 0 ? 0 : (TLIBCErrSetEx(code, caller.file, caller.line), -1);
+  return result.value_or(-1);
 }

@@ -64,7 +64,7 @@ int TellCups(const Arguments &command, int seconds, Place caller) {
   return Run(WithinSeconds(seconds, command), caller);
 }
 ToolOutput AskCups(const Arguments &command, Place caller) {
-  return RunWithVariable(WithinSeconds(kAnswerSeconds, command), "LC_ALL=C.UTF-8", caller);
+  return RunForOutputAndErrors(WithinSeconds(kAnswerSeconds, command), caller);
 }
 
 int StartCups(Place caller) {

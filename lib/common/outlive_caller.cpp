@@ -1,0 +1,31 @@
+#include "common/outlive_caller.h"
+
+#include <signal.h>
+
+#include "common/common.h"
+
+std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
+  static bool isInside = false;
+  if (isInside) return work();
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
+  const Fd reader(ends[0]);
+  Fd writer(ends[1]);
+  const pid_t child = TLIBCProcForkChildNoWait();
+  if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m"), std::nullopt;
+  if (child == 0) {
+    isInside = true;
+    setsid();  // whoever ends the caller's group leaves it alone
+    signal(SIGPIPE, SIG_IGN);
+    const int result = work();
+    WriteAll(writer.Get(), Format("%d %d %d %s", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));
+    _exit(0);
+  }
+  writer.Reset();
+  const std::string answer = ReadAll(reader.Get()).value_or("");
+  int result, code, line, file = 0;
+  if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file)
+    return FAIL_AT(caller, kErrCommand, "The process that was to do this has ended before"), std::nullopt;
+  if (result < 0) TLIBCErrSetEx(code, answer.c_str() + file, line);
+  return result;
+}

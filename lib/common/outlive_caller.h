@@ -1,0 +1,13 @@
+// Work that ends its own caller, such as the restart of the web server whose program asks for it, or a change of the network
+// that the caller's user comes by.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "common/failure.h"
+
+// Does the work in a process of its own, which goes on when this one is killed, and waits for it. Gives the work's result, with
+// its error record; nothing, recorded, when that process could not be made or was killed itself. The work holds none of this
+// process's locks: whoever calls this with a lock that the work takes waits for himself. Inside of such work it just runs.
+std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller = Here());
