@@ -5,6 +5,7 @@
 #   make test       all tests;  make test ONLY=disk  those whose name has the word
 #   make test-faults   the same, and what tests spoil on purpose is spoiled at every step, not at a few
 #   make test-power-cuts   the power goes at five moments of each long change of a storage space: takes hours
+#   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
 #   make check      format, lint, and the tests under the sanitizers
 #   make bench      measurements
@@ -141,6 +142,9 @@ test-faults:
 test-power-cuts:
 	@POWER_CUTS="$(CHANGE)" CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
 
+test-monkey:
+	@MONKEY_SECONDS=$(or $(SECONDS),3600) CASE_SECONDS=$(or $(SECONDS),3600)0 $(MAKE) --no-print-directory test ONLY=monkey/
+
 test-arm:
 	@tools/setup build test arm
 	@$(MAKE) --no-print-directory BUILD=build/arm UNITY=1 CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
@@ -203,4 +207,4 @@ install: all
 clean:
 	rm -rf build
 
-.PHONY: all demo test test-faults test-arm check lint bench install clean
+.PHONY: all demo test test-faults test-power-cuts test-monkey test-arm check lint bench install clean

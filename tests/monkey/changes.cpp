@@ -1,0 +1,302 @@
+#include <sys/file.h>
+#include <sys/prctl.h>
+#include <tebosdk/apppriv.h>
+#include <tebosdk/firewall.h>
+#include <tebosdk/group.h>
+#include <tebosdk/home.h>
+#include <tebosdk/iscsilun.h>
+#include <tebosdk/schedule.h>
+#include <tebosdk/wins.h>
+
+#include "tests/monkey/monkey.h"
+#include "tests/service/services.h"
+
+namespace monkey {
+
+int ChangeUser(const Thing &old, Thing &now) {
+  PTLIBCMRESULT results = TLIBCMResultAlloc();
+  int result = -1;
+  if (now.empty()) {
+    char *name = const_cast<char *>(old[kName].c_str());
+    result = TEBOUserDelete(&name, 1, &results);
+  } else {
+    TEBOUSER *known = nullptr, *user = nullptr;
+    if (!old.empty() && TEBOUserGet(old[kName].c_str(), &known) < 0) {
+      Complain("a user isn't found: " + Joined(old));
+    } else {
+      const bool keeps = known && old[kPassword] == now[kPassword];
+      TEBOUserAlloc(&user, now[kName].c_str(), nullptr, UINT32_MAX, UINT32_MAX, "", "", "/sbin/nologin",
+                    now[kEnds] == "ended" ? 10000 : -1, 0, "");
+      user->szPasswd = keeps ? known->szPasswd : const_cast<char *>(now[kPassword].c_str());
+      result = TEBOUserSetOne(old.empty() ? nullptr : old[kName].c_str(), user, &results);
+      if (result == 0) now[kUid] = std::to_string(user->uid);
+    }
+    TEBOUserFree(user);
+    TEBOUserFree(known);
+  }
+  TLIBCMResultFree(results);
+  return result;
+}
+
+static int ChangeGroup(const Diary &diary, const Thing &old, const Thing &now) {
+  if (now.empty()) {
+    const char *name = old[kName].c_str();
+    return TEBOGroupDelete(&name, 1);
+  }
+  if (!old.empty() && old[kText] != now[kText]) return TEBOGroupDescSet(now[kName].c_str(), now[kText].c_str());
+  const std::set<std::string> names = diary.Names(now[kMembers]);
+  std::vector<const char *> members;
+  for (const std::string &name : names) members.push_back(name.c_str());
+  members.push_back(nullptr);
+  TEBOGROUP *group = nullptr;
+  TEBOGroupAlloc(&group, now[kName].c_str(), UINT32_MAX, members.data());
+  const int result = TEBOGroupSet(old.empty() ? nullptr : old[kName].c_str(), group);
+  TEBOGroupFree(group);
+  return result;
+}
+
+std::string PathOf(int worker, int id, const Thing &share) {
+  return Format("/volumeUSB%s/usbshare/folder%d-%d", share[kVolume].c_str(), worker, id);
+}
+
+// May be repeated after it was cut off.
+static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old, const Thing &now) {
+  const std::string path = now.empty() ? "" : PathOf(worker, id, now);
+  if (old.empty() && TEBOShareSetDestFolder(path.c_str(), 1, 0777) < 0) return -1;
+  if (!old.empty() && !now.empty() && old[kVolume] != now[kVolume] &&
+      access(PathOf(worker, id, old).c_str(), F_OK) == 0 &&
+      ShareMove(PathOf(worker, id, old).c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) < 0)
+    return -1;
+  constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE;  // names stay what they are meanwhile
+  if (TLIBCFileLock(kAll | TLIBC_LOCK_EXCLUSIVE, 30) < 0) return -1;
+  TEBOSHARE_DB *db = TEBOShareDBOpen();
+  int result = -1;
+  if (db && now.empty()) {
+    result = TEBOShareDBDelete(db, old[kName].c_str());
+  } else if (db) {
+    const std::string write = Listed(diary.Names(now[kWrite])), read = Listed(diary.Names(now[kRead])),
+                      deny = Listed(diary.Names(now[kDeny]));
+    const TEBOSHARE share = {.szName = now[kName].c_str(),
+                             .szPath = path.c_str(),
+                             .szDeny = deny.c_str(),
+                             .szReadWrite = write.c_str(),
+                             .szReadOnly = read.c_str(),
+                             .browseable = 1,
+                             .keyLength = 32};
+    result = TEBOShareDBSet(db, (old.empty() ? now : old)[kName].c_str(), &share);
+  }
+  if (result == 0) result = TEBOShareDBDump(db);
+  TEBOShareDBClose(db);
+  TLIBCFileUnlock(kAll);
+  if (result == 0 && now.empty()) result = SHAREIRemoveDir(PathOf(worker, id, old).c_str(), 0) == 1 ? 0 : -1;
+  return result;
+}
+
+std::string Content(const std::string &name) {
+  std::string text;
+  while (text.size() < 100000) text += name + "\n";
+  return text;
+}
+
+// A client of the file server, who dies with his worker. His exit status, and what he said.
+int Client(const std::string &share, const std::string &user, const std::string &password, const std::string &command,
+           std::string *said) {
+  const std::string out = Format("%s/said%d", kFolder, getpid());
+  const pid_t client = fork();
+  if (client == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const int file = open(out.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    dup2(file, 1);
+    dup2(file, 2);
+    execlp("smbclient", "smbclient", "-s", "/dev/null", ("//127.0.0.1/" + share).c_str(), "-U",
+           (user + "%" + password).c_str(), "-c", command.c_str(), nullptr);
+    _exit(127);
+  }
+  int status = -1;
+  waitpid(client, &status, 0);
+  *said = ReadFile(out).value_or("");
+  unlink(out.c_str());
+  return status;
+}
+
+static int StoreFile(const Diary &diary, Thing &file) {
+  const Thing share = diary.Get(atoi(file[kShare].c_str())), user = diary.Get(atoi(file[kOwner].c_str()));
+  const std::string own = Format("%s/file%d", kFolder, getpid());
+  WriteAll(Open(own.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644).Get(), Content(file[kName]));
+  std::string said;
+  const int status = Client(share[kName], user[kName], user[kPassword], "put " + own + " " + file[kName], &said);
+  unlink(own.c_str());
+  file[kOwner] = user[kUid];
+  if (status == 0 && said.find("NT_STATUS") == std::string::npos) return 0;
+  Complain("a client can't store a file: " + Joined(share) + " | " + Joined(user) + " | " + said);
+  return -1;
+}
+
+static int StoreLetter(const Diary &diary, Thing &letter) {
+  const Thing user = diary.Get(atoi(letter[kUser].c_str()));
+  const Fd calm = Open(Format("%s/homes", kFolder).c_str(), O_RDWR | O_CREAT, 0644);
+  flock(calm.Get(), LOCK_SH);  // what is written while homes move may be lost
+  const std::string own = Format("%s/file%d", kFolder, getpid());
+  WriteAll(Open(own.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644).Get(), Content(letter[kName]));
+  std::string said;
+  const int status = Client("home", user[kName], user[kPassword], "put " + own + " " + letter[kName], &said);
+  unlink(own.c_str());
+  letter[kHas] = user[kUid];
+  if (status == 0 && said.find("NT_STATUS") == std::string::npos) return 0;
+  Complain("a client can't write home: " + Joined(user) + " | " + said +
+           Shell("ls -ld /var/services/homes /var/services/homes/. /var/services/homes/* 2>&1; true"));
+  return -1;
+}
+
+// Everybody adds his users to one group, and takes them out.
+static int ChangeMember(const Diary &diary, const Thing &now) {
+  const Thing user = diary.Get(atoi(now[kUser].c_str()));
+  constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE;
+  if (TLIBCFileLock(kAll | TLIBC_LOCK_EXCLUSIVE, 30) < 0) return -1;
+  TEBOGROUP *staff = nullptr, *changed = nullptr;
+  int result = TEBOGroupGetLocal("staff", &staff);
+  if (result == 0) {
+    std::vector<const char *> members;
+    for (char **member = staff->rgszMember; *member; member++)
+      if (*member != user[kName]) members.push_back(*member);
+    if (now[kHas] == "1") members.push_back(user[kName].c_str());
+    members.push_back(nullptr);
+    TEBOGroupAlloc(&changed, "staff", UINT32_MAX, members.data());
+    result = TEBOGroupSet("staff", changed);
+  }
+  TLIBCFileUnlock(kAll);
+  TEBOGroupFree(staff);
+  TEBOGroupFree(changed);
+  return result;
+}
+
+// A setting of Samba's that isn't a share's.
+static int ChangeSamba(const Thing &now) {
+  return TEBOWinsSetSectionKey("global", now[kName].c_str(), now[kValue].c_str());
+}
+
+static int StoreNote(const Diary &diary, const Thing &note) {
+  char path[256] = "";
+  if (TEBOUserPreferenceDirGet(diary.Get(atoi(note[kUser].c_str()))[kName].c_str(), path, sizeof path) < 0) return -1;
+  return WriteAll(Open((std::string(path) + "/" + note[kName]).c_str(), O_WRONLY | O_CREAT, 0644).Get(), "x") ? 0 : -1;
+}
+
+static int ChangeJob(const Thing &old, const Thing &now) {
+  if (now.empty()) return TEBOScheduleRemoveNoHup(old[kName].c_str());
+  TEBOSCHEDULE job{};
+  job.days = 127;
+  job.startHour = job.endHour = atoi(now[kValue].c_str());
+  CopyText(job.command, sizeof job.command, now[kName]);
+  return TEBOScheduleSetNoHup(&job, old.empty());
+}
+
+// The number of the LUN or target that has a name; 0: there is none.
+int NumberOf(const Thing &thing) {
+  const bool isLun = thing[kKind] == "lun";
+  ISCSI_CONF_QUERY query{};
+  query.flags = isLun ? ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME : ISCSI_LOAD_TARGETS | ISCSI_BY_TARGET_NAME;
+  query.lun_name = query.target_name = thing[kName].c_str();
+  ISCSI_TARGET conf{};
+  int number = 0;
+  if (TEBOiSCSIConfGet(&query, &conf) < 0) return -1;
+  if (isLun && conf.lun_count) number = ISCSI_RECORD(conf.luns.next, ISCSI_LUN_STRUCT)->lid;
+  if (!isLun && conf.target_count) number = ISCSI_RECORD(conf.targets.next, ISCSI_TARGET_STRUCT)->tid;
+  TEBOiSCSIConfFree(&conf);
+  return number;
+}
+
+std::string FileOf(const Thing &lun) {
+  return Format("/volume%s/@iSCSITrg/iSCSI_%s_%s_000", lun[kPlace].c_str(), lun[kNumber].c_str(), lun[kName].c_str());
+}
+
+static int ChangeLun(const Thing &old, Thing &now) {
+  const Thing &either = now.empty() ? old : now;
+  ISCSI_LUN_STRUCT lun = ALun(either[kName], atoi(either[kNumber].c_str()), "/volume" + either[kPlace]);
+  if (now.empty()) return TEBOiSCSILunDelete(&lun);
+  if (!old.empty() && old[kFilled] != now[kFilled]) {  // an initiator writes to it
+    const Fd file = Open(FileOf(now).c_str(), O_WRONLY);
+    return WriteAll(file.Get(), now[kFilled]) ? 0 : -1;
+  }
+  if (!old.empty()) return TEBOiSCSILunUpdate(&lun);
+  lun.lid = NumberOf(now);  // of a maker who was killed
+  if (kKnown && lun.lid > 0 && TEBOiSCSILunDelete(&lun) == 0) lun.lid = 0;
+  if (lun.lid == 0 && TEBOiSCSILunCreate(&lun) < 0) return -1;
+  now[kNumber] = std::to_string(lun.lid);
+  return 0;
+}
+
+static int ChangeTarget(const Thing &old, Thing &now) {
+  const Thing &either = now.empty() ? old : now;
+  ISCSI_TARGET_STRUCT target = ATarget(either[kName], atoi(either[kNumber].c_str()));
+  target.enabled = kKernel;
+  if (now.empty()) return TEBOiSCSITargetRemove(&target);
+  if (!old.empty()) return TEBOiSCSITargetUpdate(&target);
+  target.tid = NumberOf(now);
+  if (target.tid ? kKernel && TEBOiSCSITargetEnable(&target) < 0 : TEBOiSCSITargetCreate(&target) < 0) return -1;
+  now[kNumber] = std::to_string(target.tid);
+  return 0;
+}
+
+int MappingsOf(const Thing &mapping) {
+  ISCSI_CONF_QUERY query{};
+  query.flags = ISCSI_LOAD_MAPPINGS | ISCSI_BY_TID | ISCSI_BY_LID;
+  query.tid = atoi(mapping[kTid].c_str());
+  query.lid = atoi(mapping[kLid].c_str());
+  ISCSI_TARGET conf{};
+  if (TEBOiSCSIConfGet(&query, &conf) < 0) return -1;
+  const int count = conf.mapping_count;
+  TEBOiSCSIConfFree(&conf);
+  return count;
+}
+
+static int ChangeMapping(const Thing &old, const Thing &now) {
+  const Thing &either = now.empty() ? old : now;
+  const int target = atoi(either[kTid].c_str()), lun = atoi(either[kLid].c_str());
+  return now.empty() ? TEBOiSCSIMappingRemove(target, lun) : TEBOiSCSIMappingAdd(target, lun, 999);
+}
+
+static int ChangeHomes(const Thing &now) {
+  const Fd calm = Open(Format("%s/homes", kFolder).c_str(), O_RDWR | O_CREAT, 0644);
+  flock(calm.Get(), LOCK_EX);
+  return TEBOUserHomeEnable(Format("/volumeUSB%s/usbshare", now[kValue].c_str()).c_str(), nullptr);
+}
+
+static int ChangeRight(const Diary &diary, const Thing &now) {
+  const Thing user = diary.Get(atoi(now[kUser].c_str()));
+  return (now[kHas] == "1" ? TLIBAppPrivUserAddOne : TLIBAppPrivUserDenyOne)(user[kName].c_str(), "TEBO.FTP");
+}
+
+int ChangeRule(const Thing &old, const Thing &now) {
+  return now.empty() ? TEBOFwServRemoveByAdapter("global", old[kName].c_str(), 0)
+                     : TEBOFwRuleServInsertByAdapter("global", now[kName].c_str(), 1, 0, FW_PORTS_SERVICE);
+}
+
+static int ChangeService(const Thing &old, const Thing &now) {
+  const char *name = now[kName].c_str();
+  if (now[kValue] == "paused") return TLIBServicePause(name);
+  if (now[kValue] == "off") return TLIBServiceStop(name, 0);
+  return old[kValue] == "paused" ? TLIBServiceResume(name) : TLIBServiceStart(name, 0);
+}
+
+int Change(const Diary &diary, int worker, int id, const Thing &old, Thing &now) {
+  const std::string kind = (old.empty() ? now : old)[kKind];
+  if (kind == "user") return ChangeUser(old, now);
+  if (kind == "group") return ChangeGroup(diary, old, now);
+  if (kind == "share") return ChangeShare(diary, worker, id, old, now);
+  if (kind == "file") return StoreFile(diary, now);
+  if (kind == "letter") return StoreLetter(diary, now);
+  if (kind == "homes") return ChangeHomes(now);
+  if (kind == "right") return ChangeRight(diary, now);
+  if (kind == "member") return ChangeMember(diary, now);
+  if (kind == "samba") return ChangeSamba(now);
+  if (kind == "note") return StoreNote(diary, now);
+  if (kind == "job") return ChangeJob(old, now);
+  if (kind == "lun") return ChangeLun(old, now);
+  if (kind == "target") return ChangeTarget(old, now);
+  if (kind == "mapping") return ChangeMapping(old, now);
+  if (kind == "rule") return ChangeRule(old, now);
+  if (kind == "service") return ChangeService(old, now);
+  return TLIBCFileSetKeyValue("/etc/teboinfo.conf", now[kName].c_str(), now[kValue].c_str(), nullptr) == 1 ? 0 : -1;
+}
+
+}  // namespace monkey
