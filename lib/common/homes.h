@@ -3,9 +3,24 @@
 
 #include <sys/types.h>
 
+#include "base/change.h"
 #include "common/failure.h"
 
 inline constexpr char kLocalHomes[] = "/var/services/homes", kDirectoryHomes[] = "/var/services/dirhomes";
+
+// Held as long as homes move to another volume, which may take hours, and by whoever renames or deletes accounts: what follows
+// them there would be missed by the copy, and the next user of a name would have somebody's files.
+//
+//   const AsRoot root;
+//   const HomesLock homes(30);  // before the locks of accounts and shares
+//   if (homes.Code()) return FAIL(homes.Code(), "The homes are on their way to another volume, errno=%m");
+//   TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr);  // finishes a move that was cut off: the homes are in one place
+//
+// Who has those locks already takes this one with 0 seconds, and leaves what he can't do now for later. A thread that holds it
+// can take it again.
+struct HomesLock : ChangeLock {
+  explicit HomesLock(int seconds) : ChangeLock("/run/homes", seconds) {}
+};
 
 // Nobody else looks into a home, but the web server passes through while it shows pages or photos there.
 mode_t HomeMode();

@@ -7,7 +7,6 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
-#include "base/change.h"
 #include "common/folders.h"
 #include "common/links.h"
 #include "home/home_internal.h"
@@ -36,7 +35,7 @@ int ChangeHomes(bool enable, const HomeKind &kind, const Change &change) {
       [&](TLIBPLUGIN *plugin, int result) { return SetFacts(plugin, enable, kind, isDone ? result : -1); },
       [&] {
         isDone = true;
-        const ChangeLock lock(kLocalHomes, 5);
+        const HomesLock lock(5);
         if (lock.Code()) return int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")};
         FinishMoveOfHomes();
         return change();
@@ -179,7 +178,7 @@ void FinishMoveOfHomes() {
   const Fd note = Open(kMove, O_RDWR | O_NOFOLLOW);
   if (!note) return;
   const KeepRecord record;
-  const ChangeLock lock(kLocalHomes, 0);
+  const HomesLock lock(0);
   if (lock.Code() || !SetLock(note, F_WRLCK) || !IsStillAt(note, kMove)) return;  // it goes on
   const std::string text = ReadAll(note.Get()).value_or("");
   if (const size_t end = text.find('\n'); end != std::string::npos) {
