@@ -3,6 +3,8 @@
 
 #include <tebosdk/firewall.h>
 
+#include <functional>
+
 #include "serviceport/serviceport_internal.h"
 
 namespace {
@@ -12,27 +14,6 @@ bool IsRemoval(const TEBO_SERVICE_CONF_SET_INFO *change) {
   return IsSoundChange(change) && change->operation == SERVICE_PORT_REMOVE && change->updates & SERVICE_PORT_FILE &&
          (change->folder == SERVICE_PORT_SYSTEM || change->folder == SERVICE_PORT_PACKAGES) &&
          (change->restart == 1 || change->targets & kTargets);
-}
-
-int Apply(const TEBO_SERVICE_CONF_SET_INFO &change) {
-  if (change.restart == 2 && TLIBServiceConfServRestart(change.targets) < 0) return FAILED_BY("Restart service fail");
-  return change.updates & SERVICE_PORT_FIREWALL ? TEBOFwRuleHup() : 0;
-}
-
-template <class Work>
-int WholeOrNot(const TEBO_SERVICE_CONF_SET_INFO &change, const Work &work) {
-  const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
-  if (TLIBServiceConfBackup(&change) < 0) return FAILED_BY("Backup configure fail!");
-  const bool isDone = work() == 0 && Apply(change) == 0;
-  const KeepRecord record;
-  if (isDone) {
-    if (TLIBServiceBackupConfDelete(&change) < 0) FAILED_BY("Delete tmp configure fail!");
-    return 0;
-  }
-  if (TLIBServiceConfRestore(&change) < 0) FAILED_BY("Restore configure fail!");
-  Apply(change);
-  return -1;
 }
 
 // The services that a file defines; nothing, recorded, on a failure.
@@ -59,33 +40,66 @@ int DeleteRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const std::string
   return FAIL(kErrCommand, "%s --delete %s failed!", kRouterTool, service.c_str());
 }
 
+void PutBack(const std::string &path, const std::optional<std::string> &text) {
+  if (text ? ReplaceFile(path, *text) != 0 : unlink(path.c_str()) != 0 && errno != ENOENT)
+    FAIL(kErrWrite, "Failed to restore %s, errno=%m", path.c_str());
+}
+
+// Takes the services out of a file of definitions and the router, and closes the firewall as the last step: others change it
+// at any time, so nothing of it could be put back.
+int WholeOrNot(const TEBO_SERVICE_CONF_SET_INFO &change, const std::vector<std::string> &services,
+               const std::function<int()> &removeDefinitions, const std::function<int()> &closeFirewall) {
+  const std::string path = PathOf(change), router = TLIBServiceRouterBasepathGet();
+  const auto definitions = ReadFile(path), oldRules = ReadFile(router);
+  auto newRules = oldRules;
+  const auto remove = [&] {
+    if (removeDefinitions() < 0) return -1;
+    int deleted = 0;
+    for (size_t i = 0; i < services.size() && deleted == 0; i++) deleted = DeleteRouterRule(change, services[i]);
+    newRules = ReadFile(router);
+    if (deleted < 0) return -1;
+    if (change.restart == 2 && TLIBServiceConfServRestart(change.targets) < 0)
+      return int{FAILED_BY("Restart service fail")};
+    return change.updates & SERVICE_PORT_FIREWALL ? closeFirewall() : 0;
+  };
+  if (remove() == 0) return 0;
+  const KeepRecord record;
+  PutBack(path, definitions);
+  if (newRules != oldRules && ReadFile(router) == newRules)
+    PutBack(router, oldRules);  // else somebody else's are in it
+  if (change.restart == 2) TLIBServiceConfServRestart(change.targets);
+  if (change.updates & SERVICE_PORT_FIREWALL) TEBOFwRuleHup();
+  return -1;
+}
+
 }  // namespace
 
 int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
   const AsRoot root;
   if (INVALID(!IsRemoval(change) || !*change->section)) return -1;
-  return WholeOrNot(*change, [&] {
-    const std::string path = PathOf(*change);
-    auto services = ServicesIn(path);
-    if (!services) return -1;
-    const bool isDefined = std::erase(*services, change->section) > 0;
-    if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServRemoveRec(change->section) < 0)
-      return int{FAILED_BY("Remove service record in firewall rule fail!")};
-    if (!isDefined) LOG(LOG_ERR, "Section (%s) not found!", change->section);
+  const PortsLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  const std::string path = PathOf(*change);
+  auto services = ServicesIn(path);
+  if (!services) return -1;
+  if (std::erase(*services, change->section) == 0) LOG(LOG_ERR, "Section (%s) not found!", change->section);
+  const auto removeDefinition = [&] {
     const int removed = services->empty() ? Delete(path) : TLIBCFileRemoveSection(path.c_str(), change->section);
-    if (removed < 0) return int{FAILED_BY("Remove service configure section fail!")};
-    return DeleteRouterRule(*change, change->section);
+    return removed < 0 ? int{FAILED_BY("Remove service configure section fail!")} : 0;
+  };
+  return WholeOrNot(*change, {change->section}, removeDefinition, [change] {
+    if (TEBOFwServRemoveByAdapter(nullptr, change->section, 1) == 0) return 0;
+    return int{FAILED_BY("Remove service record in firewall rule fail!")};
   });
 }
 
 int TLIBServiceConfRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
   const AsRoot root;
   if (INVALID(!IsRemoval(change))) return -1;
-  return WholeOrNot(*change, [&] {
-    const auto services = ServicesIn(PathOf(*change));
-    if (!services || Delete(PathOf(*change)) < 0) return -1;
-    for (const std::string &service : *services)
-      if (DeleteRouterRule(*change, service) < 0) return -1;
-    return 0;
-  });
+  const PortsLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  const auto services = ServicesIn(PathOf(*change));
+  if (!services) return -1;
+  return WholeOrNot(
+      *change, *services, [change] { return Delete(PathOf(*change)); }, TEBOFwRuleHup);
 }

@@ -137,6 +137,14 @@ TEST("a service loses its ports everywhere or nowhere") {
     EQUAL(call(&remove), -1);
     EQUAL(Text(kFile) + Text(kWall), file + rules);
   }
+  // Somebody makes a rule while a removal fails.
+  const std::string more = rules + rule(3, "SYS:ftp"), tool = Text("/usr/tebo/sbin/teboroutertool");
+  Put("/tmp/more", more);
+  Put("/usr/tebo/sbin/teboroutertool", std::string(tool).insert(tool.find('\n'), Format("\ncp /tmp/more %s", kWall)));
+  EQUAL(TLIBServiceConfSectionRemove(&remove), -1);
+  EQUAL(Text(kFile) + Text(kWall), file + more);
+  Put("/usr/tebo/sbin/teboroutertool", tool);
+  put();
   Shell("rm /tmp/refuse /tmp/done");
   EQUAL(TLIBServiceConfSectionRemove(&remove), 0);
   EQUAL(Done(), "router --delete chat\nrouter --hup\nfirewall --reload\n");
