@@ -14,9 +14,7 @@ bool IsTelnet(std::string_view line) {
   return !words.empty() && words[0] == "telnet";
 }
 
-int Switch(const TEBO_SERVICE_INFO &service, bool on) {
-  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL(kErrLock, "lock %s failed", "LOCK_TEBOINFO");
+int Apply(const TEBO_SERVICE_INFO &service, bool on) {
   const auto change = [&](std::string &text) {
     text = WithLine(text, IsTelnet, on ? "telnet\tstream\ttcp\tnowait\troot\t/usr/sbin/telnetd\ttelnetd" : nullptr);
     return true;
@@ -31,6 +29,16 @@ int Switch(const TEBO_SERVICE_INFO &service, bool on) {
   for (Deadline end(10); on && TLIBCProcAliveByPidFile(kPid) != 1;)
     if (!end.Sleep()) return FAIL(kErrJobNotRunning, "inetd doesn't run");
   return 0;
+}
+
+int Switch(const TEBO_SERVICE_INFO &service, bool on) {
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL(kErrLock, "lock %s failed", "LOCK_TEBOINFO");
+  const bool wasOn = TEBONetServiceEnable(service.runkey) == 1;
+  if (Apply(service, on) == 0) return 0;
+  const KeepRecord record;
+  if (on && !wasOn) Apply(service, false);  // or the next start of inetd would open it
+  return -1;
 }
 
 }  // namespace
