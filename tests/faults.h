@@ -37,11 +37,66 @@ inline bool IsWritingCall(uint64_t call) {
   }
 }
 
+// What came of one try.
+struct SpoiledTry {
+  bool ended, done, more;  // the work came to its end, and gave true; there were as many writing calls
+};
+
+#ifdef __x86_64__
+// Traces one try, and spoils one writing call. Its only children are the worker and, if wanted, what that forks.
+template <class Work>
+SpoiledTry SpoilWrite(Fault fault, const Work &work, int spoiled, bool forksToo) {
+  SpoiledTry result{};
+  const pid_t worker = fork();
+  if (worker == 0) {
+    ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+    raise(SIGSTOP);
+    _exit(work() ? 0 : 1);
+  }
+  int status, calls = 0;
+  waitpid(worker, &status, 0);
+  constexpr long kForks = PTRACE_O_TRACEFORK | PTRACE_O_TRACEVFORK | PTRACE_O_TRACECLONE | PTRACE_O_TRACEEXEC;
+  ptrace(PTRACE_SETOPTIONS, worker, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL | (forksToo ? kForks : 0));
+  ptrace(PTRACE_SYSCALL, worker, nullptr, 0);
+  for (pid_t process, refused = 0; (process = waitpid(-1, &status, __WALL)) > 0;) {
+    if (!WIFSTOPPED(status)) {
+      if (process == worker) result.ended = WIFEXITED(status), result.done = result.ended && WEXITSTATUS(status) == 0;
+      continue;
+    }
+    const int signal = WSTOPSIG(status);
+    if (status >> 16 == PTRACE_EVENT_EXEC) {
+      ptrace(PTRACE_DETACH, process, nullptr, 0);
+      continue;
+    }
+    __ptrace_syscall_info info{};
+    if (signal == (SIGTRAP | 0x80)) ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof info, &info);
+    if (process == refused && info.op == PTRACE_SYSCALL_INFO_EXIT) {
+      ptrace(PTRACE_POKEUSER, process, sizeof(long) * RAX, -long{ENOSPC});
+      refused = 0;
+    }
+    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && ++calls == spoiled) {
+      result.more = true;
+      if (fault == kKilled) {
+        kill(process, SIGKILL);
+      } else {
+        ptrace(PTRACE_POKEUSER, process, sizeof(long) * ORIG_RAX, -1);
+        refused = process;
+      }
+    }
+    const bool passOn = signal != SIGSTOP && !(signal & 0x80) && signal != SIGTRAP;
+    ptrace(PTRACE_SYSCALL, process, nullptr, passOn ? signal : 0);
+  }
+  return result;
+}
+#endif
+
 // Calls check(ended, result) after each try: whether the work came to its end, and what it gave. The last try is left in
-// peace. Programs that the work starts are not spoiled. A plain run spoils one call out of so many.
+// peace. Programs that the work starts are not spoiled, and processes that it forks only with forksToo: work that outlives
+// its caller is done in one. A plain run spoils one call out of so many.
 template <class Work, class Check>
 void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &work,
-                    [[maybe_unused]] const Check &check, [[maybe_unused]] int outOf = 5) {
+                    [[maybe_unused]] const Check &check, [[maybe_unused]] int outOf = 5,
+                    [[maybe_unused]] bool forksToo = false) {
 #ifndef __x86_64__
   TestSkipped("system calls are spoiled on x86-64 only");
 #else
@@ -51,40 +106,21 @@ void SpoilEachWrite([[maybe_unused]] Fault fault, [[maybe_unused]] const Work &w
   int step = getenv("EVERY_FAULT") ? 1 : outOf;
 #endif
   const time_t begin = time(nullptr);
-  for (int spoiled = 1, more = 1; more; spoiled += step) {
+  SpoiledTry last{.more = true};
+  for (int spoiled = 1; last.more; spoiled += step) {
     if (!getenv("EVERY_FAULT") && time(nullptr) - begin > 6) step *= 2;  // a busy machine tries fewer
-    const pid_t worker = fork();
-    if (worker == 0) {
-      ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
-      raise(SIGSTOP);
-      _exit(work() ? 0 : 1);
+    int ends[2];
+    CHECK(pipe(ends) == 0);
+    const pid_t tracer = fork();
+    if (tracer == 0) {
+      last = SpoilWrite(fault, work, spoiled, forksToo);
+      _exit(write(ends[1], &last, sizeof last) != sizeof last);
     }
-    int status, calls = 0;
-    waitpid(worker, &status, 0);
-    ptrace(PTRACE_SETOPTIONS, worker, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
-    more = 0;
-    for (bool refuse = false; WIFSTOPPED(status);) {
-      const int signal = WSTOPSIG(status);
-      __ptrace_syscall_info info{};
-      if (signal == (SIGTRAP | 0x80)) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
-      if (refuse && info.op == PTRACE_SYSCALL_INFO_EXIT) {
-        ptrace(PTRACE_POKEUSER, worker, sizeof(long) * RAX, -long{ENOSPC});
-        refuse = false;
-      }
-      if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && ++calls == spoiled) {
-        more = 1;
-        if (fault == kKilled) {
-          kill(worker, SIGKILL);
-        } else {
-          ptrace(PTRACE_POKEUSER, worker, sizeof(long) * ORIG_RAX, -1);
-          refuse = true;
-        }
-      }
-      const bool passOn = signal != SIGSTOP && !(signal & 0x80) && signal != SIGTRAP;
-      ptrace(PTRACE_SYSCALL, worker, nullptr, passOn ? signal : 0);
-      waitpid(worker, &status, 0);
-    }
-    check(WIFEXITED(status), WIFEXITED(status) && WEXITSTATUS(status) == 0);
+    close(ends[1]);
+    CHECK(read(ends[0], &last, sizeof last) == sizeof last);
+    close(ends[0]);
+    waitpid(tracer, nullptr, 0);
+    check(last.ended, last.done);
   }
 #endif
 }

@@ -58,8 +58,8 @@ int TLIBServicecfgRunKeySet(const char *service, int runKey);
 /* ---- Lists ---- */
 
 int TLIBServicecfgInfoGet(const char *service, int category, PTLIBSZLIST *names);
-int TLIBServicecfgInfoSet(const char *service, int category,
-                          PTLIBSZLIST names); /* an empty one: that of the layer below */
+/* An empty list of volumes, shares or jobs means none; another empty one that of the layer below. */
+int TLIBServicecfgInfoSet(const char *service, int category, PTLIBSZLIST names);
 int TLIBServicecfgInfoFind(const char *service, const char *name, int category); /* 1, 0 or -1 */
 int ServiceIsContainPauseReason(const char *service);                            /* 1, 0 or -1 */
 /* A list of the framework's own settings; section may be NULL. */

@@ -5,6 +5,7 @@
 #include <tebosdk/fs.h>
 
 #include "base/change.h"
+#include "base/deadline.h"
 #include "common/files.h"
 
 namespace {
@@ -114,6 +115,13 @@ void MergeJson(json_object *from, json_object *into) {
   }
 }
 
+// A package that is being installed may be writing it.
+static bool IsFresh(const std::string &path) {
+  constexpr time_t kMoment = 2;
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && std::abs(time(nullptr) - status.st_ctime) < kMoment;
+}
+
 int ValidateServiceFile(const std::string &path, std::string *why) {
   if (access(path.c_str(), R_OK) != 0) {
     *why = errno == ENOENT ? "not found config file." : "not accessable config file.";
@@ -126,22 +134,33 @@ int ValidateServiceFile(const std::string &path, std::string *why) {
   return why->empty() ? 0 : RECORD(kErrMalformed);
 }
 
+// A shipped one. While it is fresh and has a fault, a package may be writing it.
+static Json ReadShipped(const std::string &service, Place caller) {
+  const std::string path = ServiceLayerPath(service, kShipped);
+  for (Deadline end(10);;) {
+    const auto text = ReadFile(path);
+    if (!text && errno != EISDIR)
+      return FAIL_AT(caller, kErrOpen, "Failed to read the config of service [%s], errno=%m", service.c_str());
+    Json object(text ? json_tokener_parse(text->c_str()) : nullptr);
+    const std::string fault = object ? Fault(object.get()) : "no JSON";
+    if (fault.empty()) return object;
+    if (!IsFresh(path) || !end.Sleep())
+      return FAIL_AT(caller, kErrMalformed, "Failed to validate service file [%s]: %s", path.c_str(), fault.c_str());
+  }
+}
+
 Json ReadServiceLayer(const std::string &service, int layer, Place caller) {
   if (!IsServiceName(service.c_str()))
     return FAIL_AT(caller, kErrBadParameter, "Fail to get config for service [%s]", service.c_str());
+  if (layer == kShipped) return ReadShipped(service, caller);
   const std::string path = ServiceLayerPath(service, layer);
   const auto text = ReadFile(path);
-  if (!text && (layer == kShipped || errno != ENOENT))
+  if (!text && errno != ENOENT)
     return FAIL_AT(caller, kErrOpen, "Failed to read the config of service [%s], errno=%m", service.c_str());
   Json object(text && !text->empty() ? json_tokener_parse(text->c_str()) : nullptr);
-  if (layer != kShipped) {
-    if (json_object_is_type(object.get(), json_type_object)) return object;
-    if (text && !text->empty()) LogLine(LOG_ERR, caller.file, caller.line, "%s is malformed", path.c_str());
-    return Json(json_object_new_object());
-  }
-  const std::string fault = object ? Fault(object.get()) : "no JSON";
-  if (fault.empty()) return object;
-  return FAIL_AT(caller, kErrMalformed, "Failed to validate service file [%s]: %s", path.c_str(), fault.c_str());
+  if (json_object_is_type(object.get(), json_type_object)) return object;
+  if (text && !text->empty()) LogLine(LOG_ERR, caller.file, caller.line, "%s is malformed", path.c_str());
+  return Json(json_object_new_object());
 }
 
 std::optional<ServiceConfig> ReadServiceConfig(const std::string &service, Place caller) {
@@ -160,25 +179,46 @@ std::optional<std::vector<ServiceConfig>> ReadServiceConfigs(Place caller) {
   const auto paths = Glob(ServiceLayerPath("*", kShipped));
   if (!paths) return std::nullopt;
   for (const std::string &path : *paths) {
-    std::string why, name = BaseName(path);
+    std::string name = BaseName(path);
     name.resize(name.size() - strlen(".cfg"));
-    if (ValidateServiceFile(path, &why) < 0) {
-      if (TLIBCErrGet() == kErrVanished) continue;
-      // It may be sound all the same.
-      if (TLIBCErrGet() == kErrRead) return FAIL_AT(caller, kErrRead, "%s %s", path.c_str(), why.c_str()), std::nullopt;
+    if (auto config = ReadServiceConfig(name, caller)) {
+      services.push_back(std::move(*config));
+    } else if (TLIBCErrGet() == kErrMalformed) {
       const std::string aside = std::string(kFolders[kShipped]) + "/error";
       mkdir(aside.c_str(), 0755);
-      LogLine(LOG_ERR, caller.file, caller.line, "%s %s", path.c_str(), why.c_str());
       if (rename(path.c_str(), (aside + '/' + BaseName(path)).c_str()) != 0)
         LogLine(LOG_ERR, caller.file, caller.line, "Failed to move file [%s] to [%s] errno=%d/%m", path.c_str(),
                 aside.c_str(), errno);
-      continue;
+    } else if (access(path.c_str(), F_OK) == 0 || errno != ENOENT) {
+      return std::nullopt;  // it may be sound all the same
     }
-    auto config = ReadServiceConfig(name, caller);
-    if (!config) return std::nullopt;
-    services.push_back(std::move(*config));
   }
   return services;
+}
+
+int ChangeServiceList(const std::string &service, int category,
+                      const std::function<void(std::vector<std::string> &)> &change, Place caller) {
+  const TLIB_SERVICECFG_ROW *row = FindServiceCategory(category);
+  ServiceLayerChange layer(service, row->layer, caller);
+  const auto config = layer.object ? ReadServiceConfig(service, caller) : std::nullopt;
+  if (!config) return -1;
+  std::vector<std::string> names = config->List(category);
+  change(names);
+  json_object *container = row->parent ? JsonGet(layer.object.get(), row->parent) : layer.object.get();
+  if (!json_object_is_type(container, json_type_object)) {
+    // This object will hide the shipped one with all its lists: it begins as a copy.
+    container = json_object_new_object();
+    json_object *shipped = JsonGet(config->root.get(), row->parent);
+    if (json_object_is_type(shipped, json_type_object)) MergeJson(shipped, container);
+    json_object_object_add(layer.object.get(), row->parent, container);
+  }
+  json_object_object_del(container, row->key);
+  if (!names.empty()) {
+    json_object *list = json_object_new_array();
+    for (const std::string &name : names) json_object_array_add(list, json_object_new_string(name.c_str()));
+    json_object_object_add(container, row->key, list);
+  }
+  return layer.Save();
 }
 
 std::string ServiceConfig::Text(const char *key) const {

@@ -4,6 +4,7 @@
 
 #include <tebosdk/servicecfg.h>
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,6 +27,10 @@ Json ReadServiceLayer(const std::string &service, int layer, Place caller = Here
 template <class Change>
 int ChangeServiceLayer(const std::string &service, int layer, const Change &change, Place caller = Here());
 
+// Replaces a list of names in its layer by what `change` makes of that which holds now, while others wait. 0 or -1, recorded.
+int ChangeServiceList(const std::string &service, int category,
+                      const std::function<void(std::vector<std::string> &)> &change, Place caller = Here());
+
 // The lists of names in a configuration, up to a row of zeroes.
 extern const TLIB_SERVICECFG_ROW kServiceCategories[];
 const TLIB_SERVICECFG_ROW *FindServiceCategory(int bit);
@@ -42,7 +47,7 @@ struct ServiceConfig {
   int RunKey() const;  // 0, recorded, when the configuration doesn't tell
 };
 std::optional<ServiceConfig> ReadServiceConfig(const std::string &service, Place caller = Here());
-// All of them; those that aren't valid are put aside.
+// All of them; those that aren't valid, and aren't just being written, are put aside.
 std::optional<std::vector<ServiceConfig>> ReadServiceConfigs(Place caller = Here());
 
 // Whether a shipped file is valid, and if not why.

@@ -3,36 +3,72 @@
 #include <tebosdk/servicectl.h>
 
 #include "common/common.h"
+#include "common/links.h"
 
 int DisableJobUntilRestart(const char *job) {
-  if (!TLIBServicectlIsJobEnabled(job)) return 0;
   // A link into a folder that the next start of the system finds empty. Each job has its own file there: one for all would
   // bring back the links of earlier pauses.
   const std::string path = Format("/etc/init/%s.override", job), manual = Format("/run/teboservice/manual/%s", job);
   mkdir("/run/teboservice", 0755);
   mkdir("/run/teboservice/manual", 0755);
   if (const int code = ReplaceFile(manual, "manual\n", 0644)) return RECORD(code);
-  unlink(path.c_str());
-  return symlink(manual.c_str(), path.c_str()) == 0 ? 0 : RECORD(kErrWrite);
+  return ReplaceLink(path, manual) ? 0 : RECORD(kErrWrite);
 }
 
-// Daemons that end when what they read has a fault, and their own tests of it.
+static std::string JobDefinition(const std::string &job) {
+  return ReadFile(Format("/etc/init/%s.conf", job.c_str())).value_or("");
+}
+
+bool IsTask(const std::string &job) {
+  const std::string text = JobDefinition(job);
+  const auto lines = Split(std::string_view(text), "\n");
+  return std::any_of(lines.begin(), lines.end(), [](std::string_view line) { return Trim(line) == "task"; });
+}
+
+// Daemons that end when what they read has a fault, their own tests of it, and the option that names another file.
 static const struct {
   std::string_view job;
   Arguments test;
-} kTests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}},
-              {"php-fpm", {"/usr/sbin/php-fpm", "-t"}},
-              {"sshd", {"/usr/sbin/sshd", "-t"}},
-              {"cupsd", {"/usr/sbin/cupsd", "-t"}},
-              {"ftpd", {"/usr/sbin/proftpd", "-t"}}};
+  std::string_view option;
+  std::initializer_list<std::string_view> programs;
+} kTests[] = {{"httpd", {"/usr/sbin/apache2ctl", "-t"}, "-f", {"httpd", "apache2", "apache2ctl"}},
+              {"php-fpm", {"/usr/sbin/php-fpm", "-t"}, "-y", {"php-fpm", "php-fpm8.2"}},
+              {"sshd", {"/usr/sbin/sshd", "-t"}, "-f", {"sshd"}},
+              {"cupsd", {"/usr/sbin/cupsd", "-t"}, "-c", {"cupsd"}},
+              {"ftpd", {"/usr/sbin/proftpd", "-t"}, "-c", {"proftpd"}}};
 
 bool EndsOnFaults(std::string_view job) {
   return std::any_of(std::begin(kTests), std::end(kTests), [&](const auto &each) { return job.starts_with(each.job); });
 }
 
-bool IsJobConfigurationSound(std::string_view job) {
-  for (const auto &each : kTests)
-    if (job.starts_with(each.job) && access(each.test[0].c_str(), X_OK) == 0) return Run(each.test) == 0;
+// The file that a job's command gives its daemon by this option; empty when it gives none.
+static std::string FileInCommand(const std::string &job, std::string_view option,
+                                 std::initializer_list<std::string_view> programs) {
+  const std::string text = JobDefinition(job);
+  for (const std::string_view line : Split(std::string_view(text), "\n")) {
+    const auto words = Split(line, " \t\"'");
+    const auto isProgram = [&](std::string_view word) {
+      const std::string_view name = word.substr(word.rfind('/') + 1);
+      return std::find(programs.begin(), programs.end(), name) != programs.end();
+    };
+    for (auto word = std::find_if(words.begin(), words.end(), isProgram); word != words.end(); ++word) {
+      if (!word->starts_with(option)) continue;
+      if (word->size() > option.size()) return std::string(word->substr(option.size()));
+      if (word + 1 != words.end()) return std::string(word[1]);
+    }
+  }
+  return {};
+}
+
+bool IsJobConfigurationSound(const std::string &job) {
+  for (const auto &each : kTests) {
+    if (!job.starts_with(each.job) || access(each.test[0].c_str(), X_OK) != 0) continue;
+    Arguments test = each.test;
+    const std::string file = FileInCommand(job, each.option, each.programs);
+    if (file.find('$') != std::string::npos) return true;  // only the job's script knows which
+    if (!file.empty()) test.insert(test.end(), {std::string(each.option), file});
+    return Run(test) == 0;
+  }
   return true;
 }
 

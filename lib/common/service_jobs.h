@@ -6,11 +6,18 @@
 #include <string_view>
 #include <vector>
 
-// Keeps the init daemon from starting a job by itself until the system starts anew. 0 or -1, recorded.
+// Keeps the init daemon from starting a job by itself until the system starts anew, also one that was off for good. 0 or
+// -1, recorded.
 int DisableJobUntilRestart(const char *job);
 
+// How long a daemon may take to find that it can't run, in microseconds.
+inline constexpr int64_t kMomentToEnd = 400000;
+
+// Whether a job does something and ends: it never runs.
+bool IsTask(const std::string &job);
+
 // A daemon that reads a configuration with a fault ends, or doesn't start again: some have a test of their own to ask.
-bool IsJobConfigurationSound(std::string_view job);
+bool IsJobConfigurationSound(const std::string &job);
 bool EndsOnFaults(std::string_view job);
 
 // All jobs that run, by one question to the init daemon; nothing when it doesn't answer.

@@ -4,6 +4,7 @@
 #include <tebosdk/service.h>
 #include <tebosdk/servicectl.h>
 
+#include "common/outlive_caller.h"
 #include "daemon/daemon_internal.h"
 
 namespace {
@@ -73,7 +74,7 @@ int TLIBNetService(uint32_t daemons, int action, NET_SERVICE_CHANGE_EVENT *event
     if (!lock) return FAIL(kErrLock, "TLIBNetService: lock failed");
     return ActOn(daemons | (event ? RestartConcerned(event->changes) : 0), action);
   };
-  if (!event) return change();
+  if (!event) return OutliveCaller(change).value_or(-1);
   const auto facts = [&](PTLIBPLUGIN run, int result) {
     const auto set = [&](const char *name, int value) { return TLIBPluginSetArgByInt(run, name, value) == 0; };
     return set("SERVICE_IP_CHANGE", (event->changes & NET_CHANGE_IP) != 0) &&
@@ -83,12 +84,15 @@ int TLIBNetService(uint32_t daemons, int action, NET_SERVICE_CHANGE_EVENT *event
                ? 0
                : -1;
   };
-  return ChangeWithPlugins("service", "service", facts, change);
+  return OutliveCaller([&] { return ChangeWithPlugins("service", "service", facts, change); }).value_or(-1);
 }
 
 int TLIBServiceStopBeforeIPChange() {
-  int result = TLIBNetService(NET_SERVICE_ADDRESS, ACTION_STOP, nullptr) < 0 ? -1 : 0;
-  for (const char *job : {"iscsitrg-adapter", "avahi", "pppoerelay"})
-    if (TLIBServicectlJobStop(job) < 0) result = -1;
-  return result;
+  const auto stop = [] {
+    int result = TLIBNetService(NET_SERVICE_ADDRESS, ACTION_STOP, nullptr) < 0 ? -1 : 0;
+    for (const char *job : {"iscsitrg-adapter", "avahi", "pppoerelay"})
+      if (TLIBServicectlJobStop(job) < 0) result = -1;
+    return result;
+  };
+  return OutliveCaller(stop).value_or(-1);
 }

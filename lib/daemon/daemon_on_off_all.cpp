@@ -3,6 +3,7 @@
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
 
+#include "common/outlive_caller.h"
 #include "daemon/daemon_internal.h"
 
 static constexpr char kReason[] = "ErrNetService";
@@ -20,8 +21,7 @@ int ErrNetServiceStart() {
 }
 
 // The packages have a tool, and scripts of their own.
-int TEBOServiceThirdPartyAll(int start) {
-  const AsRoot root;
+static int SwitchPackages(bool start) {
   constexpr char kPackages[] = "/usr/tebo/bin/tebopkg";
   const char *action = start ? "start" : "stop";
   LOG(LOG_INFO, "teboservice: %s all packages ...", action);
@@ -33,7 +33,12 @@ int TEBOServiceThirdPartyAll(int start) {
   return scripts.empty() ? -1 : 0;
 }
 
-int TEBOServiceOnOffALL(int action) {
+int TEBOServiceThirdPartyAll(int start) {
+  const AsRoot root;
+  return OutliveCaller([start] { return SwitchPackages(start != 0); }).value_or(-1);
+}
+
+static int SwitchAll(int action) {
   if (action == 1) {
     TEBOServiceThirdPartyAll(0);
     if (ErrNetServiceStop() < 0) return FAILED_BY("Failed to stop net service.");
@@ -42,6 +47,10 @@ int TEBOServiceOnOffALL(int action) {
     TEBOServiceThirdPartyAll(1);
   }
   return 0;
+}
+
+int TEBOServiceOnOffALL(int action) {
+  return OutliveCaller([action] { return SwitchAll(action); }).value_or(-1);
 }
 
 int TEBONetServiceEnable(const char *runkey) {

@@ -53,7 +53,7 @@ int TLIBServiceHomeReload(int enabling) {
       result = FAILED_BY("Failed to reload '%s'", service.data());
   }
   const char *server = TLIBServiceIsEnabled("siteport") == 0 ? "httpd-user" : "siteport";
-  if (result == 0 && hadSites && TLIBServiceRestart(server) < 0)
+  if (hadSites && TLIBServiceRestart(server) < 0)  // whatever the others gave: the pages would stay
     return FAILED_BY("TLIBServiceRestart(%s) failed", server);
   return result;
 }

@@ -5,13 +5,15 @@
 #include <tebosdk/sysevent.h>
 
 #include "base/deadline.h"
+#include "common/outlive_caller.h"
 #include "service/service_internal.h"
 
 namespace {
 
-// "system" stands for the appliance itself in the lists of what services need.
+constexpr char kHalfOff[] = "half_off";  // a key of the run-time layer
+
 bool IsNoService(const char *service, Place caller = Here()) {
-  if (service && *service && strcmp(service, "system") != 0) return false;
+  if (service && *service && strcmp(service, kSystem) != 0) return false;
   return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), true;
 }
 
@@ -25,15 +27,66 @@ int SetPaused(const char *service, int why) {
   return -2;
 }
 
-// An order is carried out before the daemon has come up, or has found a moment later that it can't.
-bool ComesUp(const char *service) {
-  constexpr useconds_t kMoment = 400000;
-  int status;
-  for (Deadline end(10); TLIBServiceStatusGet(service, &status) == 0;) {
-    if (status == SERVICE_STATUS_RUNNING) return usleep(kMoment), TLIBServiceIsRunning(service);
-    if (!end.Sleep()) return false;
+// An order is carried out before a daemon has come up.
+bool ComesUp(const std::string &service) {
+  const auto config = ReadServiceConfig(service);
+  for (Deadline end(10); config;) {
+    if (HasComeUp(*config)) return true;
+    if (!end.Sleep()) break;
   }
-  return false;
+  return FAIL(kErrJobNotRunning, "teboservice: [%s] doesn't come up", service.c_str()), false;
+}
+
+struct Switched {
+  std::string service;
+  int runKey;  // as it was before
+};
+
+// Starts them in turn, each marked before: when it can't be marked nothing runs that is off.
+int SwitchOn(const Names &order, std::vector<Switched> *switched) {
+  for (const std::string &service : order) {
+    int runKey;
+    const char *name = service.c_str();
+    if (TLIBServicecfgRunKeyGet(name, &runKey) < 0) return -1;
+    if (TLIBServicecfgRunKeySet(name, TLIB_SERVICE_RUNKEY_ENABLE) == 0 &&
+        ServiceInitJobAction(name, ACTION_SERVICE_START) == 0) {
+      switched->push_back({service, runKey});
+      continue;
+    }
+    const KeepRecord record;
+    if (runKey != TLIB_SERVICE_RUNKEY_ENABLE) SwitchOff(service, runKey);  // one of two jobs may run
+    return -1;
+  }
+  return ComesUp(order.back()) ? 0 : -1;
+}
+
+// Switches off what may not run beside those, and on again when they don't start.
+int SwitchOver(const Names &rivals, const Names &order) {
+  std::vector<Switched> off, on;
+  const auto change = [&] {
+    for (const std::string &rival : rivals) {
+      auto users = UsersToStop(rival, true);
+      if (!users) return -1;
+      users->push_back(rival);
+      for (const std::string &each : *users) {
+        int runKey;
+        if (TLIBServicecfgRunKeyGet(each.c_str(), &runKey) < 0) return -1;
+        off.push_back({each, runKey});
+      }
+      if (TLIBServiceStop(rival.c_str(), 1) < 0) return -1;
+    }
+    return SwitchOn(order, &on) == 0 && EndedOf({order.back()}).empty() ? 0 : -1;
+  };
+  if (change() == 0) return 0;
+  const KeepRecord record;
+  for (auto each = on.rbegin(); each != on.rend(); ++each)
+    if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE) SwitchOff(each->service, each->runKey);
+  for (auto each = off.rbegin(); each != off.rend(); ++each)
+    if (each->runKey == TLIB_SERVICE_RUNKEY_ENABLE)
+      TLIBServiceStart(each->service.c_str(), 0);
+    else
+      SwitchOff(each->service, each->runKey);
+  return -1;
 }
 
 int Start(const char *service, bool force, bool *wasRunning) {
@@ -46,25 +99,15 @@ int Start(const char *service, bool force, bool *wasRunning) {
   if (ServicecfgPreStartCheck(service, &needed, &conflicting) < 0)
     return TLIBCErrGet() == kErrNotReady ? SetPaused(service, kErrNotReady) : -1;
   const Names required = TakeNames(needed);
-  constexpr int kNotDisabled = SERVICE_STATUS_RUNNING | SERVICE_STATUS_STOPPED | SERVICE_STATUS_PAUSED;
   const auto disabled = WithStatus(required, SERVICE_STATUS_DISABLED);
-  const auto stopped = WithStatus(required, ~SERVICE_STATUS_RUNNING);
-  const auto rivals = WithStatus(TakeNames(conflicting), kNotDisabled);
-  if (!disabled || !stopped || !rivals) return -1;
+  auto order = WithStatus(required, ~SERVICE_STATUS_RUNNING);
+  const auto rivals = WithStatus(TakeNames(conflicting), ~SERVICE_STATUS_DISABLED);
+  if (!disabled || !order || !rivals) return -1;
   if (!force && !disabled->empty()) return RECORD(kErrDependency), SetPaused(service, kErrDependency);
   if (!force && !rivals->empty()) return RECORD(kErrConflict);
-  for (const std::string &rival : *rivals)
-    if (TLIBServiceStop(rival.c_str(), 1) < 0) return -1;
-
-  Names order = *stopped;
-  order.emplace_back(service);
-  for (const std::string &each : order)
-    if (ServiceInitJobAction(each.c_str(), ACTION_SERVICE_START) < 0 ||
-        TLIBServicecfgRunKeySet(each.c_str(), TLIB_SERVICE_RUNKEY_ENABLE) < 0)
-      return -1;
-  if (!ComesUp(service)) return FAIL(kErrJobNotRunning, "teboservice: [%s] has ended at once", service);
-  TLIBServiceEventEmit(service, ACTION_SERVICE_START);
-  return 0;
+  order->emplace_back(service);
+  std::vector<Switched> on;
+  return rivals->empty() ? SwitchOn(*order, &on) : SwitchOver(*rivals, *order);
 }
 
 int Stop(const char *service, bool force, bool *wasStopped) {
@@ -72,18 +115,14 @@ int Stop(const char *service, bool force, bool *wasStopped) {
   if (IsNoService(service) || TLIBServicecfgRunKeyGet(service, &runKey) < 0) return -1;
   const auto config = ReadServiceConfig(service);
   if (!config) return -1;
-  // A stop that failed has switched the service off already: its jobs may run.
-  if (runKey == TLIB_SERVICE_RUNKEY_DISABLE) return *wasStopped = true, StopUnusedJobs(*config);
-  auto dependants = DependantsOf(service);
-  if (dependants) std::erase(*dependants, "system");
-  auto order = dependants ? WithStatus(*dependants, ~SERVICE_STATUS_DISABLED) : std::nullopt;
+  if (runKey == TLIB_SERVICE_RUNKEY_DISABLE && !IsHalfOff(*config)) return *wasStopped = true, StopUnusedJobs(*config);
+  auto order = UsersToStop(service, true);
   if (!order) return -1;
-  if (!force && !order->empty()) return RECORD(kErrDependency), -2;
+  const auto isOn = [](const std::string &each) { return TLIBServiceIsEnabled(each.c_str()) == 1; };
+  if (!force && std::any_of(order->begin(), order->end(), isOn)) return RECORD(kErrDependency), -2;
   order->emplace_back(service);
   for (const std::string &each : *order)
-    if (TLIBServicecfgRunKeySet(each.c_str(), TLIB_SERVICE_RUNKEY_DISABLE) < 0 ||
-        ServiceInitJobAction(each.c_str(), ACTION_SERVICE_STOP) < 0)
-      return -1;
+    if (SwitchOff(each, TLIB_SERVICE_RUNKEY_DISABLE) < 0) return -1;
   TLIBServiceEventEmit(service, ACTION_SERVICE_STOP);
   return 0;
 }
@@ -94,13 +133,79 @@ int ActOnEnabled(const char *service, int action, const char *word) {
   if (TLIBServicecfgRunKeyGet(service, &runKey) < 0) return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   if (runKey != TLIB_SERVICE_RUNKEY_ENABLE)
     return LOG(LOG_INFO, "teboservice: [%s] is not enabled, skip %s action ...", service, word), 0;
-  if (ServiceInitJobAction(service, action) < 0) return FAILED_BY("teboservice: failed to %s [%s].", word, service);
+  if (ServiceInitJobAction(service, action) < 0 || (action == ACTION_SERVICE_RESTART && !EndedOf({service}).empty()))
+    return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   TLIBServiceEventEmit(service, action);
   LOG(LOG_INFO, "teboservice: finish %s [%s].", word, service);
   return 0;
 }
 
+int StopAndTell(const char *service, bool force) {
+  LOG(LOG_INFO, "teboservice: [%s] stopping ...", service);
+  bool wasStopped = false;
+  const int result = Stop(service, force, &wasStopped);
+  if (result == 0)
+    LOG(LOG_INFO, wasStopped ? "teboservice: [%s] is already stopped." : "teboservice: [%s] stopped.", service);
+  else
+    LogLineWithRecord(LOG_INFO, Here().file, Here().line, "teboservice: [%s] stop failed", service);
+  if (!wasStopped && result != -2) ServicecfgLogServAction(service, false, result == 0);
+  return result;
+}
+
 }  // namespace
+
+bool IsHalfOff(const ServiceConfig &config) { return config.Text(kHalfOff) == "yes"; }
+
+int SwitchOff(const std::string &service, int runKey) {
+  const char *name = service.c_str();
+  const int action = runKey == TLIB_SERVICE_RUNKEY_PAUSE ? ACTION_SERVICE_PAUSE : ACTION_SERVICE_STOP;
+  if (TLIBServicecfgStrSet(name, kHalfOff, "yes", kRunTime) < 0 || TLIBServicecfgRunKeySet(name, runKey) < 0 ||
+      ServiceInitJobAction(name, action) < 0)
+    return -1;
+  return TLIBServicecfgStrSet(name, kHalfOff, nullptr, kRunTime);
+}
+
+std::optional<Names> UsersToStop(const std::string &service, bool pausedToo) {
+  const auto dependants = DependantsOf(service);
+  if (!dependants) return std::nullopt;
+  Names users;
+  for (const std::string &name : *dependants) {
+    if (name == kSystem) continue;
+    const auto config = ReadServiceConfig(name);
+    const int runKey = config ? config->RunKey() : 0;
+    if (runKey == 0) return std::nullopt;
+    if (runKey == TLIB_SERVICE_RUNKEY_ENABLE || (pausedToo && runKey == TLIB_SERVICE_RUNKEY_PAUSE) ||
+        IsHalfOff(*config))
+      users.push_back(name);
+  }
+  return users;
+}
+
+int BeginStart(const char *service, bool force, Names *begun) {
+  LOG(LOG_INFO, "teboservice: [%s] starting ...", service);
+  bool wasRunning = false;
+  const int result = Start(service, force, &wasRunning);
+  if (wasRunning) {
+    LOG(LOG_INFO, "teboservice: [%s] is already started.", service);
+  } else if (result == 0) {
+    begun->emplace_back(service);
+  } else {
+    LogLineWithRecord(LOG_INFO, Here().file, Here().line, "teboservice: [%s] start failed.", service);
+    if (result != -2) ServicecfgLogServAction(service, true, false);
+  }
+  return result;
+}
+
+int FinishStarts(const Names &begun) {
+  const Names ended = EndedOf(begun);
+  for (const std::string &service : begun) {
+    const bool runs = !HasName(ended, service);
+    if (runs) TLIBServiceEventEmit(service.c_str(), ACTION_SERVICE_START);
+    LOG(LOG_INFO, "teboservice: [%s] %s.", service.c_str(), runs ? "started" : "start failed");
+    ServicecfgLogServAction(service.c_str(), true, runs);
+  }
+  return ended.empty() ? 0 : -1;
+}
 
 int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts) {
   const AsRoot root;
@@ -121,37 +226,30 @@ int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZL
 int TLIBServiceStart(const char *service, int force) {
   const AsRoot root;
   if (INVALID(!service)) return -1;
-  LOG(LOG_INFO, "teboservice: [%s] starting ...", service);
-  bool wasRunning = false;
-  const int result = Start(service, force != 0, &wasRunning);
-  if (result == 0)
-    LOG(LOG_INFO, wasRunning ? "teboservice: [%s] is already started." : "teboservice: [%s] started.", service);
-  else
-    LogLineWithRecord(LOG_INFO, Here().file, Here().line, "teboservice: [%s] start failed.", service);
-  if (!wasRunning && result != -2) ServicecfgLogServAction(service, true, result == 0);
-  return result;
+  const auto start = [&] {
+    Names begun;
+    const int result = BeginStart(service, force != 0, &begun);
+    return FinishStarts(begun) < 0 ? -1 : result;
+  };
+  return OutliveCaller(start).value_or(-1);
 }
 
 int TLIBServiceStop(const char *service, int force) {
   const AsRoot root;
   if (INVALID(!service)) return -1;
-  LOG(LOG_INFO, "teboservice: [%s] stopping ...", service);
-  bool wasStopped = false;
-  const int result = Stop(service, force != 0, &wasStopped);
-  if (result == 0)
-    LOG(LOG_INFO, wasStopped ? "teboservice: [%s] is already stopped." : "teboservice: [%s] stopped.", service);
-  else
-    LogLineWithRecord(LOG_INFO, Here().file, Here().line, "teboservice: [%s] stop failed", service);
-  if (!wasStopped && result != -2) ServicecfgLogServAction(service, false, result == 0);
-  return result;
+  return OutliveCaller([&] { return StopAndTell(service, force != 0); }).value_or(-1);
 }
 
 int TLIBServiceRestart(const char *service) {
-  return IsNoService(service) ? -1 : ActOnEnabled(service, ACTION_SERVICE_RESTART, "restart");
+  const AsRoot root;
+  if (IsNoService(service)) return -1;
+  return OutliveCaller([&] { return ActOnEnabled(service, ACTION_SERVICE_RESTART, "restart"); }).value_or(-1);
 }
 
 int TLIBServiceReload(const char *service) {
-  return INVALID(!service) ? -1 : ActOnEnabled(service, ACTION_SERVICE_RELOAD, "reload");
+  const AsRoot root;
+  if (INVALID(!service)) return -1;
+  return OutliveCaller([&] { return ActOnEnabled(service, ACTION_SERVICE_RELOAD, "reload"); }).value_or(-1);
 }
 
 int TLIBServiceEventEmit(const char *service, int action) {

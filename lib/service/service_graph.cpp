@@ -42,6 +42,7 @@ int GiveWalk(const std::optional<Names> &found, const Names &loop, PTLIBSZLIST *
 std::optional<Names> ConflictsOf(const Names &services) {
   Names conflicts;
   for (const std::string &service : services) {
+    if (service == kSystem) continue;
     const auto config = ReadServiceConfig(service);
     if (!config) return std::nullopt;
     for (const std::string &name : config->List(TLIB_SERVICECFG_CONFLICT_SERVICE))
@@ -69,7 +70,7 @@ Names TakeNames(PTLIBSZLIST list) { return Names(list->items, list->items + list
 std::optional<Names> RequirementsOf(const std::string &service, Names *loop, Place caller) {
   Names way, found;
   const auto required = [](const std::string &name) -> std::optional<Names> {
-    if (name == "system") return Names();  // the appliance itself
+    if (name == kSystem) return Names();
     const auto config = ReadServiceConfig(name);
     if (!config) return std::nullopt;
     return config->List(TLIB_SERVICECFG_REQUIRED_SERVICE);
@@ -98,7 +99,7 @@ std::optional<Names> WithStatus(const Names &services, int mask) {
   Names chosen;
   const auto running = services.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : services) {
-    const int status = StatusOf(service, running);
+    const int status = service == kSystem ? SERVICE_STATUS_RUNNING : StatusOf(service, running);
     if (status < 0) return std::nullopt;
     if (status & mask) chosen.push_back(service);
   }
@@ -108,6 +109,7 @@ std::optional<Names> WithStatus(const Names &services, int mask) {
 int AreResourcesReady(const Names &services, int categories, Names *notReady) {
   Names names[std::size(kResources)];
   for (const std::string &service : services) {
+    if (service == kSystem) continue;
     const auto config = ReadServiceConfig(service);
     if (!config) return -1;
     for (size_t i = 0; i < std::size(kResources); i++)

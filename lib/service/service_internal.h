@@ -10,6 +10,9 @@
 
 using Names = std::vector<std::string>;
 
+// The appliance itself, in the lists of what services need: it always runs.
+inline constexpr char kSystem[] = "system";
+
 inline bool HasName(const Names &names, const std::string &name) {
   return std::find(names.begin(), names.end(), name) != names.end();
 }
@@ -27,6 +30,24 @@ std::optional<Names> WithStatus(const Names &services, int mask);
 
 // Its SERVICE_STATUS_ bit, or -1. Who asks for many asks the init daemon once which jobs run.
 int StatusOf(const std::string &service, const std::optional<Names> &running, Place caller = Here());
+
+// Whether a service that was started is there. A job of its that only does something has ended when it is done.
+bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running = std::nullopt);
+// Which of these services have ended a moment after they were started: a daemon finds then that it can't run.
+Names EndedOf(const Names &started, Place caller = Here());
+
+// Starts a service as TLIBServiceStart does, but adds it to those that are to be looked at afterwards, all at once, by
+// FinishStarts. 0, -1 or -2.
+int BeginStart(const char *service, bool force, Names *begun);
+// Tells the system which have started. 0, or -1 when one has ended at once.
+int FinishStarts(const Names &begun);
+
+// Switches a service off or lets it pause (TLIB_SERVICE_RUNKEY_...). One that a failure or a kill leaves half-way is noted.
+int SwitchOff(const std::string &service, int runKey);
+bool IsHalfOff(const ServiceConfig &config);
+// What has to go before a service can: those that need it and are on, each before what it needs, and those that are half
+// off. Nothing, recorded, on a failure.
+std::optional<Names> UsersToStop(const std::string &service, bool pausedToo);
 
 // Whether the resources of services are there: 1, 0 or -1.
 int AreResourcesReady(const Names &services, int categories, Names *notReady = nullptr);

@@ -3,6 +3,8 @@
 
 #include <tebosdk/servicectl.h>
 
+#include "common/outlive_caller.h"
+#include "common/pause.h"
 #include "common/service_jobs.h"
 #include "service/service_internal.h"
 
@@ -21,15 +23,24 @@ Names SpecialJobs(const char *setting) {
   return TLIBServiceGlobalSettingGet(setting, nullptr, &list) < 0 ? Names() : TakeNames(list);
 }
 
-// Whether a service uses a job that is on, or may be: one that can't be read counts.
-int Users(const std::string &job) {
+// How many services use a job that are on, or may be: one that can't be read counts. And whether a paused one does.
+int Users(const std::string &job, bool *isPaused = nullptr) {
   const auto services = ReadServiceConfigs();
   if (!services) return -1;
   const KeepRecord record;
-  return static_cast<int>(std::count_if(services->begin(), services->end(), [&](const ServiceConfig &each) {
+  int users = 0;
+  for (const ServiceConfig &each : *services) {
+    if (!HasName(each.List(TLIB_SERVICECFG_UPSTART), job)) continue;
     const int runKey = each.RunKey();
-    return (runKey == TLIB_SERVICE_RUNKEY_ENABLE || runKey == 0) && HasName(each.List(TLIB_SERVICECFG_UPSTART), job);
-  }));
+    users += runKey == TLIB_SERVICE_RUNKEY_ENABLE || runKey == 0;
+    if (isPaused && runKey == TLIB_SERVICE_RUNKEY_PAUSE) *isPaused = true;
+  }
+  return users;
+}
+
+// Keeps a job that no service uses from starting with the system: only until then, when a paused one is to come back.
+int KeepOff(const std::string &job, bool isPaused) {
+  return (isPaused ? DisableJobUntilRestart : TLIBServicectlJobDisable)(job.c_str());
 }
 
 int StartJobs(const Names &jobs, bool stopOnError) {
@@ -45,19 +56,19 @@ int StartJobs(const Names &jobs, bool stopOnError) {
   return result;
 }
 
-// A job that a service uses which is on goes on, or begins anew where the settings say so. After a pause the job starts
-// with the system again.
-int StopJobs(const Names &jobs, bool isPause, bool stopOnError = true) {
+// A job that a service uses which is on goes on, or begins anew where the settings say so.
+int StopJobs(const Names &jobs, bool stopOnError = true) {
   int failed = 0;
   const Names brandNew = SpecialJobs("brand-new-start-stop-job");
   for (const std::string &job : jobs) {
     const char *name = job.c_str();
-    const int users = Users(job);
+    bool isPaused = false;
+    const int users = Users(job, &isPaused);
     if (users < 0) return -1;
     if (users > 0 && !HasName(brandNew, job)) continue;
-    const int result = users > 0 ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART)
-                       : isPause ? (TLIBServicectlJobStop(name) < 0 ? -1 : DisableJobUntilRestart(name))
-                                 : TLIBServicectlStop(name, SERVICE_JOB_UPSTART);
+    const int result = users > 0                         ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART)
+                       : TLIBServicectlJobStop(name) < 0 ? -1
+                                                         : KeepOff(job, isPaused);
     if (result == 0) continue;
     failed = FAILED_BY("Failed to %s job [%s]", users > 0 ? "restart" : "stop", name);
     if (stopOnError) return -1;
@@ -67,11 +78,14 @@ int StopJobs(const Names &jobs, bool isPause, bool stopOnError = true) {
 
 // What runs isn't stopped when it couldn't start again, and starts with the system also when we end here. When one can't
 // be stopped, those before it run again all the same.
-int RestartJobs(const Names &jobs, bool stopOnError) {
+int RestartJobs(Names jobs, bool stopOnError) {
   int result = 0;
-  for (const std::string &job : jobs)
-    if (!IsJobConfigurationSound(job))
-      return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job.c_str());
+  std::erase_if(jobs, [&](const std::string &job) {
+    if (IsJobConfigurationSound(job)) return false;
+    result = FAIL(kErrCommand, "The configuration of job [%s] has a fault", job.c_str());
+    return true;
+  });
+  if (result < 0 && stopOnError) return -1;
   for (const std::string &job : jobs)
     if (TLIBServicectlJobStop(job.c_str()) < 0) {
       result = FAILED_BY("Failed to stop job [%s]", job.c_str());
@@ -92,17 +106,23 @@ int ReloadJobs(const Names &jobs, bool stopOnError) {
       if (stopOnError) return -1;
     }
   }
-  return RestartJobs(left, false) < 0 ? -1 : result;
+  if (left.empty()) return result;
+  if (RestartJobs(left, false) < 0) return -1;
+  Pause(kMomentToEnd);
+  for (const std::string &job : left)
+    if (!TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART) && !IsTask(job))
+      result = FAIL(kErrJobNotRunning, "job [%s] has ended at once", job.c_str());
+  return result;
 }
 
 // Keeps the jobs of a service from starting with the system, unless another service needs them; or no longer.
-int SetOverrides(const ServiceConfig &config, bool isOff, bool isPause) {
+int SetOverrides(const ServiceConfig &config, bool isOff) {
   int result = 0;
   for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART)) {
-    const int users = isOff ? Users(job) : 0;
+    bool isPaused = false;
+    const int users = isOff ? Users(job, &isPaused) : 0;
     if (users > 0) continue;
-    const auto change = !isOff ? TLIBServicectlJobEnable : isPause ? DisableJobUntilRestart : TLIBServicectlJobDisable;
-    if (users < 0 || change(job.c_str()) < 0)
+    if (users < 0 || (isOff ? KeepOff(job, isPaused) : TLIBServicectlJobEnable(job.c_str())) < 0)
       result = FAILED_BY("Failed to %s override file for job [%s]", isOff ? "set" : "remove", job.c_str());
   }
   return result;
@@ -125,26 +145,29 @@ int ServiceSetOverride(const char *service, int off) {
   const AsRoot root;
   if (INVALID(!service)) return -1;
   const auto config = ReadServiceConfig(service);
-  return config ? SetOverrides(*config, off == 1, config->RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) : -1;
+  return config ? SetOverrides(*config, off == 1) : -1;
 }
 
-int ServiceInitJobAction(const char *service, int action) {
-  const AsRoot root;
-  if (INVALID(!service || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
+static int ActOnJobs(const char *service, int action) {
   const auto config = ReadServiceConfig(service);
   if (!config) return FAILED_BY("Failed to get action hook for service [%s]", service);
-  const bool isPause = action == ACTION_SERVICE_PAUSE;
   if (const std::string hook = config->Text(kHooks[action]); !hook.empty()) {
-    if ((action == ACTION_SERVICE_STOP || isPause) && SetOverrides(*config, true, isPause) < 0) return -1;
-    if (RunHook(hook, action) < 0) return -1;
-    return action == ACTION_SERVICE_START ? SetOverrides(*config, false, false) : 0;
+    const bool stops = action == ACTION_SERVICE_STOP || action == ACTION_SERVICE_PAUSE;
+    if ((stops && SetOverrides(*config, true) < 0) || RunHook(hook, action) < 0) return -1;
+    return action == ACTION_SERVICE_START ? SetOverrides(*config, false) : 0;
   }
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
   const int result = action == ACTION_SERVICE_START     ? StartJobs(jobs, true)
                      : action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, true)
                      : action == ACTION_SERVICE_RELOAD  ? ReloadJobs(jobs, true)
-                                                        : StopJobs(jobs, isPause);
+                                                        : StopJobs(jobs);
   return result < 0 ? FAILED_BY("teboservice: failed to %s the jobs of [%s]", kWords[action], service) : 0;
+}
+
+int ServiceInitJobAction(const char *service, int action) {
+  const AsRoot root;
+  if (INVALID(!service || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
+  return OutliveCaller([&] { return ActOnJobs(service, action); }).value_or(-1);
 }
 
 int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
@@ -153,18 +176,20 @@ int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
 
 int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError) {
   const AsRoot root;
-  return INVALID(!jobs) ? -1 : StopJobs(TakeNames(jobs), false, stopOnError != 0);
+  if (INVALID(!jobs)) return -1;
+  return OutliveCaller([&] { return StopJobs(TakeNames(jobs), stopOnError != 0); }).value_or(-1);
 }
 
 int ServicecfgInitJobRestart(PTLIBSZLIST jobs, int stopOnError) {
   const AsRoot root;
-  return INVALID(!jobs) ? -1 : RestartJobs(TakeNames(jobs), stopOnError != 0);
+  if (INVALID(!jobs)) return -1;
+  return OutliveCaller([&] { return RestartJobs(TakeNames(jobs), stopOnError != 0); }).value_or(-1);
 }
 
 int ServicecfgInitJobReload(PTLIBSZLIST jobs, int stopOnError) {
   const AsRoot root;
   if (INVALID(!jobs)) return -1;
-  const int result = ReloadJobs(TakeNames(jobs), stopOnError != 0);
+  const int result = OutliveCaller([&] { return ReloadJobs(TakeNames(jobs), stopOnError != 0); }).value_or(-1);
   const Names restarted = SpecialJobs(kRestartedJobs);
   for (int i = jobs->count - 1; i >= 0; i--)
     if (!HasName(restarted, jobs->items[i])) TLIBCSzListRemove(jobs, i);
@@ -175,7 +200,7 @@ int StopUnusedJobs(const ServiceConfig &config) {
   Names running;
   for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
     if (TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART)) running.push_back(job);
-  return config.Text("stop_hook").empty() ? StopJobs(running, config.RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) : 0;
+  return config.Text("stop_hook").empty() ? StopJobs(running) : 0;
 }
 
 int TLIBServiceInitJobRefCount(const char *job, int category) {
@@ -199,14 +224,13 @@ int TLIBServiceBrandNewStartStopJobQuery(PTLIBSZLIST jobs, PTLIBSZLIST *brandNew
   return found;
 }
 
-int ServicecfgTypeAction(int types, int action) {
-  const AsRoot root;
-  if (INVALID(types == 0 || (action != ACTION_SERVICE_RESTART && action != ACTION_SERVICE_RELOAD))) return -1;
+static int ActOnTypes(int types, int action) {
   const StringList services;
   PTLIBSZLIST list = services.get;
   if (TLIBServiceListByType(types, &list) < 0) return -1;
   int result = 0;
   Names jobs;  // one may serve two services
+  Names enabled;
   for (const std::string &name : TakeNames(list)) {
     const auto config = ReadServiceConfig(name);
     if (!config) {
@@ -215,14 +239,21 @@ int ServicecfgTypeAction(int types, int action) {
     }
     if (config->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE) continue;
     LOG(LOG_INFO, "teboservice: service [%s] %s", name.c_str(), kWords[action]);
+    enabled.push_back(name);
     const std::string hook = config->Text(kHooks[action]);
     if (!hook.empty() && RunHook(hook, action) < 0) result = -1;
     for (const std::string &job : hook.empty() ? config->List(TLIB_SERVICECFG_UPSTART) : Names())
       if (!HasName(jobs, job)) jobs.push_back(job);
   }
-  if ((action == ACTION_SERVICE_RESTART ? RestartJobs : ReloadJobs)(jobs, false) < 0)
-    return FAILED_BY("Failed to %s service.", kWords[action]);
-  return result;
+  if ((action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, false) : ReloadJobs(jobs, false)) < 0)
+    result = FAILED_BY("Failed to %s service.", kWords[action]);
+  return action == ACTION_SERVICE_RESTART && !EndedOf(enabled).empty() ? -1 : result;
+}
+
+int ServicecfgTypeAction(int types, int action) {
+  const AsRoot root;
+  if (INVALID(types == 0 || (action != ACTION_SERVICE_RESTART && action != ACTION_SERVICE_RELOAD))) return -1;
+  return OutliveCaller([&] { return ActOnTypes(types, action); }).value_or(-1);
 }
 
 int TLIBServiceTypeRestart(int types) { return ServicecfgTypeAction(types, ACTION_SERVICE_RESTART); }

@@ -1,6 +1,7 @@
 // A paused service is to run again as soon as what has stopped it is gone.
 #include "common/common.h"
 
+#include "common/outlive_caller.h"
 #include "service/service_internal.h"
 
 namespace {
@@ -24,48 +25,23 @@ std::optional<size_t> ChangeReasons(const std::string &service, const char *reas
 }
 
 int Pause(const char *service, bool *wasOff) {
-  int runKey;
   if (!IsService(service)) return RECORD(kErrBadParameter);
   const auto config = ReadServiceConfig(service);
-  if (!config || TLIBServicecfgRunKeyGet(service, &runKey) < 0) return -1;
-  // A pause that failed has marked the service already: its jobs may run.
-  if (runKey != TLIB_SERVICE_RUNKEY_ENABLE) return *wasOff = true, StopUnusedJobs(*config);
-  auto dependants = DependantsOf(service);
-  if (dependants) std::erase(*dependants, "system");
-  auto order = dependants ? WithStatus(*dependants, SERVICE_STATUS_RUNNING | SERVICE_STATUS_STOPPED) : std::nullopt;
+  const int runKey = config ? config->RunKey() : 0;
+  if (runKey == 0) return -1;
+  if (runKey != TLIB_SERVICE_RUNKEY_ENABLE && !IsHalfOff(*config)) return *wasOff = true, StopUnusedJobs(*config);
+  auto order = UsersToStop(service, false);
   if (!order) return -1;
   order->emplace_back(service);
-  for (const std::string &each : *order)
-    if (TLIBServicecfgRunKeySet(each.c_str(), TLIB_SERVICE_RUNKEY_PAUSE) < 0 ||
-        ServiceInitJobAction(each.c_str(), ACTION_SERVICE_PAUSE) < 0)
-      return -1;
+  for (const std::string &each : *order) {
+    const bool isOff = !TLIBServiceIsEnabled(each.c_str());
+    if (SwitchOff(each, isOff ? TLIB_SERVICE_RUNKEY_DISABLE : TLIB_SERVICE_RUNKEY_PAUSE) < 0) return -1;
+  }
   TLIBServiceEventEmit(service, ACTION_SERVICE_PAUSE);
   return 0;
 }
 
-// The services that need a volume or a share.
-std::optional<Names> UsersOf(const char *resource, int category) {
-  const StringList services;
-  PTLIBSZLIST list = services.get;
-  if (TLIBServiceResourceReverseTraversal(resource, category, &list) < 0) return std::nullopt;
-  return TakeNames(list);
-}
-
-int ChangeShares(const char *service, const char *share, bool add) {
-  const StringList shares;
-  PTLIBSZLIST list = shares.get;
-  if (TLIBServicecfgInfoGet(service, TLIB_SERVICECFG_SHARE, &list) < 0) return -1;
-  const int at = TLIBCSzListCaseFind(list, share);
-  if ((at >= 0) == add) return 0;
-  if (add ? TLIBCSzListPush(&list, share) < 0 : TLIBCSzListRemove(list, at) < 0) return -1;
-  return TLIBServicecfgInfoSet(service, TLIB_SERVICECFG_SHARE, list);
-}
-
-}  // namespace
-
-int TLIBServicePause(const char *service) {
-  const AsRoot root;
-  if (INVALID(!service)) return -1;
+int PauseAndTell(const char *service) {
   LOG(LOG_INFO, "teboservice: [%s] pausing ...", service);
   bool wasOff = false;
   const int result = Pause(service, &wasOff);
@@ -77,30 +53,82 @@ int TLIBServicePause(const char *service) {
   return result;
 }
 
-int TLIBServiceResume(const char *service) {
-  const AsRoot root;
-  int status;
-  if (!IsService(service)) return RECORD(kErrBadParameter);
-  if (TLIBServiceStatusGet(service, &status) < 0) return -1;
-  if (status == SERVICE_STATUS_RUNNING || status == SERVICE_STATUS_DISABLED) return 0;
+// Starts a service, and those that need it, unless they are off: also when it runs itself, and only one of them was left.
+int BeginResume(const std::string &service, Names *begun) {
+  const auto config = ReadServiceConfig(service);
+  const int runKey = config ? config->RunKey() : 0;
+  if (runKey == 0) return -1;
+  if (runKey == TLIB_SERVICE_RUNKEY_DISABLE) return 0;
   auto order = DependantsOf(service);
   if (!order) return -1;
-  order->emplace_back(service);
+  order->push_back(service);
   int result = 0;
   for (auto name = order->rbegin(); name != order->rend(); ++name) {
     constexpr int kStillPaused = -2;
+    int status;
     if (TLIBServiceStatusGet(name->c_str(), &status) < 0) {
       result = -1;
       continue;
     }
     if (status == SERVICE_STATUS_RUNNING || status == SERVICE_STATUS_DISABLED) continue;
-    const int started = TLIBServiceStart(name->c_str(), 0);
+    const int started = BeginStart(name->c_str(), false, begun);
     if (started == 0 || started == kStillPaused) continue;
     result = -1;
-    if (TLIBServicecfgRunKeySet(service, TLIB_SERVICE_RUNKEY_ENABLE) < 0)
-      FAILED_BY("fail to set %s runkey to yes", service);
+    const KeepRecord record;
+    if (TLIBServicecfgRunKeySet(service.c_str(), TLIB_SERVICE_RUNKEY_ENABLE) < 0)
+      FAILED_BY("fail to set %s runkey to yes", service.c_str());
   }
   return result;
+}
+
+// Takes a reason away, and starts those that have none left.
+int ResumeWithout(const Names &services, const char *reason) {
+  Names begun;
+  int result = 0;
+  for (const std::string &service : services) {
+    const auto left = ChangeReasons(service, reason, false);
+    if (!left || (*left == 0 && BeginResume(service, &begun) < 0))
+      result = FAILED_BY("Failed to resume service [%s].", service.c_str());
+  }
+  return FinishStarts(begun) < 0 ? -1 : result;
+}
+
+// The services that need a volume or a share.
+std::optional<Names> UsersOf(const char *resource, int category) {
+  const StringList services;
+  PTLIBSZLIST list = services.get;
+  if (TLIBServiceResourceReverseTraversal(resource, category, &list) < 0) return std::nullopt;
+  return TakeNames(list);
+}
+
+int ChangeShares(const char *service, const char *share, bool add) {
+  const AsRoot root;
+  return ChangeServiceList(service, TLIB_SERVICECFG_SHARE, [=](Names &shares) {
+    const auto isIt = [share](const std::string &each) { return strcasecmp(each.c_str(), share) == 0; };
+    if (!add)
+      std::erase_if(shares, isIt);
+    else if (std::none_of(shares.begin(), shares.end(), isIt))
+      shares.emplace_back(share);
+  });
+}
+
+}  // namespace
+
+int TLIBServicePause(const char *service) {
+  const AsRoot root;
+  if (INVALID(!service)) return -1;
+  return OutliveCaller([&] { return PauseAndTell(service); }).value_or(-1);
+}
+
+int TLIBServiceResume(const char *service) {
+  const AsRoot root;
+  if (!IsService(service)) return RECORD(kErrBadParameter);
+  const auto resume = [&] {
+    Names begun;
+    const int result = BeginResume(service, &begun);
+    return FinishStarts(begun) < 0 ? -1 : result;
+  };
+  return OutliveCaller(resume).value_or(-1);
 }
 
 int TLIBServicePauseByReason(const char *service, const char *reason) {
@@ -113,31 +141,29 @@ int TLIBServicePauseByReason(const char *service, const char *reason) {
 int TLIBServiceResumeByReason(const char *service, const char *reason) {
   const AsRoot root;
   if (INVALID(!service) || INVALID(!reason)) return -1;
-  const auto left = ChangeReasons(service, reason, false);
-  if (!left) return -1;
-  return *left == 0 ? TLIBServiceResume(service) : 0;
+  return OutliveCaller([&] { return ResumeWithout({service}, reason); }).value_or(-1);
 }
 
 int TLIBServiceTypePauseByReason(int types, const char *reason) {
   const StringList services;
   PTLIBSZLIST list = services.get;
   if (INVALID(!reason) || TLIBServiceListByType(types, &list) < 0) return -1;
-  int result = 0;
-  for (const std::string &service : TakeNames(list))
-    if (TLIBServicePauseByReason(service.c_str(), reason) < 0)
-      result = FAILED_BY("Failed to pause service [%s].", service.c_str());
-  return result;
+  const auto pause = [&] {
+    int result = 0;
+    for (const std::string &service : TakeNames(list))
+      if (TLIBServicePauseByReason(service.c_str(), reason) < 0)
+        result = FAILED_BY("Failed to pause service [%s].", service.c_str());
+    return result;
+  };
+  return OutliveCaller(pause).value_or(-1);
 }
 
 int TLIBServiceTypeResumeByReason(int types, const char *reason) {
+  const AsRoot root;
   const StringList services;
   PTLIBSZLIST list = services.get;
   if (INVALID(!reason) || TLIBServiceListByType(types, &list) < 0) return -1;
-  int result = 0;
-  for (const std::string &service : TakeNames(list))
-    if (TLIBServiceResumeByReason(service.c_str(), reason) < 0)
-      result = FAILED_BY("Failed to resume service [%s].", service.c_str());
-  return result;
+  return OutliveCaller([&] { return ResumeWithout(TakeNames(list), reason); }).value_or(-1);
 }
 
 int TLIBServicePauseAllByReason(const char *reason, const char *scenario, int stopJobs) {
@@ -149,78 +175,89 @@ int TLIBServicePauseAllByReason(const char *reason, const char *scenario, int st
   PTLIBSZLIST skip = skipped.get;
   if (TLIBCSzListPush(&skip, "system") < 0) return -1;
   if (scenario && TLIBServiceGlobalSettingGet(scenario, "skip-action-service", &skip) < 0) return -1;
-  for (const ServiceConfig &each : *services) {
+  const auto mark = [reason](const ServiceConfig &each) -> int {
     const char *name = each.name.c_str();
-    if (TLIBCSzListFind(skip, name) >= 0) continue;
-    if (stopJobs) {
-      if (TLIBServicePauseByReason(name, reason) < 0)
-        LOG(LOG_ERR, "Pause service [%s] by reason of [%s] failed.", name, reason);
-      continue;
-    }
     LOG(LOG_INFO, "teboservice: pause [%s] by reason [%s] ...", name, reason);
     const int runKey = each.RunKey();
     if (runKey == 0 ||
         (runKey == TLIB_SERVICE_RUNKEY_ENABLE && TLIBServicecfgRunKeySet(name, TLIB_SERVICE_RUNKEY_PAUSE) < 0))
-      FAILED_BY("Faild to set service [%s] runkey", name);
-    else if (!ChangeReasons(each.name, reason, true))
-      FAILED_BY("Faild to add pause reason [%s] to service [%s]", reason, name);
-    else if (ServiceSetOverride(name, 1) < 0)
-      FAILED_BY("Faild to add override to service [%s] upstart job", name);
-  }
-  return 0;
+      return FAILED_BY("Faild to set service [%s] runkey", name);
+    if (!ChangeReasons(each.name, reason, true))
+      return FAILED_BY("Faild to add pause reason [%s] to service [%s]", reason, name);
+    if (ServiceSetOverride(name, 1) < 0) return FAILED_BY("Faild to add override to service [%s] upstart job", name);
+    return 0;
+  };
+  const auto pause = [&] {
+    for (const ServiceConfig &each : *services)
+      if (TLIBCSzListFind(skip, each.name.c_str()) >= 0)
+        continue;
+      else if (!stopJobs)
+        mark(each);
+      else if (TLIBServicePauseByReason(each.name.c_str(), reason) < 0)
+        LOG(LOG_ERR, "Pause service [%s] by reason of [%s] failed.", each.name.c_str(), reason);
+    return 0;
+  };
+  return OutliveCaller(pause).value_or(-1);
 }
 
 int TLIBServiceResumeAllByReason(const char *reason) {
+  const AsRoot root;
   const StringList services;
   PTLIBSZLIST list = services.get;
   if (INVALID(!reason)) return -1;
   if (TLIBServiceEnum(&list) < 0) return FAILED_BY("Failed to enum services");
   if (TLIBServiceSortStartList(&list) < 0) FAILED_BY("Failed to sort service list");
-  for (const std::string &service : TakeNames(list)) {
-    if (!IsService(service.c_str())) continue;
-    LOG(LOG_INFO, "teboservice: resume service [%s] and remove reason [%s] ...", service.c_str(), reason);
-    if (TLIBServiceResumeByReason(service.c_str(), reason) < 0)
-      FAILED_BY("Resume service [%s] by reason of [%s] failed.", service.c_str(), reason);
-  }
+  Names names = TakeNames(list);
+  std::erase(names, kSystem);
+  LOG(LOG_INFO, "teboservice: resume all services and remove reason [%s] ...", reason);
+  OutliveCaller([&] { return ResumeWithout(names, reason); });
   return 0;
+}
+
+// The same for all services that need a volume or a share, up to the first that fails.
+static int ForUsersOf(const char *resource, int category, const std::function<int(const char *)> &action) {
+  const auto change = [&] {
+    const auto services = UsersOf(resource, category);
+    if (!services) return -1;
+    for (const std::string &service : *services)
+      if (action(service.c_str()) < 0) return -1;
+    return 0;
+  };
+  return OutliveCaller(change).value_or(-1);
 }
 
 int TLIBServiceResourceRemove(const char *resource, int category) {
-  const auto services = UsersOf(resource, category);
-  if (!services) return -1;
-  for (const std::string &service : *services)
-    if (TLIBServiceStop(service.c_str(), 1) < 0) return -1;
-  return 0;
+  return ForUsersOf(resource, category, [](const char *service) { return TLIBServiceStop(service, 1); });
 }
 
 int TLIBServiceResourceForbid(const char *resource, int category) {
-  const auto services = UsersOf(resource, category);
-  if (!services) return -1;
-  for (const std::string &service : *services)
-    if (TLIBServicePause(service.c_str()) < 0) return -1;
-  return 0;
+  return ForUsersOf(resource, category, TLIBServicePause);
 }
 
 int TLIBServiceResourcePermit(const char *resource, int category) {
+  const AsRoot root;
   const auto services = UsersOf(resource, category);
   if (!services) return -1;
-  for (auto service = services->rbegin(); service != services->rend(); ++service) TLIBServiceResume(service->c_str());
+  const auto resume = [&] {
+    Names begun;
+    for (auto service = services->rbegin(); service != services->rend(); ++service) BeginResume(*service, &begun);
+    return FinishStarts(begun);
+  };
+  OutliveCaller(resume);
   return 0;
 }
 
 int TLIBServiceResourceRename(const char *oldName, const char *newName, int category) {
+  const AsRoot root;
   if (INVALID(!oldName) || INVALID(!newName) || INVALID(category != TLIB_SERVICECFG_SHARE)) return -1;
   const auto services = UsersOf(oldName, category);
   if (!services) return -1;
-  for (const std::string &service : *services) {
-    const StringList shares;
-    PTLIBSZLIST list = shares.get;
-    if (TLIBServicecfgInfoGet(service.c_str(), category, &list) < 0) continue;
-    for (int at; (at = TLIBCSzListFind(list, oldName)) >= 0;) TLIBCSzListRemove(list, at);
-    if (TLIBCSzListFind(list, newName) < 0) TLIBCSzListPush(&list, newName);
-    if (TLIBServicecfgInfoSet(service.c_str(), category, list) < 0)
+  const auto rename = [&](Names &shares) {
+    if (std::erase(shares, oldName) > 0 && !HasName(shares, newName)) shares.emplace_back(newName);
+  };
+  for (const std::string &service : *services)
+    if (ChangeServiceList(service, category, rename) < 0)
       FAILED_BY("Failed to rename resource [%s] to [%s] for [%s]", oldName, newName, service.c_str());
-  }
   return 0;
 }
 

@@ -2,6 +2,8 @@
 
 #include <tebosdk/servicectl.h>
 
+#include "common/pause.h"
+#include "common/service_jobs.h"
 #include "service/service_internal.h"
 
 namespace {
@@ -41,19 +43,43 @@ int ListSensitive(PTLIBSZLIST *services, int type) {
 
 }  // namespace
 
-// 1, 0 or -1. Without the jobs that run, the init daemon is asked for each.
+// Without the jobs that run, the init daemon is asked.
+static bool IsJobRunning(const std::string &job, const std::optional<Names> &running) {
+  return running ? HasName(*running, job) : TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART);
+}
+
 static int Runs(const ServiceConfig &config, const std::optional<Names> &running) {
   const std::string hook = config.Text("status_hook");
   if (!hook.empty() && Run({hook, "status"}) != 0) return 0;
   for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
-    if (!hook.empty() ? !TLIBServicectlIsJobEnabled(job.c_str())
-        : running     ? !HasName(*running, job)
-                      : !TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART))
-      return 0;
+    if (hook.empty() ? !IsJobRunning(job, running) : !TLIBServicectlIsJobEnabled(job.c_str())) return 0;
   for (const int category : {TLIB_SERVICECFG_VOLUME, TLIB_SERVICECFG_SHARE})
     for (const std::string &resource : config.List(category))
       if (!TLIBServiceResourceCheck(category, resource.c_str())) return 0;
   return 1;
+}
+
+bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running) {
+  const std::string hook = config.Text("status_hook");
+  if (!hook.empty()) return Run({hook, "status"}) == 0;
+  if (!config.Text("start_hook").empty()) return true;  // it has said so, and nobody else can tell
+  const Names jobs = config.List(TLIB_SERVICECFG_UPSTART);
+  return std::all_of(jobs.begin(), jobs.end(),
+                     [&](const std::string &job) { return IsJobRunning(job, running) || IsTask(job); });
+}
+
+Names EndedOf(const Names &started, Place caller) {
+  if (started.empty()) return {};
+  Pause(kMomentToEnd);
+  Names ended;
+  const auto running = started.size() > 1 ? RunningJobs() : std::nullopt;
+  for (const std::string &service : started) {
+    const auto config = ReadServiceConfig(service, caller);
+    if (config && HasComeUp(*config, running)) continue;
+    FAIL_AT(caller, kErrJobNotRunning, "teboservice: [%s] has ended at once", service.c_str());
+    ended.push_back(service);
+  }
+  return ended;
 }
 
 int StatusOf(const std::string &service, const std::optional<Names> &running, Place caller) {

@@ -44,24 +44,10 @@ int TLIBServicecfgInfoGet(const char *service, int category, PTLIBSZLIST *names)
 }
 
 int TLIBServicecfgInfoSet(const char *service, int category, PTLIBSZLIST names) {
-  const AsRoot asRoot;
-  const TLIB_SERVICECFG_ROW *row = FindServiceCategory(category);
-  if (INVALID(!service || !row)) return -1;
-  const auto config = ReadServiceConfig(service);
-  if (!config) return -1;
-  return ChangeServiceLayer(service, row->layer, [&](json_object *root) {
-    json_object *container = row->parent ? JsonGet(root, row->parent) : root;
-    if (!json_object_is_type(container, json_type_object)) {
-      // This object will hide the shipped one with all its lists: it begins as a copy.
-      container = json_object_new_object();
-      ServicecfgObjMerge(JsonGet(config->root.get(), row->parent), container);
-      json_object_object_add(root, row->parent, container);
-    }
-    json_object_object_del(container, row->key);
-    if (!names || names->count == 0) return;
-    json_object *list = json_object_new_array();
-    for (int i = 0; i < names->count; i++) json_object_array_add(list, json_object_new_string(names->items[i]));
-    json_object_object_add(container, row->key, list);
+  const AsRoot root;
+  if (INVALID(!service || !FindServiceCategory(category))) return -1;
+  return ChangeServiceList(service, category, [names](std::vector<std::string> &now) {
+    now = names ? std::vector<std::string>(names->items, names->items + names->count) : std::vector<std::string>();
   });
 }
 

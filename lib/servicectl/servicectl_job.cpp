@@ -3,6 +3,8 @@
 #include <signal.h>
 #include <tebosdk/servicectl.h>
 
+#include "common/outlive_caller.h"
+#include "common/pause.h"
 #include "common/service_jobs.h"
 
 namespace {
@@ -32,7 +34,7 @@ int WaitFor(const char *job, int wantedGoal, int wantedState, int *state, int se
     if (goal != wantedGoal) return 0;
     if (*state == wantedState) return 1;
     if (waited == seconds) return errno = ETIMEDOUT, -1;
-    sleep(1);
+    Pause(1'000'000);
   }
 }
 
@@ -50,16 +52,17 @@ int RunScript(const char *job, const char *action) {
   return Run({Format("/usr/tebo/etc/rc.sysv/%s.sh", job), action}) == 0 ? 0 : RECORD(kErrScript);
 }
 
-int ReloadUpstart(const char *job) {
+int AskToReread(const char *job) {
   if (MustRestart(job)) return TLIBServicectlRestart(job, SERVICE_JOB_UPSTART);
   if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
   const auto *own = std::find_if(std::begin(kSignals), std::end(kSignals), [&](auto &each) { return each.job == job; });
-  const int result =
-      own == std::end(kSignals) ? TLIBServicectlJobReload(job) : TLIBCProcSignalByPidFile(own->pidFile, own->signal);
-  if (result < 0) return -1;
-  if (!EndsOnFaults(job)) return 0;
-  constexpr useconds_t kMoment = 400000;
-  usleep(kMoment);
+  return own == std::end(kSignals) ? TLIBServicectlJobReload(job) : TLIBCProcSignalByPidFile(own->pidFile, own->signal);
+}
+
+int ReloadUpstart(const char *job) {
+  if (AskToReread(job) < 0) return -1;
+  if (!MustRestart(job) && !EndsOnFaults(job)) return 0;
+  Pause(kMomentToEnd);
   if (TLIBServicectlIsJobRunning(job, SERVICE_JOB_UPSTART)) return 0;
   // There are faults that its own test doesn't see, such as a port that another program has.
   FAIL(kErrJobNotRunning, "job [%s] has ended when it was to read its configuration again", job);
@@ -159,22 +162,29 @@ int TLIBServicectlStart(const char *job, int type) {
 int TLIBServicectlStop(const char *job, int type) {
   const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
-  if (type == SERVICE_JOB_SYSV) return RunScript(job, "stop");
-  return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlJobDisable(job);
+  const auto stop = [=] {
+    if (type == SERVICE_JOB_SYSV) return RunScript(job, "stop");
+    return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlJobDisable(job);
+  };
+  return OutliveCaller(stop).value_or(-1);
 }
 
 int TLIBServicectlRestart(const char *job, int type) {
   const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
-  if (type == SERVICE_JOB_SYSV) return RunScript(job, "restart");
-  if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
-  return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlStart(job, type);
+  const auto restart = [=]() -> int {
+    if (type == SERVICE_JOB_SYSV) return RunScript(job, "restart");
+    if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
+    return TLIBServicectlJobStop(job) < 0 ? -1 : TLIBServicectlStart(job, type);
+  };
+  return OutliveCaller(restart).value_or(-1);
 }
 
 int TLIBServicectlReload(const char *job, int type) {
   const AsRoot root;
   if (INVALID(!IsJobName(job) || (type != SERVICE_JOB_UPSTART && type != SERVICE_JOB_SYSV))) return -1;
-  return type == SERVICE_JOB_SYSV ? RunScript(job, "reload") : ReloadUpstart(job);
+  const auto reload = [=] { return type == SERVICE_JOB_SYSV ? RunScript(job, "reload") : ReloadUpstart(job); };
+  return OutliveCaller(reload).value_or(-1);
 }
 
 int TLIBServicectlReloadConfig() {

@@ -77,13 +77,15 @@ int TEBOServiceIsOnVolume(int id, const char *volume) {
   if (INVALID(!volume || !*volume)) return -1;
   const int linked = TEBOServiceSettingGet(id, &setting);
   if (linked < 0 && TLIBCErrGet() == kErrBadParameter) return FAILED_BY("Failed to get service info : id=%d", id);
+  std::string_view root = volume;
+  while (root.size() > 1 && root.ends_with('/')) root.remove_suffix(1);
   char path[PATH_MAX];
   const int found = setting.shareKind == SERVICE_DATA_IN_SHARE
                         ? TEBOServiceVolumeGetbyShare(setting.sharePath, path, sizeof path)
                         : linked;
   if (found < 0) return FAILED_BY("Failed to get the volume of service: share name = %s", setting.share);
-  if (found == 1) return strcmp(setting.shareKind == SERVICE_DATA_IN_SHARE ? path : setting.volumePath, volume) == 0;
-  return strcmp(setting.volumePath, volume) == 0 ? 2 : 0;
+  if (found == 1) return root == (setting.shareKind == SERVICE_DATA_IN_SHARE ? path : setting.volumePath);
+  return root == setting.volumePath ? 2 : 0;
 }
 
 int TEBOServiceGetbyVolume(int *ids, int *count, const char *volume) {

@@ -27,7 +27,11 @@ TEST("telnet is open when it is switched on, and no longer") {
   EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
   CHECK(!TelnetAnswers());
   Put("/usr/tebo/etc/rc.d/S03inetd.sh", "#!/bin/sh\nexit 1\n");
-  for (const int action : {LEGACY_START, LEGACY_STOP}) EQUAL(TEBOServiceActionSet(LEGACY_TELNET, action), -1);
+  EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START), -1);
+  // The next start of the system doesn't open it.
+  EQUAL(TEBONetServiceEnable("runtelnet"), 0);
+  EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
+  EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_STOP), -1);
 }
 
 TEST("daemons without a configuration are told what to do, and who did it is the answer") {
@@ -119,9 +123,11 @@ TEST("single daemons are switched by their scripts and settings") {
   EQUAL(TEBOSNMPService(ACTION_RESTART), 0);
   EQUAL(TEBOMySQLService(1), 0);
   EQUAL(TEBONetServiceEnable("runmysql"), 1);
+  EQUAL(TEBOMySQLService(0), 0);
+  EQUAL(TEBONetServiceEnable("runmysql"), 0);
   EQUAL(TEBOUpnpDaemonAction(ACTION_STOP), 0);  // it doesn't run
   EQUAL(TEBOUpnpDaemonAction(ACTION_START), 1);
-  EQUAL(Done(), "S08snmpd:start S21mysql:start S10UPnPportmap:restart ");
+  EQUAL(Done(), "S08snmpd:start S21mysql:start S21mysql:stop S10UPnPportmap:restart ");
   Put("/tmp/refuse", "");
   EQUAL(TEBOSNMPService(ACTION_START), -1);
   EQUAL(TEBOSNMPService(ACTION_STOP), 0);

@@ -62,7 +62,7 @@ TEST("homes are switched on, move with their share, and are switched off") {
   // Their volume goes for good.
   for (const int kind : {AUTH_LOCAL, AUTH_DOMAIN})
     EQUAL(TLIBServiceHomeEnablePure("/volumeUSB2/usbshare", kind, 0, 0), 0);
-  EQUAL(TEBOServiceRemovebyVolume("/volumeUSB2/usbshare"), 0);
+  EQUAL(TEBOServiceRemovebyVolume("/volumeUSB2/usbshare/"), 0);
   EQUAL(Text("/etc/teboinfo.conf").find("yes"), std::string::npos);
 }
 

@@ -14,11 +14,11 @@ struct Daemon {
 };
 
 constexpr Daemon kDaemons[] = {
-    {"sshd", "exec /usr/sbin/sshd -D", "/etc/ssh/sshd_config", "Port none", 22},
+    {"sshd", "exec /usr/sbin/sshd -D -f /etc/ssh/tebo_sshd_config", "/etc/ssh/tebo_sshd_config", "Port none", 22},
     {"httpd-user",
      ". /etc/apache2/envvars\nexport APACHE_PID_FILE=/run/httpd/httpd-user.pid\nmkdir -p $APACHE_RUN_DIR\n"
-     "exec apache2 -k start",
-     "/etc/apache2/ports.conf", "Listen none", 80},
+     "exec apache2 -f /etc/apache2/own.conf -k start",
+     "/etc/apache2/own.conf", "Listen none", 80},
     {"php-fpm", "exec /usr/sbin/php-fpm -F", "/etc/php/8.2/fpm/pool.d/www.conf", "pm = none", 9000},
     {"cupsd", "exec /usr/sbin/cupsd -f", "/etc/cups/cupsd.conf", "<Location>", 631},
     {"inetd", "exec /usr/sbin/inetd -i", nullptr, nullptr, 23}};
@@ -78,10 +78,14 @@ void Live(const Daemon &daemon) {
 
 }  // namespace
 
-TEST("sshd lives by its service") { Live(kDaemons[0]); }
+TEST("sshd lives by its service") {
+  Put("/etc/ssh/tebo_sshd_config", "PermitRootLogin no\n");
+  Live(kDaemons[0]);
+}
 
 TEST("Apache lives by its service, and one that a reload ends is no success") {
   const Daemon &apache = kDaemons[1];
+  Shell("cp /etc/apache2/apache2.conf /etc/apache2/own.conf");
   Live(apache);
   EQUAL(TLIBServiceResume(apache.job), 0);
   const Fd other(socket(AF_INET, SOCK_STREAM, 0));

@@ -1,3 +1,6 @@
+#include <tebosdk/home.h>
+
+#include "base/deadline.h"
 #include "tests/faults.h"
 #include "tests/service/services.h"
 
@@ -40,12 +43,33 @@ TEST("services that may not run together, and what they need, are looked at befo
   EQUAL(TLIBCErrGet(), kErrConflict);
   EQUAL(TLIBServiceStart("nis", 1), 0);
   EQUAL(Done(), "+ldap -ldap +nis ");
+  // A forced start that fails doesn't cost what may not run beside it, nor what needs that.
+  PutService("users", "\"ldap\"");
+  EQUAL(TLIBServiceStart("users", 1), 0);
+  EQUAL(TLIBServiceStop("nis", 0), 0);
+  Done();
+  const std::string init = Text("/sbin/initctl");
+  Put("/sbin/initctl", std::string(init).insert(init.find("  list,*)"), "  start,nis) exit 1 ;;\n"));
+  EQUAL(TLIBServiceStart("nis", 1), -1);
+  EQUAL(Done(), "-users -ldap +ldap +users ");
+  EQUAL(TLIBServiceIsEnabled("nis"), 0);
+  Put("/sbin/initctl", init);
   EQUAL(TLIBServiceStart("backup", 1), -2);
   EQUAL(TLIBCErrGet(), kErrNotReady);
   // Another share doesn't make it forget its volume.
   EQUAL(TLIBServiceShareRegister("backup", "Photo"), 0);
   EQUAL(TLIBServicecfgInfoFind("backup", "volume7", TLIB_SERVICECFG_VOLUME), 1);
   EQUAL(TLIBServiceShareRegister("backup", "photo"), 0);
+  // Nor does another caller's.
+  const pid_t other = fork();
+  for (int i = 0; i < 20; i++)
+    EQUAL(TLIBServiceShareRegister("backup", Format("%s%d", other ? "a" : "b", i).c_str()), 0);
+  if (other == 0) _exit(0);
+  waitpid(other, nullptr, 0);
+  PTLIBSZLIST shares = TLIBCSzListAlloc(0);
+  EQUAL(TLIBServicecfgInfoGet("backup", TLIB_SERVICECFG_SHARE, &shares), 0);
+  EQUAL(shares->count, 41);
+  TLIBCSzListFree(shares);
   EQUAL(TLIBServiceResourceRename("Photo", "Pictures", TLIB_SERVICECFG_SHARE), 0);
   EQUAL(TLIBServicecfgInfoFind("backup", "Pictures", TLIB_SERVICECFG_SHARE), 1);
   EQUAL(TLIBServicecfgInfoFind("backup", "Photo", TLIB_SERVICECFG_SHARE), 0);
@@ -60,8 +84,20 @@ TEST("a configuration that is none is put aside, and a malformed decision of the
   PTLIBSZLIST services = TLIBCSzListAlloc(0);
   EQUAL(TLIBServiceEnum(&services), 0);
   EQUAL(services->count, 1);
-  TLIBCSzListFree(services);
+  TLIBCSzListRemoveAll(services);
   EQUAL(access("/usr/tebo/etc/teboservice.d/error/old.cfg", F_OK), 0);
+  // One that a package is just writing is no such.
+  const std::string text = Text("/usr/tebo/etc/teboservice.d/web.cfg");
+  Put("/usr/tebo/etc/teboservice.d/web.cfg", "");
+  const pid_t package = fork();
+  if (package == 0) {
+    usleep(200000);
+    const Fd file = Open("/usr/tebo/etc/teboservice.d/web.cfg", O_WRONLY);
+    _exit(!WriteAll(file.Get(), text));
+  }
+  EQUAL(TLIBServiceListByType(SERVICE_TYPE_APPLICATION, &services), 1);
+  waitpid(package, nullptr, 0);
+  TLIBCSzListFree(services);
   Shell("cd /usr/tebo/etc/teboservice.override && rm web.cfg && mkdir web.cfg");
   EQUAL(TLIBServiceStop("web", 0), -1);  // what can't be read is no empty one
 }
@@ -82,9 +118,58 @@ TEST("a stop that failed is made up for by the next one, and a pause ends with t
   EQUAL(access("/etc/init/web.override", F_OK), -1);
   // The next pause is another service's.
   PutService("mail", "\"system\"");
+  EQUAL(TLIBServiceValidate("mail"), 0);
+  EQUAL(TLIBServiceResourceTraversal("mail", TLIB_SERVICECFG_VOLUME, nullptr), 1);
   EQUAL(TLIBServiceStart("mail", 0), 0);
   EQUAL(TLIBServicePause("mail"), 0);
   EQUAL(access("/etc/init/web.override", F_OK), -1);
+}
+
+TEST("a stop or a pause whose hook failed is made up for by the next one") {
+  PutInit();
+  Put("/tmp/hook", "#!/bin/sh\n[ $1 = status ] || { [ ! -e /tmp/refuse ] && echo hook:$1 >> /tmp/done; }\n");
+  PutService("ftp", "", nullptr, ", \"start_hook\": \"/tmp/hook\", \"stop_hook\": \"/tmp/hook\"");
+  for (const auto stop : {+[] { return TLIBServiceStop("ftp", 0); }, +[] { return TLIBServicePause("ftp"); }}) {
+    EQUAL(TLIBServiceStart("ftp", 0), 0);
+    Put("/tmp/refuse", "");
+    EQUAL(stop(), -1);
+    Shell("rm -f /tmp/refuse /tmp/done");
+    for (int i = 0; i < 2; i++) EQUAL(stop(), 0);
+    EQUAL(Done(), "hook:stop ");
+  }
+}
+
+TEST("a paused service comes back with the system, whoever else has its job") {
+  PutInit();
+  for (const char *service : {"web", "photo"}) PutService(service, "", "httpd");
+  const auto comesBack = [] {
+    EQUAL(access("/etc/init/httpd.override", F_OK), 0);
+    Shell("rm -r /run/teboservice");
+    const bool isOff = access("/etc/init/httpd.override", F_OK) == 0;
+    EQUAL(TLIBServiceStart("web", 0), 0);
+    return !isOff;
+  };
+  for (const char *service : {"web", "photo"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  EQUAL(TLIBServicePause("web"), 0);
+  EQUAL(TLIBServiceStop("photo", 0), 0);
+  CHECK(comesBack());
+  EQUAL(TLIBServicePauseAllByReason("upgrade", nullptr, 0), 0);
+  CHECK(comesBack());
+}
+
+TEST("a volume that goes for good switches off what needs it, and one that is away only pauses it") {
+  PutInit();
+  PutService("backup", "", nullptr, ", \"required_resource\": {\"volume\": [\"/\"]}");
+  const struct {
+    int (*call)(const char *, int);
+    int isEnabled;
+  } cases[] = {{TLIBServiceResourceForbid, 1}, {TLIBServiceResourceRemove, 0}};
+  for (const auto &each : cases) {
+    EQUAL(TLIBServicecfgRunKeySet("backup", TLIB_SERVICE_RUNKEY_ENABLE), 0);
+    EQUAL(each.call("/", TLIB_SERVICECFG_VOLUME), 0);
+    EQUAL(TLIBServiceIsRunning("backup"), 0);
+    EQUAL(TLIBServiceIsEnabled("backup"), each.isEnabled);
+  }
 }
 
 TEST("a change that is interrupted leaves each service on or off, and the next one completes it") {
@@ -111,9 +196,22 @@ TEST("a change that is interrupted leaves each service on or off, and the next o
   EQUAL(TLIBServiceStart("db", 0), 0);
   for (const Fault fault : {kKilled, kRefused}) {
     SpoilEachWrite(
-        fault, [&] { return TLIBServiceStop("db", 0) == 0; }, checkStopped);
+        fault, [&] { return TLIBServiceStop("db", 0) == 0; }, checkStopped, 3, true);
     SpoilEachWrite(
         fault, [&] { return TLIBServiceShareRegister("web", "music") == 0; }, checkShares);
+    // What isn't switched on doesn't run, now and after each start of the system.
+    EQUAL(TLIBServiceStop("db", 0), 0);
+    SpoilEachWrite(
+        fault, [&] { return TLIBServiceStart("db", 0) == 0; },
+        [&](bool ended, bool) {
+          const bool isOff = TLIBServiceIsEnabled("db") == 0;
+          if (ended && isOff) CHECK(access("/tmp/running/db", F_OK) != 0 && access("/etc/init/db.override", F_OK) == 0);
+          EQUAL(TLIBServiceStart("db", 0), 0);
+          EQUAL(TLIBServiceIsRunning("db"), 1);
+          EQUAL(TLIBServiceStop("db", 0), 0);
+        },
+        3, true);
+    EQUAL(TLIBServiceStart("db", 0), 0);
   }
 }
 
@@ -125,6 +223,13 @@ TEST("a restart doesn't stop what can't start again, and whatever happens the se
   Put("/tmp/fault", "");
   EQUAL(TLIBServiceRestart("print"), -1);
   EQUAL(Done(), "+cupsd ");
+  // Other services restart all the same.
+  PutService("samba", "", "smbd");
+  EQUAL(TLIBServiceStart("samba", 0), 0);
+  EQUAL(TLIBServiceTypeRestart(SERVICE_TYPE_APPLICATION), -1);
+  EQUAL(Done(), "+smbd -smbd +smbd ");
+  EQUAL(TLIBServiceStop("samba", 0), 0);
+  Done();
   Shell("rm /tmp/fault && sed -i 's/  start,\\*/  no-start,*/; s/^esac/*) exit 1; esac/' /sbin/initctl");
   EQUAL(TLIBServiceRestart("print"), -1);
   EQUAL(Done(), "-cupsd ");
@@ -145,6 +250,41 @@ TEST("services that require each other are not started") {
   EQUAL(TLIBServiceStart("hen", 0), -1);
   EQUAL(TLIBCErrGet(), 0xE900);
   EQUAL(Done(), "");
+}
+
+// The administration's pages are made by programs that the web server runs: it takes them along when it stops.
+TEST("what one of its own programs does to the web server is done to the end") {
+  constexpr char kName[] = "service/service: what one of its own programs does to the web server is done to the end";
+  if (const char *inside = getenv("INSIDE")) {
+    const std::string_view what = inside;
+    what == "one"   ? TLIBServiceRestart("web")
+    : what == "all" ? TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE)
+                    : TLIBServiceStop("web", 0);
+    _exit(0);
+  }
+  Shell("mkdir -p /etc/init && install platform/tools/initctl /sbin/initctl");
+  for (const char *service : {"ssh", "web"}) PutService(service, "", nullptr, ", \"ip_sensitive\": \"yes\"");
+  Put("/etc/init/ssh.conf", "exec sleep 1000\n");
+  Put("/etc/init/web.conf", Format("script\nuntil [ -e /tmp/ask ]; do sleep 0.1; done\nexport INSIDE=$(cat /tmp/ask)\n"
+                                   "rm /tmp/ask\ncd %s\n%s '%s'\nsleep 1000\nend script\n",
+                                   std::string(Trim(Shell("pwd"))).c_str(), CaseCommand().c_str(), kName));
+  for (const char *service : {"ssh", "web"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  const auto process = [](const char *job) {
+    return Shell(Format("initctl status %s | grep -o '[0-9]*$' || true", job));
+  };
+  const auto restarts = [&](const char *job, const std::string &old) {
+    for (Deadline end(60); end.Sleep();)
+      if (const std::string now = process(job); !now.empty() && now != old) return true;
+    return false;
+  };
+  std::string ssh = process("ssh"), web = process("web");
+  Put("/tmp/ask", "one");
+  CHECK(restarts("web", web));
+  web = process("web");
+  Put("/tmp/ask", "all");
+  CHECK(restarts("web", web) && restarts("ssh", ssh));
+  Put("/tmp/ask", "stop");
+  Shell("for i in $(seq 600); do [ -e /etc/init/web.override ] && exit; sleep 0.1; done; exit 1");
 }
 
 TEST("services start after those that they request, and a circle of requests is cut") {
@@ -197,6 +337,10 @@ TEST("a paused service goes on when its last reason is gone, with those that nee
   EQUAL(TLIBServiceResumeByReason("db", "repair"), 0);
   EQUAL(Done(), "");
   EQUAL(TLIBServicePauseByReason("nothing", "repair"), -1);
+  // A pause that failed has stopped only what needs the service.
+  EQUAL(TLIBServicePause("web"), 0);
+  EQUAL(TLIBServiceResume("db"), 0);
+  EQUAL(Done(), "-web +web ");
 
   // After a restart of the system nothing has a reason any more.
   EQUAL(TLIBServicePauseByReason("db", "repair"), 0);
@@ -233,6 +377,25 @@ TEST("jobs are reloaded, or restarted where the settings say so") {
   TLIBCSzListFree(jobs);
 }
 
+TEST("nslcd begins anew when it is to read its settings: a signal would end it") {
+  PutInit();
+  PutService("nslcd");
+  EQUAL(TLIBServiceStart("nslcd", 0), 0);
+  EQUAL(TLIBServiceReload("nslcd"), 0);
+  EQUAL(Done(), "+nslcd -nslcd +nslcd ");
+}
+
+TEST("users' pages go off the network with their homes, whatever else fails") {
+  PutInit();
+  Shell("mkdir -p /run/lock");  // which Apache's own test takes
+  PutService("httpd-user");
+  EQUAL(TLIBServiceStart("httpd-user", 0), 0);
+  Put("/etc/teboinfo.conf", "supportweblocaluser=\"yes\"\n");
+  EQUAL(TLIBServiceHomeReload(0), -1);  // there is no file server
+  EQUAL(Text("/etc/teboinfo.conf"), "supportweblocaluser=\"no\"\n");
+  EQUAL(Done(), "+httpd-user -httpd-user +httpd-user ");
+}
+
 TEST("packages and applications are stopped together, and only what ran comes back") {
   PutInit();
   for (const char *service : {"samba", "ftp", "net"}) PutService(service, "");
@@ -253,8 +416,10 @@ TEST("a real daemon runs, and one that ends at once is no success") {
       "pid directory = /tmp/samba\nprivate dir = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\nlog file = "
       "/tmp/samba/log\n");
   Put("/etc/init/smbd.conf", "exec smbd -F --no-process-group -s /tmp/samba/smb.conf\n");
-  Put("/etc/init/broken.conf", "exec sh -c 'sleep 0.1; exit 1'\n");
+  Put("/etc/init/broken.conf", "exec sh -c '[ -e /tmp/sound ] && exec sleep 1000; sleep 0.1; exit 1'\n");
+  Put("/etc/init/modules.conf", "task\nexec true\n");
   for (const char *service : {"smbd", "broken"}) PutService(service);
+  PutService("iscsi", "", "modules\", \"smbd");
   EQUAL(TLIBServiceStart("smbd", 0), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 1);
   const std::string first = Shell("while [ ! -s /tmp/samba/smbd.pid ]; do sleep 0.1; done; cat /tmp/samba/smbd.pid");
@@ -268,4 +433,10 @@ TEST("a real daemon runs, and one that ends at once is no success") {
   Shell("for i in $(seq 100); do pgrep -x -r R,S,D smbd || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TLIBServiceStart("broken", 0), -1);
   EQUAL(TLIBServiceStart("none", 0), -1);
+  Put("/tmp/sound", "");
+  EQUAL(TLIBServiceStart("broken", 0), 0);
+  Shell("rm /tmp/sound");
+  EQUAL(TLIBServiceRestart("broken"), -1);
+  EQUAL(TLIBServiceTypeRestart(SERVICE_TYPE_APPLICATION), -1);
+  EQUAL(TLIBServiceStart("iscsi", 0), 0);  // one of its jobs does something, and has ended
 }

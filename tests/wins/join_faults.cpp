@@ -115,7 +115,7 @@ TEST(
   PutDomainTools();
   Shell("mv /sbin/initctl /sbin/initctl.real");
   Put("/sbin/initctl",
-      "#!/bin/sh\n[ \"$*\" != \"$(cat /tmp/kill 2> /dev/null)\" ] || { rm /tmp/kill; exec kill -9 $PPID; }\n"
+      "#!/bin/sh\n[ \"$*\" != \"$(cat /tmp/kill 2> /dev/null)\" ] || { rm /tmp/kill; kill -9 $(cat /tmp/caller); }\n"
       "exec /sbin/initctl.real \"$@\"\n");
   for (const bool joined : {false, true})
     for (const char *call : {"stop nmbd", "start samba"}) {
@@ -123,7 +123,10 @@ TEST(
       const std::string before = Settings();
       Put("/tmp/kill", call);
       const pid_t child = fork();
-      if (child == 0) _exit(joined ? LeaveLab(0) : JoinLab("ann", 0));
+      if (child == 0) {
+        Put("/tmp/caller", std::to_string(getpid()));
+        _exit(joined ? LeaveLab(0) : JoinLab("ann", 0));
+      }
       int status = 0;
       waitpid(child, &status, 0);
       CHECK(WIFSIGNALED(status));
