@@ -10,12 +10,13 @@ std::string QuoteForPppd(std::string_view text) {
   return QuoteForShell(doubled);
 }
 
+// Those for other servers are not of dialled connections, but of people who dial in, say.
 struct Secret {
   std::string user, password;
 };
 std::optional<Secret> ParseSecret(std::string_view line) {
   const auto user = TakeWord(&line, false), server = TakeWord(&line, false), password = TakeWord(&line, false);
-  return user && server && password ? std::optional(Secret{*user, *password}) : std::nullopt;
+  return user && server == "*" && password ? std::optional(Secret{*user, *password}) : std::nullopt;
 }
 
 std::string StoredPassword(const std::string &user) {
@@ -34,7 +35,7 @@ AccountTexts Texts(const std::vector<std::string> &gone, const std::string &user
     std::string now;
     for (const std::string_view line : Split(std::string_view(*old), "\n")) {
       const auto secret = ParseSecret(line);
-      if (secret && std::find(gone.begin(), gone.end(), secret->user) == gone.end()) now.append(line).append("\n");
+      if (!secret || std::find(gone.begin(), gone.end(), secret->user) == gone.end()) now.append(line).append("\n");
     }
     if (!user.empty()) now += QuoteForPppd(user) + "\t*\t" + QuoteForPppd(password) + "\n";
     texts.push_back({path, now, 0600});

@@ -25,6 +25,10 @@ bool IsPlain(const char *text) {
   return std::none_of(text, text + strlen(text),
                       [](char each) { return static_cast<unsigned char>(each) < ' ' || strchr("\"$`\\", each); });
 }
+// One word of the dialler's command, which pppd gives to another shell.
+bool IsPlainWord(const char *text) {
+  return IsPlain(text) && !strpbrk(text, " &|;<>()'*?[]{}") && *text != '#' && *text != '~';
+}
 bool IsOneLine(const char *text) { return !strpbrk(text, "\r\n"); }
 
 bool IsValid(const TEBO_PPPOE_CONF &conf) {
@@ -35,8 +39,7 @@ bool IsValid(const TEBO_PPPOE_CONF &conf) {
     return false;
   for (const char *number : {conf.mtu, conf.mru, conf.lcpInterval, conf.lcpFailure, conf.connectTimeout, conf.idle})
     if (!IsNumberOrEmpty(number)) return false;
-  for (const char *text : {conf.serviceName, conf.acName, conf.pppdExtra})
-    if (!IsPlain(text)) return false;
+  if (!IsPlainWord(conf.serviceName) || !IsPlainWord(conf.acName) || !IsPlain(conf.pppdExtra)) return false;
   for (const char *text : {conf.user, conf.password, conf.portId, conf.profile})
     if (!IsOneLine(text)) return false;
   if (*conf.interface && !IsInterfaceName(conf.interface)) return false;

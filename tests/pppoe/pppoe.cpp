@@ -64,17 +64,37 @@ TEST("connections keep their settings, and accounts as long as one uses them") {
   EQUAL(Shell("stat -c %a /etc/ppp/pap-secrets"), "600\n");
   EQUAL(TEBOPPPoECreate(Conf("eve", "x")), 2);
 
-  for (const char *bad : {"$(touch /tmp/run)", "a\"b", "a\nDEMAND=yes"}) {
-    conf = Conf("eve", "x");
-    CopyText(conf.serviceName, sizeof conf.serviceName, bad);
-    EQUAL(TEBOPPPoECreate(conf), -1);
-  }
+  // Shells read both names, once more when pppd starts the dialler.
+  for (const char *bad : {"$(touch /tmp/run)", "a\"b", "a\nDEMAND=yes", "internet&id>/tmp/run", "a -D /etc/passwd"})
+    for (char(TEBO_PPPOE_CONF::*name)[256] : {&TEBO_PPPOE_CONF::serviceName, &TEBO_PPPOE_CONF::acName}) {
+      conf = Conf("eve", "x");
+      CopyText(conf.*name, sizeof(conf.*name), bad);
+      EQUAL(TEBOPPPoECreate(conf), -1);
+    }
   Shell("rm /etc.defaults/ppp/options");
   EQUAL(TEBOPPPoECreate(Conf("eve", "x")), -1);
   EQUAL(Shell("ls /etc/ppp | grep -c 3 || :"), "0\n");  // nothing is left of it
   int *ids;
   EQUAL(TEBOPPPoEServIdsByPort(&ids, "WAN1"), 2);
   free(ids);
+}
+
+TEST("an account changes without those that others use, here or at another server") {
+  PutPppoe();
+  const std::string guests = "# people who dial in\nann pptpd \"for the VPN\" *\n";
+  Put("/etc/ppp/chap-secrets", guests);
+  const auto accounts = [] { return Shell("cut -f1 /etc/ppp/pap-secrets | tr '\\n' ' '"); };
+  for (int id = 1; id <= 3; id++) EQUAL(TEBOPPPoECreate(Conf("ann", "secret")), id);
+  for (const auto &[id, user, left] : {std::tuple(1, "bob", "'ann' 'bob' "), std::tuple(2, "eve", "'ann' 'bob' 'eve' "),
+                                       std::tuple(3, "eve", "'bob' 'eve' ")}) {
+    TEBO_PPPOE_CONF conf = Conf(user, "secret");
+    conf.id = id;
+    EQUAL(TEBOPPPoEConfigSet(conf), 0);
+    EQUAL(accounts(), left);
+  }
+  for (int id = 1; id <= 3; id++) EQUAL(TEBOPPPoEDelete(id), 0);
+  EQUAL(accounts(), "");
+  EQUAL(Text("/etc/ppp/chap-secrets"), guests);
 }
 
 TEST("whatever interrupts a change of a connection, it is the old or the new one, with its account") {
