@@ -1,7 +1,10 @@
 #include "common/common.h"
 
+#include <sys/socket.h>
 #include <tebosdk/autoblock.h>
 #include <tebosdk/net.h>
+
+#include "common/interface_names.h"
 
 namespace {
 
@@ -18,9 +21,16 @@ constexpr Setting kSettingsOf[] = {
     {"autoblock_size_limit", &TEBO_AUTOBLOCK_CONF::sizeLimit, INT32_MAX, 0xA00000},
 };
 
+// Also that of a neighbour, as login services have it: "fe80::1%eth0".
+bool IsAddress(std::string_view text) {
+  const size_t zone = text.find('%');
+  const int family = TEBONetGetAddrType(std::string(text.substr(0, zone)).c_str());
+  return zone == std::string_view::npos ? family != 0 : family == AF_INET6 && IsInterfaceName(text.substr(zone + 1));
+}
+
 // The tool's exit status; negative when it could not be asked.
 int Ask(const char *option, const char *address, Place caller = Here()) {
-  if (!address || TEBONetGetAddrType(address) == 0)
+  if (!address || !IsAddress(address))
     return FAIL_AT(caller, kErrBadParameter, "%s is no address", address ? address : "");
   const int status = Run({"/usr/tebo/bin/teboautoblock", option, address}, caller);
   return status < 0 ? RECORD(kErrCommand) : status;

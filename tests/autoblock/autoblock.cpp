@@ -12,8 +12,14 @@ TEST("addresses are shut out by the tool's word") {
   EQUAL(TLIBAutoBlockInWhiteList("10.0.0.1"), 0);
   EQUAL(TLIBAutoBlockInWhiteList("10.0.0.2"), 1);
   EQUAL(TEBOAutoBlockFailLoginSet("10.0.0.1"), 0);
-  EQUAL(TEBOAutoBlockFailLoginSet("--help"), -1);
+  for (const char *bad : {"--help", "10.0.0.1%eth0", "fe80::1%", "fe80::1%eth0 x"})
+    EQUAL(TEBOAutoBlockFailLoginSet(bad), -1);
   EQUAL(Shell("tail -n 1 /tmp/asked"), "--attempt 10.0.0.1\n");
+  EQUAL(TEBOAutoBlockFailLoginSet("fe80::1%eth0"), 0);  // a neighbour, as login services name him
+  EQUAL(Shell("tail -n 1 /tmp/asked"), "--attempt fe80::1%eth0\n");
+  Shell("rm /usr/tebo/bin/teboautoblock");  // without it nobody is shut out
+  EQUAL(TEBOAutoBlockIsDeniedIP("10.0.0.1"), 0);
+  EQUAL(TLIBAutoBlockInWhiteList("10.0.0.1"), 0);
 
   TEBO_AUTOBLOCK_CONF conf;
   Put("/etc/teboinfo.conf", "autoblock_attempts=\"-5\"\nautoblock_size_notified=\"7\"\n");
