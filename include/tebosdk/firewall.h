@@ -181,8 +181,8 @@ int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files);
 
 int TEBOFwPortsCheckAllowByAdapter(const char *adapter, const char *service);
 int TEBOFwPortsCheckDenyByAdapter(const char *adapter, const char *service);
-int IsSBInRouterMode(void);
-int HasLanInterface(void);                /* whether there is a network behind this machine */
+int IsSBInRouterMode(void);               /* 1 or 0; -1 when the settings can't be read */
+int HasLanInterface(void);                /* whether there is a network behind this machine, or -1 */
 int IsRouterAdapter(const char *adapter); /* whether it leads there */
 int NatIfGet(PTLIBSZLIST *interfaces);    /* all that do: their number, or -1 */
 

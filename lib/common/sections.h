@@ -11,6 +11,7 @@
 struct Section {
   std::string_view name;
   std::vector<std::pair<std::string_view, std::string_view>> keys;
+  std::string_view text;  // all of it, to the next one
   const std::string_view *Find(std::string_view key) const {
     for (const auto &[name_, value] : keys)
       if (name_ == key) return &value;
@@ -23,11 +24,14 @@ inline std::vector<Section> SectionsOf(std::string_view text) {
   while (!text.empty()) {
     const size_t end = std::min(text.find('\n'), text.size());
     const std::string_view line = Trim(text.substr(0, end));
+    const bool isHead = line.size() >= 2 && line.front() == '[' && line.back() == ']';
+    if (isHead) sections.push_back({line.substr(1, line.size() - 2), {}, text.substr(0, 0)});
     text.remove_prefix(std::min(end + 1, text.size()));
-    if (line.size() >= 2 && line.front() == '[' && line.back() == ']') {
-      sections.push_back({line.substr(1, line.size() - 2), {}});
-      continue;
+    if (!sections.empty()) {
+      const char *start = sections.back().text.data();
+      sections.back().text = {start, static_cast<size_t>(text.data() - start)};
     }
+    if (isHead) continue;
     const size_t equals = line.find('=');
     if (sections.empty() || equals == 0 || equals == std::string_view::npos) continue;
     std::string_view value = Trim(line.substr(equals + 1));

@@ -25,6 +25,14 @@ struct Options {
   bool isForAll, isForRouter;  // reached here or through here; only here
 };
 
+// Where answers arrive: at the ports that the kernel gives to clients.
+std::string ClientPorts() {
+  const std::string range = ReadFirstLine("/proc/sys/net/ipv4/ip_local_port_range").value_or("");
+  const auto ends = Split(std::string_view(range));
+  return ends.size() == 2 ? Format("%d-%d", ParseNumber(ends[0]).value_or(0), ParseNumber(ends[1]).value_or(0))
+                          : "32768-60999";
+}
+
 class RestoreText {
  public:
   explicit RestoreText(bool isV6) : isV6_(isV6) {}
@@ -65,6 +73,14 @@ class RestoreText {
   int count = 0;
 
  private:
+  // Anybody can send from a port that is known for answers: so he gets in only where they arrive.
+  void AddAnswers(const Options &rule, const char *protocol, const std::vector<std::string> &ports) {
+    std::vector<std::string> own = ports;
+    own.push_back(ClientPorts());
+    for (const std::string &from : PortOptions(ports, true))
+      for (const std::string &to : PortOptions(own, false)) AddLine(rule, protocol, from, to);
+  }
+
   void AddServices(const Options &rule, const std::vector<std::string> &names, TEBO_FW_SERVICE *services) {
     for (const auto &[bit, protocol] : {std::pair(1U, "-p tcp"), std::pair(2U, "-p udp")}) {
       std::vector<std::string> sources, destinations;
@@ -72,7 +88,12 @@ class RestoreText {
         const TEBO_FW_SERVICE *service = TEBOFWServiceFind(services, name.c_str());
         if (!service || !service->supported) continue;
         const PTLIBSZLIST from = service->srcPorts, to = service->dstPorts;
-        if (from && service->srcProtocol & bit) sources.insert(sources.end(), from->items, from->items + from->count);
+        if (from && service->srcProtocol & bit) {
+          if (name == "cifs" && rule.target == kAccept)
+            AddAnswers(rule, protocol, {from->items, from->items + from->count});
+          else
+            sources.insert(sources.end(), from->items, from->items + from->count);
+        }
         if (to && service->dstProtocol & bit) destinations.insert(destinations.end(), to->items, to->items + to->count);
       }
       AddPorts(rule, protocol, sources, true);
@@ -135,19 +156,16 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
   const int family = isV6 ? AF_INET6 : AF_INET;
   for (const TEBO_FW_RULES *rule = rules.rules; rule; rule = rule->next) {
     if (!rule->enabled) continue;
-    const bool isForRouter = strncasecmp(rule->destination, "ROUTER:", 7) == 0;
-    const auto source = ParseAddress(rule->source, true);
-    const auto destination = ParseAddress(isForRouter ? "all" : rule->destination, false);
+    const auto where = ParseAddresses(*rule);
     const FwPorts ports = ParseRulePorts(rule->ports);
-    if (!source || !destination || ports.kind == 0 || rule->allow < 0 || rule->allow > 1) {
+    if (!where || ports.kind == 0 || rule->allow < 0 || rule->allow > 1) {
       LOG(LOG_ERR, "Bad parameters: rule %d of %s is left out", rule->id, adapter);
       continue;
     }
-    if ((source->family && source->family != family) || (destination->family && destination->family != family))
-      continue;
-    const std::string &to = destination->texts[isV6].front();
-    const Options options = {InterfaceOption(adapter),      source->texts[isV6],        to,
-                             rule->allow ? kDrop : kAccept, to.empty() && !isForRouter, isForRouter};
+    if (where->family && where->family != family) continue;
+    const std::string &to = where->destination.texts[isV6].front();
+    const Options options = {InterfaceOption(adapter),      where->source.texts[isV6],         to,
+                             rule->allow ? kDrop : kAccept, to.empty() && !where->isForRouter, where->isForRouter};
     text.AddRule(options, *rule, ports, services);
     hasIcmp = hasIcmp || rule->protocol & 4;
   }
@@ -161,7 +179,8 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
 int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
   const AsRoot root;
   if (!folder || !files || !files->ipv4) return FAIL(kErrBadParameter, "Bad parameters");
-  if (!HasLanInterface()) return 0;
+  const int hasLan = HasLanInterface();
+  if (hasLan < 1) return hasLan;
   constexpr char kAdapter[] = "global";  // rules of others are kept, but not in force
   const FwServices services = EnumFwServices();
   FwAdapterRules rules;

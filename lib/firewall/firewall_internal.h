@@ -42,7 +42,8 @@ FwPorts ParseRulePorts(const char *ports);
 // Replaces the text of an owned string, as the records have them. False when memory ran out.
 bool SetOwnText(char **text, std::string_view now);
 
-// What rules of both kinds say. False, recorded, when a key is missing or no service that they name is left.
+// What rules of both kinds say. False, recorded, when a key is missing or no service that they name is left; without a list
+// of services they keep all.
 template <class Rule>
 bool ReadCommonKeys(const Section &section, TEBO_FW_SERVICE *services, std::initializer_list<const char *> required,
                     Rule *rule) {
@@ -50,7 +51,8 @@ bool ReadCommonKeys(const Section &section, TEBO_FW_SERVICE *services, std::init
     if (!section.Find(key)) return FAIL(kErrKeyAbsent, "Failed to get rule field"), false;
   const auto id = section.name.starts_with("RULE_") ? ParseNumber(section.name.substr(5)) : std::nullopt;
   if (!id) return FAIL(kErrMalformed, "Failed to parse id from '%s'", std::string(section.name).c_str()), false;
-  const Heap<char> ports(RemoveUnusedPorts(std::string(*section.Find("ports")).c_str(), services));
+  const std::string all(*section.Find("ports"));
+  const Heap<char> ports(services ? RemoveUnusedPorts(all.c_str(), services) : strdup(all.c_str()));
   if (!ports || !SetOwnText(&rule->ports, ports.get())) return false;
   const std::string_view *source = section.Find("source");
   CopyText(rule->source, sizeof rule->source, source ? *source : "all");
@@ -78,8 +80,6 @@ int ReadRules(const char *folder, const char *adapter, Rules **out, void (*relea
   for (const Section &section : SectionsOf(*text)) {
     if (section.name.starts_with("ADAPTER")) {
       setHead(rules.get(), &section);
-    } else if (!section.name.starts_with("RULE")) {
-      LOG(LOG_ERR, "unknown section name=[%s]", std::string(section.name).c_str());
     } else if (auto rule = parse(section, services.get())) {
       *end = rule.release();
       end = &(*end)->next;
@@ -89,6 +89,11 @@ int ReadRules(const char *folder, const char *adapter, Rules **out, void (*relea
   *out = rules.release();
   return count;
 }
+
+// All that an adapter's file has, for a change of it: also services that have no definition at this moment, and sections that
+// nobody understands. Such a one is a rule whose ports are its whole text, of several lines. 0 or -1.
+int ReadWholeFile(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **rules);
+int WriteWholeFile(const char *folder, const char *adapter, const TEBO_FW_ADAPTER_RULES &rules);
 
 // Changes the rules of one adapter, or of all (NULL), in a copy of the folder that then takes its place, whole; with reload
 // they are in force afterwards, or nothing has changed. edit(rules) says 0, or -1 to leave all as it was.

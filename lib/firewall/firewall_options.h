@@ -1,6 +1,8 @@
 // Ports and addresses as options of iptables.
 #pragma once
 
+#include <tebosdk/firewall.h>
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,3 +16,11 @@ struct AddressOption {
   std::vector<std::string> texts[2];  // for IPv4 and IPv6: each needs a line of its own. An empty one is any address
 };
 std::optional<AddressOption> ParseAddress(const char *address, bool isSource);
+
+// Where a rule counts; nothing, logged, when that is nowhere.
+struct RuleAddresses {
+  int family;  // as above, of both
+  AddressOption source, destination;
+  bool isForRouter;
+};
+std::optional<RuleAddresses> ParseAddresses(const TEBO_FW_RULES &rule);

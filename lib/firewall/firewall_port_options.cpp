@@ -113,3 +113,14 @@ std::optional<AddressOption> ParseAddress(const char *address, bool isSource) {
   if (option.family) return option;
   return LOG(LOG_ERR, "%s is no address", address), std::nullopt;
 }
+
+std::optional<RuleAddresses> ParseAddresses(const TEBO_FW_RULES &rule) {
+  const bool isForRouter = strncasecmp(rule.destination, "ROUTER:", 7) == 0;
+  const auto source = ParseAddress(rule.source, true);
+  const auto destination = ParseAddress(isForRouter ? "all" : rule.destination, false);
+  if (!source || !destination) return std::nullopt;
+  const int from = source->family, to = destination->family;
+  if (from && to && from != to)
+    return LOG(LOG_ERR, "Nobody goes from %s to %s", rule.source, rule.destination), std::nullopt;
+  return RuleAddresses{from ? from : to, *source, *destination, isForRouter};
+}

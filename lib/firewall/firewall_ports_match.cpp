@@ -1,6 +1,7 @@
 // Whether the rules let a service's ports in, and whether this machine is a router, where rules count at all.
 #include "common/common.h"
 
+#include "common/config_text.h"
 #include "common/port_ranges.h"
 #include "firewall/firewall_internal.h"
 
@@ -114,7 +115,8 @@ int convertServToPorts(const char *name, TEBO_FW_SERVICE *services, TEBO_SERVICE
 }
 
 int TEBOFwPortsCheckAllowByAdapter(const char *adapter, const char *service) {
-  if (!HasLanInterface()) return 1;
+  const int hasLan = HasLanInterface();
+  if (hasLan < 1) return hasLan < 0 ? -1 : 1;
   if (!service) return FAIL(kErrBadParameter, "Bad parameters");
   if (!adapter) {
     StringList adapters;
@@ -125,7 +127,8 @@ int TEBOFwPortsCheckAllowByAdapter(const char *adapter, const char *service) {
 }
 
 int TEBOFwPortsCheckDenyByAdapter(const char *adapter, const char *service) {
-  if (!HasLanInterface()) return 0;
+  const int hasLan = HasLanInterface();
+  if (hasLan < 1) return hasLan;
   if (INVALID(!adapter || !service)) return -1;
   const int isLetIn = IsLetIn(service);
   return isLetIn < 0 ? -1 : !isLetIn;
@@ -133,16 +136,18 @@ int TEBOFwPortsCheckDenyByAdapter(const char *adapter, const char *service) {
 
 int IsSBInRouterMode() {
   const AsRoot root;
-  const auto support = KeyValue(kSettings, "support_net_topology"), topology = KeyValue(kSettings, "net_topology");
-  return support && topology && strcasecmp(support->c_str(), "yes") == 0 &&
-         strcasecmp(topology->c_str(), "router") == 0;
+  const auto settings = ReadFile(kSettings);
+  if (!settings) return FAIL(kErrRead, "Failed to read %s, errno=%m", kSettings);
+  return strcasecmp(KeyOf(*settings, "support_net_topology").c_str(), "yes") == 0 &&
+         strcasecmp(KeyOf(*settings, "net_topology").c_str(), "router") == 0;
 }
 
 int NatIfGet(PTLIBSZLIST *interfaces) {
   const AsRoot root;
   if (INVALID(!interfaces || !*interfaces)) return -1;
   int count = 0;
-  if (!IsSBInRouterMode()) return 0;
+  const int isRouter = IsSBInRouterMode();
+  if (isRouter < 1) return isRouter;
   for (const char *bridge : kBridges) {
     if (access(Format("/sys/class/net/%s", bridge).c_str(), F_OK) != 0) continue;
     if (TLIBCSzListPush(interfaces, bridge) < 0) return RECORD(kErrNoMemory);
@@ -160,5 +165,5 @@ int IsRouterAdapter(const char *adapter) {
 
 int HasLanInterface() {
   StringList interfaces;
-  return NatIfGet(&interfaces.get) > 0 && interfaces.Has(kBridges[0]);
+  return NatIfGet(&interfaces.get) < 0 ? -1 : interfaces.Has(kBridges[0]);
 }

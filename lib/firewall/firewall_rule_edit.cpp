@@ -4,8 +4,10 @@
 #include <dirent.h>
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "common/tree.h"
 #include "firewall/firewall_internal.h"
+#include "firewall/firewall_options.h"
 
 namespace {
 
@@ -60,8 +62,8 @@ int EditFirewall(const char *adapter, bool reload, const std::function<int(TEBO_
   if (Run({"/bin/cp", "-al", kFirewall, kCopy}) != 0) return RemoveTree(kCopy), RECORD(kErrCommand);
   for (const char *each : adapters) {
     FwAdapterRules rules;
-    if (TEBOFwRuleGetByAdapter(kCopy, each, Out(rules)) < 0 || edit(rules.get()) < 0 ||
-        TEBOFwRuleDump2File(kCopy, each, rules.get()) < 0) {
+    if (ReadWholeFile(kCopy, each, Out(rules)) < 0 || edit(rules.get()) < 0 ||
+        WriteWholeFile(kCopy, each, *rules) < 0) {
       FAILED("Failed to change the firewall rules of %s", each);
       return RemoveTree(kCopy), -1;
     }
@@ -109,7 +111,10 @@ int TEBOFwRuleInsertLegalCheck(const char *folder, const char *adapter) {
 
 int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, int restart) {
   const AsRoot root;
-  if (!rule || rule->id < 1 || !rule->ports) return FAIL(kErrBadParameter, "Bad parameters");
+  if (!rule || rule->id < 1 || !rule->ports || !IsOneLine(rule->ports) || !ParseRulePorts(rule->ports).kind ||
+      rule->allow < 0 || rule->allow > 1 || !IsText(rule->source) || !IsText(rule->destination) ||
+      !ParseAddresses(*rule))
+    return FAIL(kErrBadParameter, "Bad parameters");
   const ChangeLock lock(kFirewall, 60);  // they are counted and changed under one
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;

@@ -31,7 +31,42 @@ std::string RuleText(const TEBO_FW_RULES &rule) {
       *rule.destination ? rule.destination : "all", rule.protocol, rule.allow);
 }
 
+// A section that can't be understood keeps its place, with a new number.
+FwRule KeepSection(const Section &section) {
+  FwRule rule;
+  if (TEBOFwBufRuleInit(Out(rule)) < 0 || !SetOwnText(&rule->ports, std::string(section.text) + '\n')) return nullptr;
+  return rule;
+}
+std::string KeptText(const TEBO_FW_RULES &rule) {
+  const std::string_view text = rule.ports, head = "[RULE_";
+  const size_t end = text.find(']');
+  const bool isNumbered = text.starts_with(head) && ParseNumber(text.substr(head.size(), end - head.size()));
+  return isNumbered ? Format("[RULE_%05d", rule.id).append(text.substr(end)) : std::string(text);
+}
+
+void SetPolicy(TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
+  constexpr int kDeny = 1;
+  rules->policy = head ? NumberOf(*head, "policy") : kDeny;
+}
+
 }  // namespace
+
+int ReadWholeFile(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **rules) {
+  const auto parse = [](const Section &section, TEBO_FW_SERVICE *) {
+    FwRule rule = ParseRule(section, nullptr);
+    return rule ? std::move(rule) : KeepSection(section);
+  };
+  return std::min(ReadRules(folder, adapter, rules, TEBOFwRulesFreeByAdapter, parse, SetPolicy), 0);
+}
+
+int WriteWholeFile(const char *folder, const char *adapter, const TEBO_FW_ADAPTER_RULES &rules) {
+  File file(TEBOFwRuleOpen(folder, adapter, rules.policy));
+  if (!file) return FAILED_BY("Failed to open rule file of %s", adapter);
+  for (const TEBO_FW_RULES *rule = rules.rules; rule; rule = rule->next)
+    if (IsOneLine(rule->ports) ? TEBOFwRuleWrite(file.get(), rule) < 0 : fputs(KeptText(*rule).c_str(), file.get()) < 0)
+      return -1;
+  return TEBOFwRuleClose(folder, file.release(), adapter);
+}
 
 bool IsOneLine(std::string_view text) {
   return std::none_of(text.begin(), text.end(), [](char each) { return static_cast<unsigned char>(each) < ' '; });
@@ -104,11 +139,7 @@ void TEBOFwRulesFreeByAdapter(TEBO_FW_ADAPTER_RULES *rules) {
 
 int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out) {
   const AsRoot root;
-  constexpr int kDeny = 1;
-  return ReadRules(folder, adapter, out, TEBOFwRulesFreeByAdapter, ParseRule,
-                   [](TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
-                     rules->policy = head ? NumberOf(*head, "policy") : kDeny;
-                   });
+  return ReadRules(folder, adapter, out, TEBOFwRulesFreeByAdapter, ParseRule, SetPolicy);
 }
 
 FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller) {

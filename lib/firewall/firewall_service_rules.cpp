@@ -55,10 +55,11 @@ int JoinReserved(TEBO_FW_ADAPTER_RULES *rules, const std::vector<std::string> &n
       std::vector<std::string> all = ParseRulePorts(rule->ports).items;
       for (const std::string &name : names)
         if (std::find(all.begin(), all.end(), name) == all.end()) all.push_back(name);
-      unsigned protocol;
-      const std::string joined = Compose("", all);
-      if (IsValidDstPortsSys(joined.c_str(), &protocol) < 1 || !SetOwnText(&rule->ports, kReserved + joined)) return -1;
-      rule->protocol = static_cast<int32_t>(protocol);
+      unsigned protocol;  // of the new ones: others may have no definition now
+      if (IsValidDstPortsSys(Compose("", names).c_str(), &protocol) < 1 ||
+          !SetOwnText(&rule->ports, Compose(kReserved, all)))
+        return -1;
+      rule->protocol |= static_cast<int32_t>(protocol);
       isJoined = true;
     }
   }

@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t kMostRate = 4294967;
 constexpr int kFirstRoot = 11, kFirstClass = 101, kFirstLeaf = 1001;
 constexpr char kPppoe[] = "pppoe";
-constexpr char kChain[] = "TC_POSTROUTING";  // other programs' rules in the same table stay
+constexpr char kChain[] = "TC_POSTROUTING";  // who loads it beside other programs' rules replaces no more than that
 
 using QDiscs = Owned<TEBO_FW_TC_QDISC, TEBOFwTcQdiscFree>;
 
@@ -49,7 +49,15 @@ std::vector<std::string> ListAdapters() {
 // The interface of an adapter, when it is up; else an empty text.
 std::string DeviceOf(const std::string &adapter) {
   char device[IFNAMSIZ];
-  if (adapter.starts_with(kPppoe)) {
+  if (adapter == kPppoe) {  // whichever is dialled
+    int *ids = nullptr;
+    const int count = TEBOPPPoEServIds(&ids);
+    const Heap<int> owner(ids);
+    const KeepRecord keep;
+    if (std::none_of(ids, ids + std::max(count, 0),
+                     [&](int id) { return TEBOPPPoEIntfGet(device, sizeof device, id) == 0; }))
+      return {};
+  } else if (adapter.starts_with(kPppoe)) {
     if (TEBOPPPoEIntfGet(device, sizeof device, atoi(adapter.c_str() + strlen(kPppoe))) < 0) return {};
   } else if (adapter.starts_with("ppp") && (adapter.size() != 6 || atoi(adapter.c_str() + 3) <= 99)) {
     return {};
@@ -274,7 +282,8 @@ int TEBOFwTcRulesDump(const char *folder, const TEBO_FW_TC_DUMP_FILES *files) {
   for (const bool isV6 : {false, true}) {
     const char *path = isV6 ? files->ipv6 : files->ipv4;
     if (!path || dump.counts[isV6] == 0) continue;
-    const std::string text = Format("*mangle\n:%s - [0:0]\n%sCOMMIT\n", kChain, dump.marks[isV6].c_str());
+    const std::string text =
+        Format("*mangle\n:%s - [0:0]\n-A POSTROUTING -j %s\n%sCOMMIT\n", kChain, kChain, dump.marks[isV6].c_str());
     if (const int code = ReplaceFile(path, text)) return FAIL(code, "Failed to write %s, errno=%m", path);
     count += dump.counts[isV6];
   }

@@ -63,20 +63,14 @@ void TEBOFwTcReset() {
     if (getAllAdapters(kTrafficControl, &adapters.get) < 0)
       FAILED("failed to open rule file of %s errno=%m", kTrafficControl);
     for (const char *adapter : adapters) {
-      Owned<TEBO_FW_TC_ADAPTER_RULES, TEBOFwTcRulesFreeByAdapter> rules;
-      const int count = TEBOFwTcRuleGetByAdapter(kTrafficControl, adapter, Out(rules));
-      if (count < 0) FAILED("failed to get rules from %s/%s", kTrafficControl, adapter);
-      if (count < 1) continue;
-      File file(TEBOFwTcRuleOpen(kTrafficControl, adapter));
-      if (!file) {
-        FAILED("failed to open rule file of %s", adapter);
-        continue;
-      }
-      for (TEBO_FW_TC_RULE *rule = rules->rules; rule; rule = rule->next) {
-        rule->enabled = 0;
-        TEBOFwTcRuleWrite(file.get(), rule);
-      }
-      TEBOFwTcRuleClose(kTrafficControl, file.release(), adapter);
+      const std::string path = RuleFile(kTrafficControl, adapter);
+      const int code = ChangeFile(path, [](std::string &text) {
+        std::string off;
+        for (const std::string_view line : Split(std::string_view(text), "\n"))
+          off.append(Trim(line.substr(0, line.find('='))) == "enabled" ? "\tenabled=0" : line).append("\n");
+        return text = off, true;
+      });
+      if (code) FAIL(code, "Failed to change %s, errno=%m", path.c_str());
     }
   }
   if (Run({kScript, "stop"}) < 0) FAILED("Failed to do command '%s' stop ", kScript);

@@ -6,13 +6,13 @@
 
 namespace {
 
-// Each once. Those of connections that started here are no ports that somebody offers.
+// Each once, whatever its socket does: also one that a connection leaves from is taken.
 std::vector<int> PortsInUse(int first, int last, int protocol) {
   std::vector<int> ports;
   const bool isTcp = protocol == NET_PROTOCOL_TCP;
   for (const char *path : {isTcp ? "/proc/net/tcp" : "/proc/net/udp", isTcp ? "/proc/net/tcp6" : "/proc/net/udp6"})
     ForEachSocket(path, [&](const SocketEntry &socket) {
-      if (first <= socket.port && socket.port <= last && (!isTcp || socket.state == kListening) &&
+      if (first <= socket.port && socket.port <= last &&
           std::find(ports.begin(), ports.end(), socket.port) == ports.end())
         ports.push_back(socket.port);
     });

@@ -3,7 +3,7 @@
 //   tebofirewalltool --traffic force-reload|restart|stop     the limits of /etc/tc
 #include <tebosdk/firewall.h>
 
-#include "base/system.h"
+#include "base/change.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ const Texts kMarks = {"mangle",
 
 std::string New(const std::string &path) { return path + ".new"; }
 void TakeNew(const std::string &path) {
-  if (rename(New(path).c_str(), path.c_str()) != 0) unlink(path.c_str());
+  if (rename(New(path).c_str(), path.c_str()) != 0 && errno == ENOENT) unlink(path.c_str());
 }
 
 int Call(const std::string &program, const std::string &arguments) {
@@ -52,9 +52,15 @@ bool Restore(const std::string &program, const std::string &text) {
 bool Load(const Texts &texts, bool isNew) {
   for (const bool isV6 : {false, true}) {
     const std::string program = isV6 ? "ip6tables" : "iptables", path = texts.files[isV6];
-    std::string text = ReadFile(isNew ? New(path) : path).value_or(texts.empty);
-    text.insert(text.find('\n') + 1, texts.chains);
-    if (!Restore(program, text)) return false;
+    auto text = ReadFile(isNew ? New(path) : path);
+    if (!text && errno == ENOENT) text = texts.empty;
+    if (!text) return false;
+    text->insert(text->find('\n') + 1, texts.chains);
+    for (const auto &[from, to] : texts.jumps) {  // those of the text itself would be one more each time
+      const std::string jump = Format("-A %s -j %s\n", from, to);
+      if (const size_t own = text->find(jump); own != std::string::npos) text->erase(own, jump.size());
+    }
+    if (!Restore(program, *text)) return false;
     for (const auto &[from, to] : texts.jumps)
       if (!Jump(program, texts.table, from, to)) return false;
   }
@@ -96,6 +102,8 @@ int ChangeTraffic(bool isOn, const char *folder) {
 
 int main(int count, char **arguments) {
   const std::string_view what = count > 1 ? arguments[1] : "", how = count > 2 ? arguments[2] : "";
+  const ChangeLock lock("/run/tebofirewalltool", 120);  // the new texts have the same names each time
+  if (lock.Code()) return perror("/run/tebofirewalltool"), 1;
   if (what == "--reload") return ReloadRules();
   if (what == "--traffic") return ChangeTraffic(how != "stop", count > 3 ? arguments[3] : "/etc/tc");
   fputs("usage: tebofirewalltool --reload | --traffic force-reload|restart|stop [FOLDER]\n", stderr);

@@ -85,11 +85,24 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 0);
   EQUAL(TEBOFwPortsCheckDenyByAdapter("global", "ssh"), 1);
 
-  // Here iptables knows no countries, and refuses the whole text: what was in force stays so.
+  EQUAL(Shell("for p in 22 8011; do nc -z -w 2 127.0.0.1 $p && nc -z -w 2 ::1 $p && echo $p; done"), "22\n8011\n");
+
+  // Here iptables knows no countries, and refuses the whole text: what was in force stays so, also where only the rules for
+  // IPv6 are refused, or nobody can tell whether this is a router.
   PutCountries({"DE"});
   PutRules({{"ALL", "GEOIP:DE", "all", 1, 0}}, 0);
   EQUAL(TEBOFwRuleHup(), -1);
   EQUAL(Open("10.0.1.1"), "1:80 1:8005 ");
+  Shell("mv /usr/share/xt_geoip/DE.iv4 /usr/share/xt_geoip/DE.iv6; truncate -s 32 /usr/share/xt_geoip/DE.iv6");
+  PutRules({{"ALL", "GEOIP:DE", "all", 1, 0}, {"SYS:ssh", "10.0.1.2", "all", 1, 0}}, 1);
+  EQUAL(TEBOFwRuleHup(), -1);
+  EQUAL(Open("10.0.1.1"), "1:80 1:8005 ");
+  PutRules({}, 0);
+  Shell("mv /etc/teboinfo.conf /tmp; mkdir /etc/teboinfo.conf");
+  EQUAL(TEBOFwRuleHup(), -1);
+  EQUAL(Open("10.0.1.1"), "1:80 1:8005 ");
+  EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), -1);
+  Shell("rmdir /etc/teboinfo.conf; mv /tmp/teboinfo.conf /etc");
   // So it is when the machine starts, before the bridge is there.
   Shell("iptables -F; ip link del lbr0");
   EQUAL(TEBOFwRuleHup(), 0);
@@ -101,6 +114,41 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(Open("10.0.1.1"), "1:22 1:80 1:8005 1:8011 ");
   Put("/etc/teboinfo.conf", "");
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
+}
+
+TEST("the rules stay in force while several reload them") {
+  PutTools();
+  Shell("ip link add lbr0 type bridge; mv /sbin/iptables-restore /sbin/iptables-restore.real");
+  Put("/sbin/iptables-restore", "#!/bin/sh\nsleep 0.5\nexec -a iptables-restore iptables-restore.real \"$@\"\n");
+  Shell("sed -i s,/bin/sh,/bin/bash, /sbin/iptables-restore; chmod 755 /sbin/iptables-restore");
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  const pid_t other = fork();
+  if (other == 0) _exit(TEBOFwRuleHup() != 0);
+  Shell("until pgrep -f iptables-restore; do sleep 0.01; done");
+  EQUAL(TEBOFwRuleHup(), 0);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  EQUAL(Shell("ls /etc | grep dump"), "firewall_6_rules.dump\nfirewall_rules.dump\n");  // for the next start
+  EQUAL(Shell("for t in iptables ip6tables; do $t -S INPUT_FIREWALL | tail -n 1; done"),
+        "-A INPUT_FIREWALL -j DROP\n-A INPUT_FIREWALL -j DROP\n");
+}
+
+TEST("who may share Windows files gets at no other port, whatever port he sends from") {
+  PutTools();
+  Shell("tests/firewall/hosts");
+  const auto reached = [] {
+    return Shell(
+        "rm -f /tmp/got.*; for p in 138 9000; do timeout 3 nc -u -l $p > /tmp/got.$p & done; sleep 0.5; "
+        "for p in 138 9000; do echo x | timeout 1 ip netns exec out nc -u -p 137 -w 1 10.0.1.1 $p; done; wait; "
+        "cd /tmp; find got.* -size +0 | tr '\\n' ' '");
+  };
+  PutRules({{"SYS:cifs", "all", "all", 1, 0}}, 1);
+  EQUAL(TEBOFwRuleHup(), 0);
+  EQUAL(reached(), "got.138 ");
+  PutRules({{"SYS:cifs", "all", "all", 1, 1}}, 0);
+  EQUAL(TEBOFwRuleHup(), 0);
+  EQUAL(reached(), "");
 }
 
 TEST("rules become lines for iptables, each for its own kind of address") {
@@ -240,6 +288,27 @@ TEST("rules for services join, part and go") {
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "nothing", 1, 0, FW_PORTS_SERVICE), -1);
   EQUAL(TEBOFwRuleServInsertByAdapter("../x", "ftp", 1, 0, FW_PORTS_SERVICE), -1);
 
+  // What has no definition at this moment, or can't be understood, keeps its place.
+  const std::string rule3 = "[RULE_00003]\n\tports=SYS:chat\n", unknown = "[NEWS]\n\tkey=value\n";
+  Put("/etc/firewall/eth0.conf",
+      "[ADAPTER_eth0]\n\t policy=1 \n[RULE_00001]\n\tports=SYS:chat\n\tenabled=1\n"
+      "\tsource=all\n\tprotocol=1\n\tallow=1\n" +
+          unknown + rule3 +
+          "[RULE_00004]\n\tports=RESERVED:chat,ftp\n"
+          "\tenabled=1\n\tsource=all\n\tprotocol=1\n\tallow=0\n");
+  const auto kept = [] {
+    return Shell("sed -n 's/^.ports=//p;/NEWS/,/key/p' /etc/firewall/eth0.conf | tr '\\n' ' '");
+  };
+  EQUAL(TEBOFwRuleServInsertByAdapter("eth0", "lpr", 1, 0, FW_PORTS_SERVICE), 0);
+  EQUAL(kept(), "SYS:lpr SYS:chat [NEWS] \tkey=value SYS:chat RESERVED:chat,ftp ");
+  EQUAL(TLIBFwRuleReserveServInsert("eth0", "ipp", 1, 0), 0);
+  EQUAL(TLIBFwRuleReserveServInsert("eth0", "afp", 1, 0), 0);
+  EQUAL(kept(), "RESERVED:ipp,afp SYS:lpr SYS:chat [NEWS] \tkey=value SYS:chat RESERVED:chat,ftp ");
+  EQUAL(Shell("grep -A1 RULE_00005 /etc/firewall/eth0.conf"), "[RULE_00005]\n\tports=SYS:chat\n");
+  EQUAL(TEBOFwServRemoveByAdapter("eth0", "chat", 0), 0);
+  EQUAL(kept(), "RESERVED:ipp,afp SYS:lpr [NEWS] \tkey=value SYS:chat RESERVED:ftp ");
+  Shell("rm /etc/firewall/eth0.conf");
+
   // A rule for one host stays one for that host, and its name adds no rule.
   TEBO_FW_RULES rule = {};
   char ports[] = "ALL";
@@ -250,6 +319,13 @@ TEST("rules for services join, part and go") {
   CHECK(Text("/etc/firewall/global.conf").find("destination=10.0.2.2") != std::string::npos);
   CopyText(rule.name, sizeof rule.name, "a\n[RULE_00009]");
   EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
+  *rule.name = '\0';
+  // What could not be in force is no rule: whoever is to be kept out would still get in.
+  for (const char *nowhere : {"10.0.1.02", "10.0.0.0/33", "2001:db8::1", "GEOIP:ZZ"}) {
+    CopyText(rule.source, sizeof rule.source, nowhere);
+    EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
+    EQUAL(TLIBCErrGet(), 0x0D00);
+  }
   EQUAL(TEBOFwChangeInterface("/etc/firewall", "global", "eth0.10"), 0);
   CHECK(Text("/etc/firewall/eth0.10.conf").starts_with("[ADAPTER_eth0.10]\n"));
   EQUAL(PortsOf("eth0.10"), "1:SYS:lpr 2:RESERVED:afp! 3:SYS:ftp 4:ALL ");
@@ -267,6 +343,21 @@ TEST("a refused change of the firewall leaves the old rules in force") {
   Shell("mv /etc/firewall /etc/firewall.tmp");  // an older version was cut off here
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "afp", 1, 0, FW_PORTS_SERVICE), 0);
   EQUAL(PortsOf(), "1:SYS:afp 2:SYS:ssh ");
+}
+
+TEST("limits for the dialled connection hold for the one that is up, wherever their file is loaded") {
+  PutTools();
+  Put("/etc/teboinfo.conf", "");
+  Put("/etc/ppp/tebo_pppoe.conf", "[2]\n\tpppoe_enable=yes\n[3]\n\tpppoe_enable=yes\n");
+  Put("/usr/sbin/pppoe-status", "#!/bin/sh\n[ $1 = /etc/ppp/pppoe_3.conf ] && echo 'ppp7 Link encap:Point-to-Point'\n");
+  Put("/etc/tc/pppoe.conf", "[RULE_00001]\n\tports=ALL::src\n\tenabled=1\n\tprotocol=1\n\tminrate=1\n\tmaxrate=500\n");
+  Shell("chmod 755 /usr/sbin/pppoe-status; ip tuntap add dev ppp7 mode tun; ip link set ppp7 up");
+  const TEBO_FW_TC_DUMP_FILES files = {"/tmp/v4", nullptr, "/tmp/script"};
+  EQUAL(TEBOFwTcRulesDump("/etc/tc", &files), 1);
+  EQUAL(
+      Shell("grep -c 'tc class add dev ppp7' /tmp/script; iptables-restore /tmp/v4; iptables -t mangle -S POSTROUTING"),
+      "2\n-P POSTROUTING ACCEPT\n-A POSTROUTING -j TC_POSTROUTING\n");
+  EQUAL(Shell("iptables -t mangle -S TC_POSTROUTING | grep -c 'o ppp7.*MARK'"), "1\n");
 }
 
 KERNEL_TEST("traffic is limited as the rules say") {
@@ -316,6 +407,8 @@ KERNEL_TEST("traffic is limited as the rules say") {
   Shell("sed -i 's/maxrate=500/maxrate=4294000/' /etc/tc/eth1.conf");
   EQUAL(TEBOFwTcRuleHup(), -2);
   EQUAL(Shell("tc class show dev eth1 | grep -c 'class htb 1[0-9]:10[123]'"), "3\n");  // the old limits stay
+  EQUAL(Shell("iptables -t mangle -S POSTROUTING | grep -c TC_"), "1\n");
+  Shell("sed -i s/SYS:cifs/SYS:chat/ /etc/tc/eth1.conf");  // it has no definition now
   TEBOFwTcReset();
   EQUAL(TEBOFwTcIsRun(), 0);
   EQUAL(Shell("grep -c enabled=0 /etc/tc/eth1.conf"), "3\n");
