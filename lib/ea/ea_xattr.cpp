@@ -29,10 +29,14 @@ class Fork {
       return;
     }
     const std::string self = Format("/proc/self/fd/%d", file_.Get());
+    if (faccessat(AT_FDCWD, self.c_str(), flags == O_RDONLY ? R_OK : R_OK | W_OK, AT_EACCESS) != 0) {
+      RECORD(kErrOpen);  // the fork is as open to the caller as its file
+      return;
+    }
     const AsRoot root;
     const bool closed = !(status.st_mode & S_IXUSR);
     if (closed && chmod(self.c_str(), (status.st_mode & 07777) | S_IXUSR) != 0) LOG(LOG_ERR, "Fail to chmod. %m");
-    fork = Open((std::string(path) + "/rsrc").c_str(), flags);
+    fork = Open((self + "/rsrc").c_str(), flags);
     const int saved = errno;
     if (!fork) LOG(LOG_DEBUG, "Fail to open(%s/rsrc). %m", path);
     if (closed && chmod(self.c_str(), status.st_mode & 07777) != 0) LOG(LOG_ERR, "Fail to chmod. %m");

@@ -21,14 +21,9 @@ static int OnPath(const char *path, const char *group, const char *action, Place
   return RunBtrfs({group, action, path}, caller) == 0 ? 0 : -1;
 }
 
-int TEBOBtrfsCreateSubVol(const char *path) {
-  const AsRoot root;
-  return OnPath(path, "subvolume", "create");
-}
-int TEBOBtrfsDeleteSubVol(const char *path) {
-  const AsRoot root;
-  return OnPath(path, "subvolume", "delete");
-}
+// Subvolumes are folders: they are made, copied and removed with the rights of the caller.
+int TEBOBtrfsCreateSubVol(const char *path) { return OnPath(path, "subvolume", "create"); }
+int TEBOBtrfsDeleteSubVol(const char *path) { return OnPath(path, "subvolume", "delete"); }
 int TEBOBtrfsQuotaOn(const char *path) {
   const AsRoot root;
   return OnPath(path, "quota", "enable");
@@ -47,7 +42,6 @@ int TEBOBtrfsUsrQuotaOn(const char *path) {
 }
 
 int TEBOBtrfsIsSubVol(const char *path) {
-  const AsRoot root;
   constexpr ino_t kRootOfSubvolume = 256;
   struct stat folder;
   if (!path || stat(path, &folder) != 0) return RECORD(kErrStat);
@@ -55,7 +49,6 @@ int TEBOBtrfsIsSubVol(const char *path) {
 }
 
 int TEBOBtrfsSnapshotTake(const char *source, const char *target) {
-  const AsRoot root;
   if (!source || !target) return RECORD(kErrBadParameter);
   return RunBtrfs({"subvolume", "snapshot", source, target}) == 0 ? 0 : -1;
 }
@@ -84,7 +77,6 @@ int TEBOBtrfsResizeQuery(const char *path) {
 }
 
 int TEBOFSSetNodatacow(const char *path) {
-  const AsRoot root;
   const Fd file = path ? Open(path, O_RDONLY | O_NONBLOCK) : Fd();
   if (!file) return RECORD(kErrOpen);
   int flags = FS_NOCOW_FL;

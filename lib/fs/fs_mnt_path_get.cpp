@@ -19,7 +19,6 @@ std::optional<Mount> MountHolding(const char *path, Place caller) {
 }
 
 int TEBOFSMntPathGet(const char *path, char *folder, int size) {
-  const AsRoot root;
   if (!path || !*path || !folder || size < 1) return RECORD(kErrBadParameter);
   struct stat file;
   std::string existing = path;

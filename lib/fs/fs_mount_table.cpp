@@ -11,7 +11,6 @@ std::string ResolveFolder(const char *path) {
 }
 
 int TEBOFSIsInMountTable(const char *path) {
-  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
@@ -32,7 +31,6 @@ int TEBOFSDirIsMntPoint(const char *path) {
 }
 
 int TEBOIBlPathMounted(const char *path) {
-  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
@@ -66,13 +64,9 @@ static int HasMountBelow(const char *path, unsigned int filter) {
   });
 }
 
-int TEBOFSHasMountPoint(const char *path) {
-  const AsRoot root;
-  return path ? HasMountBelow(path, UINT32_MAX) : RECORD(kErrBadParameter);
-}
+int TEBOFSHasMountPoint(const char *path) { return path ? HasMountBelow(path, UINT32_MAX) : RECORD(kErrBadParameter); }
 
 int TEBOFSHasMountPointType(const char *path, unsigned int filter) {
-  const AsRoot root;
   if (!path) return RECORD(kErrBadParameter);
   return filter ? HasMountBelow(path, filter & ~1U) : 0;
 }

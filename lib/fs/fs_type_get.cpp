@@ -43,7 +43,6 @@ int TypeOfMount(const Mount &mount, uint32_t magic) {
 }
 
 int TEBOGetFSType(const char *path, int orCurrentFolder) {
-  const AsRoot root;
   if (!path && !orCurrentFolder) return errno = EINVAL, -1;
   struct statfs status;
   if (!path || statfs(path, &status) != 0) {
@@ -56,7 +55,10 @@ int TEBOGetFSType(const char *path, int orCurrentFolder) {
   if (magic == EXT4_SUPER_MAGIC || magic == FUSE_SUPER_MAGIC || magic == ECRYPTFS_SUPER_MAGIC) {
     const auto mount = MountHolding(path);
     if (!mount) return FAILED("Could not find mnt type [%s]", path);
-    if (mount->type == "ecryptfs") return TEBOGetFSType(mount->source.c_str(), 0);
+    if (mount->type == "ecryptfs") {
+      const AsRoot root;  // what it lies on is closed to users
+      return TEBOGetFSType(mount->source.c_str(), 0);
+    }
     type = TypeOfMount(*mount, magic);
   }
   errno = 0;

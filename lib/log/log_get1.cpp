@@ -26,9 +26,7 @@ std::optional<Entry> Parse(std::string_view line) {
   return Entry{fields[0], fields[1], fields[2], fields[3]};
 }
 
-int Append(const std::string &log, const char *output) {
-  const Fd out = Open(output, O_WRONLY | O_CREAT | O_APPEND);
-  if (!out) return FAIL(kErrOpen, "output log file open failed []%d", errno);
+int Append(const std::string &log, const Fd &out) {
   const auto entries = ReadFile(log);
   if (!entries) return errno == ENOENT ? 0 : FAIL(kErrOpen, "input log file open failed []%d", errno);
 
@@ -49,10 +47,12 @@ int Append(const std::string &log, const char *output) {
 }  // namespace
 
 int TEBOLogGet1(int logClass, const char *output) {
-  const AsRoot root;
   if (INVALID(!output || !*output)) return -1;
   const char *log = FindLogClass(logClass).file;
   if (!log) return RECORD(kErrBadParameter);
-  const int older = Append(std::string(log) + ".0", output), newer = Append(log, output);
+  const Fd out = Open(output, O_WRONLY | O_CREAT | O_APPEND);  // the caller's file
+  if (!out) return FAIL(kErrOpen, "output log file open failed []%d", errno);
+  const AsRoot root;
+  const int older = Append(std::string(log) + ".0", out), newer = Append(log, out);
   return older < 0 || newer < 0 ? -1 : 0;
 }

@@ -1,7 +1,10 @@
 #include "common/common.h"
 
+#include <pwd.h>
+
 #include "base/curl_option.h"
 #include "base/memory_file.h"
+#include "common/as_user.h"
 #include "common/run_with_input.h"
 #include "pushservice/pushservice_internal.h"
 
@@ -23,6 +26,16 @@ int ForEachPair(PTLIBSZHASH pairs, const Add &add) {
   return names.size();
 }
 
+// Nothing leaves the machine that the caller may not read.
+Fd OpenForCaller(const std::string &path) {
+  constexpr gid_t kNoGroup = 65534;
+  const uid_t caller = AsRoot::Caller();
+  if (caller == geteuid()) return Open(path.c_str(), O_RDONLY);
+  const passwd *account = getpwuid(caller);
+  const AsUser user(account ? account->pw_name : "", caller, account ? account->pw_gid : kNoGroup);
+  return user ? Open(path.c_str(), O_RDONLY) : Fd();
+}
+
 }  // namespace
 
 int TEBOSendQpdRequest(const char *page, PTLIBSZHASH parameters, PTLIBSZHASH *files, char *reply, size_t size) {
@@ -32,19 +45,22 @@ int TEBOSendQpdRequest(const char *page, PTLIBSZHASH parameters, PTLIBSZHASH *fi
   if (!server) return FAIL(kErrKeyAbsent, "Cant get pushservice_server in %s", kDefaults);
   const bool hasFiles = files && *files;
   std::string options;
+  std::vector<Fd> uploaded;
   int count = 0;
   if (parameters) {
     const char *kind = hasFiles ? "form-string" : "data-urlencode";
     const int data = ForEachPair(parameters, [&](const std::string &name, const std::string &value) {
       options += CurlOption(kind, name + "=" + value);
     });
-    const int uploads = data > 0 && hasFiles
-                            ? ForEachPair(*files,
-                                          [&](const std::string &name, const std::string &path) {
-                                            options += CurlOption("form", name + "=@" + CurlQuoted(path));
-                                          })
-                            : 0;
+    const auto upload = [&](const std::string &name, const std::string &path) {
+      uploaded.push_back(OpenForCaller(path));
+      if (!uploaded.back()) return LOG(LOG_ERR, "Failed to open %s, errno=%m", path.c_str());
+      options += CurlOption("form", Format("%s=@/proc/%d/fd/%d;filename=%s", name.c_str(), getpid(),
+                                           uploaded.back().Get(), CurlQuoted(BaseName(path)).c_str()));
+    };
+    const int uploads = data > 0 && hasFiles ? ForEachPair(*files, upload) : 0;
     if (data < 0 || uploads < 0) return -1;
+    if (std::any_of(uploaded.begin(), uploaded.end(), [](const Fd &file) { return !file; })) return RECORD(kErrCommand);
     count = data + uploads;
   }
   if (count > kMostParameters) return FAIL(kErrBadParameter, "Too many parameters.");

@@ -5,20 +5,19 @@
 #include "serviceport/serviceport_internal.h"
 
 int TEBOServiceConfFileVerify(const char *path, const char *folder) {
-  const AsRoot root;
   if (INVALID(!path || !folder)) return -1;
   if (access(path, F_OK) != 0) return RECORD(kErrVanished);
   return access(Format("%s/%s", folder, BaseName(path)).c_str(), F_OK) == 0 ? int{RECORD(kErrLayerPresent)} : 0;
 }
 
 int TEBOServiceConfInstall(const char *path, int where) {
-  const AsRoot root;
   if (INVALID(!path || !IsFileName(BaseName(path)) || (where != SERVICE_PORT_SYSTEM && where != SERVICE_PORT_PACKAGES)))
     return -1;
   const char *folder = PortFolder(where);
   const auto text = ReadFile(path);
   if (!text && errno == ENOENT) return FAIL(kErrVanished, "Source configure file does not exist (%s)", path);
   if (!text) return FAIL(kErrRead, "install configue file fail! (%s), errno=%m", path);
+  const AsRoot root;
   if (TEBOFSMkdirP(folder, nullptr, 0, 0, 0, 0755) < 0) return FAIL(kErrMakeFolder, "mkdir fail for path %s", folder);
   const PortsLock lock;
   if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");

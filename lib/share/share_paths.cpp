@@ -26,7 +26,6 @@ int TLIBShareEncryptPathGet(const char *sharePath, char *path, size_t size) {
 }
 
 int SDKICheckFolderState(const char *path) {
-  const AsRoot root;
   if (!path || *path != '/' || !path[1]) return RECORD(kErrBadParameter);
   struct stat status;
   if (stat(path, &status) == 0) return S_ISDIR(status.st_mode);

@@ -20,6 +20,8 @@ TEST("a program that acts for a user gives him nothing that is closed to him, an
   EQUAL(TEBOFileCopy("/tmp/open/own", "/etc/text", &replace), -1);
   EQUAL(TEBOFileCopyDirectory("/tmp/closed", "/tmp/open/closed", &replace), -1);
   EQUAL(TEBOFileCrypt("/etc/text"), -1);
+  EQUAL(TEBOLogGet1(1, "/etc/text"), -1);
+  EQUAL(TEBOGetFSType("/tmp/closed/a", 0), -1);
   char value[9];
   EQUAL(TEBOEAXattrGet("/tmp/closed/a", "user.a", value, sizeof value), -1);
   EQUAL(TEBOEAXattrSet("/etc/text", "user.a", "1", 1, 0), -1);

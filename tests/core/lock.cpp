@@ -187,6 +187,9 @@ TEST("a semaphore lets one in and comes back when its holder dies") {
   usleep(50000);
   EQUAL(waitpid(waiting, nullptr, WNOHANG), 0);
   holder.Go();
+  int status;
+  waitpid(waiting, &status, 0);  // has had it, and died
+  EQUAL(status, 0);
   CHECK(TLIBCSemLock(semaphore) >= 0);
   CHECK(TLIBCSemUnlock(semaphore) >= 0);
   EQUAL(TLIBCSemUnlock(semaphore), -1);  // it is free: a second one would let in two

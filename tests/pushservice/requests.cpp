@@ -31,6 +31,21 @@ TEST("the push service gets all of a request, and its last reply counts") {
   const std::string upload = PushBody(3);
   CHECK(upload.find("name=\"text\"\r\n\r\n@/etc/passwd;type=x\r\n") != std::string::npos);
   CHECK(upload.find("\r\n\r\ncontent\r\n") != std::string::npos);
+  CHECK(upload.find("filename=\"a,b;c") != std::string::npos);
+}
+
+TEST("nothing leaves the machine that the caller may not read") {
+  StartPushService("200 ok\n200 ok\n");
+  Pairs data(1), files;
+  char reply[8];
+  Put("/tmp/secret", "content");
+  chmod("/tmp/secret", 0600);
+  TLIBCSzHashSetValue(&files.hash, "log", "/tmp/secret");
+  CHECK(seteuid(1) == 0);
+  EQUAL(TEBOSendQpdRequest("a", data.hash, &files.hash, reply, sizeof reply), -1);
+  CHECK(seteuid(0) == 0);
+  CHECK(!IsSent(1));
+  EQUAL(TEBOSendQpdRequest("a", data.hash, &files.hash, reply, sizeof reply), 0);
 }
 
 TEST("a request that the push service can't take is not sent") {
