@@ -7,6 +7,7 @@
 
 #include "base/change.h"
 #include "common/lines.h"
+#include "common/time_limit.h"
 
 namespace {
 
@@ -74,11 +75,20 @@ std::vector<std::string> ZonesOf(std::string_view line) {
   return zones;
 }
 
+constexpr int kStartSeconds = 60, kNetworkSeconds = 10;
+
+// Ends the servers and starts them again. It may take long: nobody calls it with a lock that others need.
+int StartAgain(std::initializer_list<const char *> servers, const Arguments &command, Place caller = Here()) {
+  const ChangeLock starting(kServer + std::string(".start"), kStartSeconds);  // else there would be two of each
+  if (starting.Code()) return FAIL_AT(caller, starting.Code(), "Others start the servers for Macs, errno=%m");
+  for (const char *server : servers) TLIBCKill(server, 0);
+  return Run(WithinSeconds(kStartSeconds, command), caller);
+}
+
 int StartAppleTalk(Place caller = Here()) {
-  TLIBCKill("atalkd", 0);
-  TLIBCKill("afpd", 0);
   constexpr char kScript[] = "/usr/tebo/etc/rc.atalk";
-  return Run({"/bin/sh", kScript}, caller) == 0 ? 0 : FAIL_AT(caller, kErrScript, "Failed to run %s", kScript);
+  const int status = StartAgain({"atalkd", "afpd"}, {"/bin/sh", kScript}, caller);
+  return status == 0 ? 0 : FAIL_AT(caller, kErrScript, "Failed to run %s", kScript);
 }
 
 }  // namespace
@@ -94,15 +104,17 @@ int TEBOAppleQueryNetwork() {
 
 int ErrTEBOAppleISetProtocol(unsigned int values, unsigned int mask, int apply) {
   const AsRoot root;
-  const Lock lock(kToWrite, 5);
-  if (!lock) return RECORD(kErrLock);
   bool served = false;
   const auto change = [&](Server &server) {
     if (mask & APPLE_NETWORK_TCP) server.tcp = values & APPLE_NETWORK_TCP ? "-tcp" : "-notcp";
     if (mask & APPLE_NETWORK_DDP) server.ddp = values & APPLE_NETWORK_DDP ? "-ddp" : "-noddp";
     served = strcasecmp(server.tcp.c_str(), "-notcp") != 0 || strcasecmp(server.ddp.c_str(), "-noddp") != 0;
   };
-  if (ChangeServer(change) < 0) return -1;
+  {
+    const Lock lock(kToWrite, 5);
+    if (!lock) return RECORD(kErrLock);
+    if (ChangeServer(change) < 0) return -1;
+  }
   if (apply && (served ? TLIBServiceReload("atalk") : TLIBServiceStop("atalk", 0)) < 0)
     FAILED_BY("Failed to switch the service atalk");
   return 0;
@@ -181,33 +193,37 @@ void TEBOAppleZoneFree(TEBO_APPLE_ZONE *zones) {
 
 int TLIBAppleICheck() {
   const AsRoot root;
-  const Lock lock(kToWrite, 5);
-  if (!lock) return RECORD(kErrLock);
-  const ToolOutput answer = RunForOutput({"/usr/tebo/bin/getzones", "-l"});
+  const ToolOutput answer = RunForOutput(WithinSeconds(kNetworkSeconds, {"/usr/tebo/bin/getzones", "-l"}));
   if (answer.status != 0) return FAIL(kErrCommand, "Failed to list the network's zones");
   std::vector<std::string_view> network = answer.Lines();
   for (std::string_view &zone : network) zone = Trim(zone);
-  Owned<TEBO_APPLE_ZONE, TEBOAppleZoneFree> configured;
-  if (TEBOAppleZoneGet(nullptr, Out(configured)) < 0) return -1;
-  size_t count = 0;
-  bool known = true;
-  for (const TEBO_APPLE_ZONE *zone = configured.get(); zone; zone = zone->next, count++)
-    known = known && std::find(network.begin(), network.end(), std::string_view(zone->name)) != network.end();
-  if (known && count == network.size()) return 1;
-  return TEBOAppleSetZoneValue("*") < 0 ? -1 : StartAppleTalk();
+  {
+    const Lock lock(kToWrite, 5);
+    if (!lock) return RECORD(kErrLock);
+    Owned<TEBO_APPLE_ZONE, TEBOAppleZoneFree> configured;
+    if (TEBOAppleZoneGet(nullptr, Out(configured)) < 0) return -1;
+    size_t count = 0;
+    bool known = true;
+    for (const TEBO_APPLE_ZONE *zone = configured.get(); zone; zone = zone->next, count++)
+      known = known && std::find(network.begin(), network.end(), std::string_view(zone->name)) != network.end();
+    if (known && count == network.size()) return 1;
+    if (TEBOAppleSetZoneValue("*") < 0) return -1;
+  }
+  return StartAppleTalk();
 }
 
 int TLIBAppleSetZone(const char *appletalk, const char *zone) {
   const AsRoot root;
   if (INVALID(!appletalk || !zone)) return -1;
-  const Lock lock(kToWrite, 5);
-  if (!lock) return RECORD(kErrLock);
-  const auto setting = KeyValue(kSettings, "AppleTalk");
-  if (!setting) return RECORD(kErrKeyAbsent);
-  if (TEBOAppleSetZoneValue(zone) < 0) return -1;
-  if (*setting == appletalk) {
-    TLIBCKill("afpd", 0);
-    return Run({"/usr/tebo/sbin/afpd"}) == 0 ? 0 : FAIL(kErrCommand, "Failed to start afpd");
+  bool isSet;
+  {
+    const Lock lock(kToWrite, 5);
+    if (!lock) return RECORD(kErrLock);
+    const auto setting = KeyValue(kSettings, "AppleTalk");
+    if (!setting) return RECORD(kErrKeyAbsent);
+    isSet = *setting == appletalk;
+    if (TEBOAppleSetZoneValue(zone) < 0 || (!isSet && SetSetting("AppleTalk", appletalk) < 0)) return -1;
   }
-  return SetSetting("AppleTalk", appletalk) < 0 ? -1 : StartAppleTalk();
+  if (!isSet) return StartAppleTalk();
+  return StartAgain({"afpd"}, {"/usr/tebo/sbin/afpd"}) == 0 ? 0 : FAIL(kErrCommand, "Failed to start afpd");
 }

@@ -20,6 +20,7 @@ void Log(int priority, const char *file, int line, const char *format, const std
   char *text = nullptr;
   if (vasprintf(&text, format, arguments) < 0) text = nullptr;
   const Heap<char> owner(text);
+  const AsRoot root;  // the daemon may listen to nobody else
   if (TakesLines()) syslog(priority, "%s:%d %s%s", file, line, text ? text : format, end.c_str());
   errno = saved;
 }

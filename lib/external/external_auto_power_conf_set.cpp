@@ -1,6 +1,5 @@
 #include "common/common.h"
 
-#include "base/change.h"
 #include "external/external_power_schedule.h"
 
 using Entries = std::vector<SCHEDULE_ENTRY>;

@@ -1,8 +1,11 @@
 #include "common/common.h"
 
-#include <tebosdk/external.h>
+#include "external/external_power_schedule.h"
 
 int TEBOAutoPoweronSet() {
+  const AsRoot root;
+  const PowerOnLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
   SCHEDULE_ENTRY entries[AUTO_POWERON_ENTRIES];
   const int count = TEBOAutoPowerConfGet(0, AUTO_POWERON_ENTRIES, entries);
   if (count < 0) return -1;

@@ -21,10 +21,12 @@ int TEBOBuzzerOffEnableBitGet() {
 int TEBOBuzzerOffConfigSet(int bits, int on) {
   const AsRoot root;
   constexpr int kReloadSettings = 49;
-  const FileChange settings(kSettings, {.create = true});  // nobody else changes them until the end
-  if (!settings) return FAIL(settings.Code(), "Failed to read %s, errno=%m", kSettings);
-  const int now = TEBOBuzzerOffConfigGet(), wanted = on ? now | bits : now & ~bits;
-  if (SetSetting("buzzeroffcfg", Format("0x%x", wanted)) < 0) return -1;
+  {
+    const FileChange settings(kSettings, {.create = true});  // nobody else changes them meanwhile
+    if (!settings) return FAIL(settings.Code(), "Failed to read %s, errno=%m", kSettings);
+    const int now = TEBOBuzzerOffConfigGet(), wanted = on ? now | bits : now & ~bits;
+    if (SetSetting("buzzeroffcfg", Format("0x%x", wanted)) < 0) return -1;
+  }
   return TLIBHwevdNotify(kReloadSettings);
 }
 

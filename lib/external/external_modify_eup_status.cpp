@@ -3,6 +3,7 @@
 #include <tebosdk/net.h>
 
 #include "common/bios.h"
+#include "external/external_power_schedule.h"
 
 // What wakes the machine needs the standby power that the EuP mode cuts.
 static std::optional<bool> IsWokenBySchedule() {
@@ -26,6 +27,8 @@ int TEBOModifyEUPStatus() {
   int32_t unused = 0;
   const int state = ioctl(bios.Get(), BIOS_EUP_STATE, &unused);
   if (state == kNotToBeChanged) return 0;
+  const PowerOnLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
   const int ports = TEBONetInternalLanNumGet();
   if (ports < 1) return RECORD(kErrCommand);
   bool isWoken = IsWokenByNetwork(ports);
@@ -39,8 +42,11 @@ int TEBOModifyEUPStatus() {
 }
 
 int TEBOSuperioCheckAllWakeOnLanEnabled() {
+  const AsRoot root;
   const int ports = TEBONetInternalLanNumGet();
   if (ports < 1) return FAIL(kErrCommand, "failed to get internal lan number ");
+  const PowerOnLock lock;
+  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
   if (IsWokenByNetwork(ports))
     TEBOSuperioEUPControl(0);
   else

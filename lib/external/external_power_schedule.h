@@ -7,9 +7,18 @@
 #include <string_view>
 #include <vector>
 
+#include "base/change.h"
+
 inline constexpr char kPowerSchedule[] = "/etc/power_sched.conf";
 inline constexpr char kPowerOnSection[] = "Power On schedule";
 inline constexpr char kPowerOffSection[] = "Power Off schedule";
+
+// Held from before the schedules are read until the BIOS and the Super I/O chip have what follows from them: the last one
+// who gives it to them has read the newest.
+class PowerOnLock : public ChangeLock {
+ public:
+  PowerOnLock() : ChangeLock(kPowerSchedule + std::string(".bios"), 30) {}
+};
 
 // The entries of a section in the file's text; nothing when it has no such section.
 std::optional<std::vector<SCHEDULE_ENTRY>> ParsePowerSchedule(std::string_view text, const char *section);

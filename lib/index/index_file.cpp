@@ -142,8 +142,9 @@ int TLIBTeboFileIndexNotify(const char *share, int off) {
   kSocket.copy(address.sun_path, sizeof address.sun_path);
   const Fd daemon(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + kSocket.size());
-  const timeval patience = {60, 0};
-  if (daemon) setsockopt(daemon.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  const timeval toConnect = {10, 0}, toAnswer = {60, 0};  // it waits to connect once many have asked
+  if (daemon) setsockopt(daemon.Get(), SOL_SOCKET, SO_SNDTIMEO, &toConnect, sizeof toConnect);
+  if (daemon) setsockopt(daemon.Get(), SOL_SOCKET, SO_RCVTIMEO, &toAnswer, sizeof toAnswer);
   if (!daemon || connect(daemon.Get(), reinterpret_cast<const sockaddr *>(&address), length) != 0)
     return RECORD(kErrOpen);
   if (send(daemon.Get(), &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return RECORD(kErrWrite);

@@ -22,10 +22,12 @@ int PrinterSmbConfSetup() {
   if (TLIBCFileGetSection(kSambaConf, kSection, &share.get) > 0) return 0;
   for (const auto &[key, value] : kShare)
     if (!share.Set(key, value)) return RECORD(kErrNoMemory);
-  const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 600);
-  if (!lock) return RECORD(kErrLock);
-  if (TLIBCFileAddSection(kSambaConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
-    return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+  {
+    const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 600);
+    if (!lock) return RECORD(kErrLock);
+    if (TLIBCFileAddSection(kSambaConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
+      return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+  }
   TellSambaOfPrinters();
   return 0;
 }

@@ -3,6 +3,7 @@
 #include <tebosdk/system.h>
 
 #include "common/mdstat.h"
+#include "common/time_limit.h"
 #include "common/tmp_files.h"
 
 namespace {
@@ -16,9 +17,11 @@ bool IsRecovering() {
   return std::any_of(arrays->begin(), arrays->end(), recovers) && (RECORD(kErrRecovery), true);
 }
 
+// Also when that can't be told in time: meanwhile no package can be installed.
 bool IsBackingUp() {
-  return Run({"/usr/libexec/power_off/BackupPowerOff.sh"}) != 0 ||
-         Run({"/usr/libexec/power_off/LunBackupPowerOff.sh"}) != 0;
+  constexpr int kSeconds = 60;
+  return Run(WithinSeconds(kSeconds, {"/usr/libexec/power_off/BackupPowerOff.sh"})) != 0 ||
+         Run(WithinSeconds(kSeconds, {"/usr/libexec/power_off/LunBackupPowerOff.sh"})) != 0;
 }
 
 }  // namespace

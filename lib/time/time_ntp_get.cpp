@@ -6,11 +6,11 @@
 #include "time/time_ntp_internal.h"
 
 std::optional<NtpSettings> ReadNtpSettings() {
-  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  const bool isClient = TLIBServiceIsEnabled(kNtpClient) == 1, isServer = TLIBServiceIsEnabled(kNtpServer) == 1;
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_SHARED, 5);
   if (!lock) return RECORD(kErrLock);
   const auto text = [](const char *key) { return KeyValue(kSettings, key).value_or(""); };
-  return NtpSettings{TLIBServiceIsEnabled(kNtpClient) == 1, TLIBServiceIsEnabled(kNtpServer) == 1,
-                     text("ntpdate_period"), text("ntpdate_server"), text("ntpdate_server_backup")};
+  return NtpSettings{isClient, isServer, text("ntpdate_period"), text("ntpdate_server"), text("ntpdate_server_backup")};
 }
 
 int TEBONtpGet(TEBONTP *ntp) {

@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/afputil.h>
 
 #include "tests/service/services.h"
@@ -43,6 +44,21 @@ TEST("the zones of the machine's interfaces are listed once each, and compared w
   Put("/usr/tebo/etc/rc.atalk", "touch /tmp/anew\n");
   EQUAL(TLIBAppleICheck(), 0);
   EQUAL(access("/tmp/anew", F_OK), 0);
+}
+
+TEST("a network that doesn't tell its zones changes none, and locks no settings") {
+  const std::string server = "NAS1:AFPServer@Lab -tcp -ddp -uamlist x -nouservol\n";
+  Put("/usr/tebo/etc/afpd.conf", server);
+  Put("/usr/tebo/bin/getzones", "#!/bin/sh\ntouch /tmp/asked\nsleep 1000\n");
+  const pid_t asking = fork();
+  if (asking == 0) _exit(TLIBAppleICheck() != -1);
+  while (access("/tmp/asked", F_OK) != 0 && waitpid(asking, nullptr, WNOHANG) == 0) usleep(10000);
+  EQUAL(TLIBCFileLock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 0), 0);
+  TLIBCFileUnlock(LOCK_TEBOINFO);
+  int status = -1;
+  waitpid(asking, &status, 0);
+  EQUAL(status, 0);
+  EQUAL(Text("/usr/tebo/etc/afpd.conf"), server);
 }
 
 TEST("the share for Macs' backups changes only when it is the one that was meant") {

@@ -8,7 +8,10 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/log.h>
 
+#include "tests/caller.h"
+
 TEST("a program that acts for a user gives him nothing that is closed to him, and is known by his name") {
+  CallAsRoot();
   Shell(
       "mkdir -m 700 /tmp/closed && mkdir -m 777 /tmp/open && echo secret > /tmp/closed/a && echo own > /tmp/open/own "
       "&& "

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/wait.h>
 #include <tebosdk/external.h>
 #include <termios.h>
 
@@ -124,6 +125,19 @@ TEST("buzzer bits are set and cleared, and the daemon is told") {
   EQUAL(TEBOBuzzerCurrentBitmapGet(), 0x10);
 }
 
+TEST("who waits for the hardware daemon keeps nobody from changing a setting") {
+  Put("/usr/tebo/bin/tebo_hwevd_connector",
+      "#!/bin/sh\ntouch /tmp/asked\nfor i in $(seq 500); do [ -e /tmp/go ] && exit; sleep 0.1; done\nexit 1\n");
+  const pid_t waiting = fork();
+  if (waiting == 0) _exit(TEBOBuzzerOffConfigSet(1, 1) != 0);
+  while (access("/tmp/asked", F_OK) != 0 && waitpid(waiting, nullptr, WNOHANG) == 0) usleep(10000);
+  CHECK(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "other", "yes", "%s=\"%s\"\n") > 0);
+  Put("/tmp/go", "");
+  int status = -1;
+  waitpid(waiting, &status, 0);
+  EQUAL(status, 0);
+}
+
 TEST("the hardware event daemon takes some numbers as signals") {
   EQUAL(TLIBHwevdNotify(15), 0);  // no daemon runs
   static volatile sig_atomic_t received = 0;
@@ -162,6 +176,22 @@ KERNEL_TEST("the BIOS keeps the power-on schedule in its own time") {
   EQUAL(TEBOAutoPoweronSet(), 0);
   EQUAL(Text("/tmp/bios/19.sent"), std::string(308, '\0'));
   EQUAL(Text("/tmp/bios/1.sent").substr(0, 2), "\x01\x57");
+
+  // Whoever is the last to set it, the BIOS has what is stored.
+  for (uint8_t round = 0; round < 20; round++) {
+    for (uint8_t who = 0; who < 2; who++)
+      if (fork() == 0) {
+        const SCHEDULE_ENTRY own = {1, 1, who, round};
+        _exit(TEBOAutoPowerConfSet(0, 1, &own) != 1 || TEBOAutoPoweronSet() != 0);
+      }
+    for (int status; wait(&status) > 0 || errno != ECHILD;) EQUAL(status, 0);
+    SCHEDULE_ENTRY last;
+    EQUAL(TEBOAutoPowerConfGet(0, 1, &last), 1);
+    PutBiosAnswer(18, AUTO_POWERON_RECORD{});
+    Shell("cp /tmp/bios/19.sent /tmp/bios/18");
+    EQUAL(TEBOAutoPoweronHWGet(&read), 0);
+    EQUAL(read.entries[0].hour, last.hour);
+  }
 }
 
 KERNEL_TEST("BIOS requests carry their records") {

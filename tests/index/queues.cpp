@@ -120,3 +120,14 @@ TEST("the index of media hears of what happens in its shares and in users' photo
   Shell("for i in $(seq 100); do [ -e /tmp/woken ] && exit; sleep 0.05; done; exit 1");
   EQUAL(access("/tmp/teboindex.timestamp", F_OK), -1);
 }
+
+TEST("an index daemon that hangs holds nobody up for long") {
+  MakeModel();
+  const Fd listening(socket(AF_UNIX, SOCK_STREAM, 0));
+  const sockaddr_un address = {AF_UNIX, "/tmp/fileindexd.sck"};
+  CHECK(bind(listening.Get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0);
+  CHECK(listen(listening.Get(), 0) == 0);
+  const Fd waiting(socket(AF_UNIX, SOCK_STREAM, 0));  // has asked before
+  CHECK(connect(waiting.Get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0);
+  EQUAL(TLIBTeboFileIndexNotify("docs", 0), -1);
+}

@@ -3,6 +3,7 @@
 #include <sys/un.h>
 #include <tebosdk/log.h>
 
+#include "tests/caller.h"
 #include "tests/test.h"
 
 namespace {
@@ -33,6 +34,7 @@ std::string Entries(int logClass, int expected) {
 }  // namespace
 
 TEST("an event reaches its class's log in either wire form") {
+  CallAsRoot();
   StartDaemon();
   for (const char *form : {"bsd", "ietf"}) {
     Put("/etc/tebosyslog/client.conf", Format("server_format=%s\n", form));
@@ -46,6 +48,7 @@ TEST("an event reaches its class's log in either wire form") {
 }
 
 TEST("each class has a log of its own") {
+  CallAsRoot();
   StartDaemon();
   const int classes[] = {1, 3, 5, 6, 7, 10, 11, 12};
   for (int logClass : classes) EQUAL(TEBOSyslogSend(logClass, 3, Format("class %d", logClass).c_str()), 0);
@@ -82,6 +85,7 @@ TEST("an event that is too long for a message is cut between characters") {
 }
 
 TEST("a cleaned log begins anew, the others stay") {
+  CallAsRoot();
   StartDaemon();
   Put("/var/log/tebolog/tebosys.log.0", "info\t2024/01/01 00:00:00\tann:\tlong ago\n");
   Put("/var/log/tebolog/tebosys.log.1.gz", "");
@@ -97,6 +101,7 @@ TEST("a cleaned log begins anew, the others stay") {
 }
 
 TEST("the events of a mesh extender carry its serial number") {
+  CallAsRoot();
   StartDaemon();
   Put("/usr/tebo/etc/mesh/mesh_mode.conf", "role=re\n");
   EQUAL(TEBOSyslogSend(12, 1, "joined"), -1);  // it can't be read
@@ -192,6 +197,7 @@ TEST("an event's text takes the caller's texts") {
 }
 
 TEST("the acting user is the login's, else the process's") {
+  CallAsRoot();
   unsetenv("USERNAME");
   EQUAL(TEBOLogObtainUser(), "SYSTEM");
   setenv("USERNAME", "ann", 1);
@@ -205,6 +211,7 @@ TEST("the acting user is the login's, else the process's") {
 }
 
 TEST("a log is read from the rotated copy on, without broken lines") {
+  CallAsRoot();
   Put("/var/log/tebolog/tebosys.log.0", "err\t2024/01/01 00:00:00\tann:\tfirst\twith a tab\ninfo\t2024/01/01 00:0");
   Put("/var/log/tebolog/tebosys.log",
       "\n\twithout\tlevel:\tx\nwarning\t2024/01/01 00:00:01\t:\tsecond\ninfo\t2024/01/01 00:00:02\tann:\n");

@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 #include <tebosdk/printer.h>
 
+#include "tests/caller.h"
 #include "tests/printer/print_server.h"
 
 namespace {
@@ -19,6 +20,7 @@ void PrepareUsbPrinters() {
 }  // namespace
 
 TEST("each USB printer has a queue of its own, which prints once it is enabled") {
+  CallAsRoot();
   PrepareUsbPrinters();
   Put(kSettingsOfPrinters,
       Format(

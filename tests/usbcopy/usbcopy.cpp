@@ -42,6 +42,8 @@ TEST("copies go to a share that is there") {
   EQUAL(Text("/tmp/lights"), "10\n");
   EQUAL(USBCopySetDestFolder(COPY_FROM_USB, ReadShare("photos").get()), 0);
   Put("/tmp/lights", "10\n");
+  EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "full", "full"), 0);  // another one was chosen meanwhile
+  EQUAL(Destination(), "photos");
   RemoveShare("photos");
   EQUAL(Destination(), "Public");
   EQUAL(USBCopyResetShareFolder(COPY_FROM_USB, "public", "public"), 1);
