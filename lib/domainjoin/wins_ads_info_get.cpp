@@ -1,9 +1,11 @@
 #include "domainjoin/domainjoin_internal.h"
 
+#include "common/time_limit.h"
+
 std::string AskDomain(const Arguments &option, Place caller) {
   Arguments command = {kNet, "ads", "info"};
   command.insert(command.end(), option.begin(), option.end());
-  const ToolOutput answer = RunForOutput(command, caller);
+  const ToolOutput answer = RunForOutput(WithinSeconds(30, command), caller);
   if (answer.status != 0) return "";
   constexpr char kInfo[] = "/usr/tebo/etc/private/adsinfo";  // other programs look there
   if (ReplaceFile(kInfo, answer.text) != 0)

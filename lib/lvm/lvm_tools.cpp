@@ -4,6 +4,7 @@
 
 #include "common/partitions.h"
 #include "common/run_logged.h"
+#include "common/time_limit.h"
 #include "lvm/lvm_internal.h"
 
 namespace {
@@ -29,11 +30,7 @@ Arguments Prepare(const Arguments &command) {
   return prepared;
 }
 
-Arguments WithLimit(const Arguments &command) {
-  Arguments limited = Prepare(command);
-  limited.insert(limited.begin(), {"/usr/bin/timeout", "--kill-after=5", "600"});
-  return limited;
-}
+constexpr int kAnswerSeconds = 120, kChangeSeconds = 600;
 
 }  // namespace
 
@@ -42,7 +39,7 @@ std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place cal
   const AsRoot root;
   const Arguments command =
       Prepare({tool, "--noheading", "-o", fields, "--units", "b", "--nosuffix", "--separator", {kSeparator}});
-  const ToolOutput output = RunForOutput(command, caller);
+  const ToolOutput output = RunForOutput(WithinSeconds(kAnswerSeconds, command), caller);
   if (output.status != 0) return FAIL_AT(caller, kErrCommand, "Failed to do '%s'", CommandLine(command).c_str());
   LvmRows rows;
   for (const std::string_view line : output.Lines()) {
@@ -64,11 +61,11 @@ bool IsSameDevice(const std::string &reported, const char *device) {
 
 int RunLvm(const Arguments &command, Place caller) {
   const AsRoot root;
-  return Run(WithLimit(command), caller);
+  return Run(WithinSeconds(kChangeSeconds, Prepare(command)), caller);
 }
 int RunLvm(const Arguments &command, const char *log, Place caller) {
   const AsRoot root;
-  return RunLogged(WithLimit(command), log, O_TRUNC, caller);
+  return RunLogged(WithinSeconds(kChangeSeconds, Prepare(command)), log, O_TRUNC, caller);
 }
 
 int CheckIdle(const char *vgPath, Place caller) {

@@ -3,6 +3,10 @@
 #include <sys/wait.h>
 #include <time.h>
 
+#include <atomic>
+#include <thread>
+
+#include "tests/emulated.h"
 #include "tests/test.h"
 
 TEST("a run gives the exit status unchanged") {
@@ -104,6 +108,7 @@ TEST("the caller's SIGCHLD settings neither cost an exit status nor change") {
     while (waitpid(-1, nullptr, WNOHANG) > 0) handled++;
   };
   for (const struct sigaction *setting : {&ignore, &discard, &reap}) {
+    if (IsEmulated() && setting == &discard) continue;  // the emulator doesn't pass that on
     sigaction(SIGCHLD, setting, nullptr);
     const pid_t own = fork();  // a child of the caller's, which ends while the programs run
     if (own == 0) _exit(0);
@@ -124,9 +129,48 @@ TEST("the caller's SIGCHLD settings neither cost an exit status nor change") {
   CHECK(handled > 0);
 }
 
+TEST("a program's end concerns no other thread of the caller's, however that waits for children") {
+  signal(SIGCHLD, [](int) {
+    const int saved = errno;
+    while (waitpid(-1, nullptr, WNOHANG) > 0) continue;
+    errno = saved;
+  });
+  std::atomic<bool> ends{false};
+  std::atomic<int> reaped{0};
+  std::thread reaper([&] {
+    while (!ends) reaped += wait(nullptr) > 0;
+  });
+  int lost = 0;
+  for (int i = 0; i < 50; i++) {
+    lost += TLIBCExec("/bin/sh", "-c", "exit 3", nullptr) != 3;
+    FILE *output = TLIBCPopen("/bin/true", nullptr);
+    lost += !output || TLIBCPclose(output) != 0;
+  }
+  ends = true;
+  reaper.join();
+  EQUAL(lost, 0);
+  CHECK(reaped == 0 || IsEmulated());
+}
+
+KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in time, and has no child more") {
+  Shell("truncate -s 32M /tmp/disk && mkfs.ext4 -q /tmp/disk && mkdir /tmp/stuck && mount /tmp/disk /tmp/stuck");
+  Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
+  const char *const touch[] = {"/tmp/stuck/file", nullptr};
+  const time_t begin = time(nullptr);
+  const int result = TLIBCTimedExecWithEnv("/usr/bin/touch", touch, nullptr, 1), code = TLIBCErrGet();
+  const time_t taken = time(nullptr) - begin;
+  const bool isStuck = TLIBCBlProcessIsAlive("touch") == 1;
+  const pid_t child = waitpid(-1, nullptr, __WALL | WNOHANG);
+  Shell("fsfreeze -u /tmp/stuck");
+  CHECK(isStuck);
+  EQUAL(result, -1);
+  EQUAL(code, 0x2E00);
+  EQUAL(child, -1);
+  CHECK(taken < 20);
+}
+
 TEST("a large process starts a program as fast as a small one") {
-  const char *emulator = getenv("EMULATOR");
-  if (emulator && *emulator) TestSkipped("the emulator copies a process to start a program");
+  if (IsEmulated()) TestSkipped("the emulator copies a process to start a program");
   const auto fastest = [] {
     int64_t best = 1000000000;
     for (int i = 0; i < 20; i++) {
