@@ -4,6 +4,7 @@
 #include <tebocore.h>
 #include <tebosdk/error.h>
 
+#include "base/pause.h"
 #include "base/replace.h"
 #include "base/system.h"
 #include "common/containers.h"

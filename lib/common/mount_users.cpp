@@ -95,7 +95,7 @@ int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller)
     for (const pid_t pid : users) kill(pid, signal);
     constexpr int kTries = 50;
     for (int i = 0; i < kTries && !users.empty(); i++) {
-      usleep(100'000);
+      Pause(100'000);
       users = FindUsers(*tree, which);
     }
     if (users.empty()) return 0;

@@ -61,7 +61,7 @@ int DiskDDKill(const char *path) {
   if (!copy.pid) return 0;
   if (kill(copy.pid, SIGKILL) != 0 && errno != ESRCH) return FAIL(kErrFailure, "failed to kill %d, errno=%m", copy.pid);
   // The disk is free only when the process is gone: it may hang in a last write.
-  for (int i = 0; i < 100; i++, usleep(100'000))
+  for (int i = 0; i < 100; i++, Pause(100'000))
     if (!TLIBCProcAlive(copy.pid) || !HasOpen(copy.pid, path)) return 0;
   return FAIL(kErrTimeout, "%d still holds %s", copy.pid, path);
 }

@@ -5,7 +5,6 @@
 #include <sys/ioctl.h>
 #include <tebosdk/smart.h>
 
-#include "common/pause.h"
 #include "diskpower/diskpower_internal.h"
 
 namespace {

@@ -86,7 +86,7 @@ int UpdateDomains() {
   auto domains = DomainsOfWinbind();
   for (int seconds = 120; !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
     if (seconds-- == 0) return FAILED("Can't get domain trust info");
-    sleep(1);
+    Pause(1'000'000);
   }
   if (TEBOWinADSJoined() && !AddTrusted(*domains) && access(kListable, F_OK) == 0)
     return FAIL(kErrHostDown, "The domain doesn't say whom it trusts");

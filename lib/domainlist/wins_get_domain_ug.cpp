@@ -110,7 +110,7 @@ bool FetchTrustedList(const Listing &listing, const std::string &path, const std
   if (TEBOWinsGetDomainFQDN(domain.c_str(), server, sizeof server) < 0 || !*server) return false;
   constexpr int kTries = 5;
   for (int tries = 0; tries < kTries; tries++) {
-    if (tries > 0) sleep(3);
+    if (tries > 0) Pause(3'000'000);
     if (TakeList(listing, path, server, "")) return true;
     LOG(LOG_ERR, "get domain user or group fail, get empty list");
   }

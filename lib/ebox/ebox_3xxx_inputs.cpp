@@ -23,7 +23,7 @@ int TEBOEBox3xxxIsFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *input) {
   const auto fails = [](uint32_t inputs) { return (inputs & 3) == 1; };
   if (input) return fails(*input);
   for (int sample = 0; sample < kSamples; sample++) {
-    if (sample > 0) usleep(kBetweenSamples);
+    if (sample > 0) Pause(kBetweenSamples);
     uint32_t inputs;
     if (!TEBOEBoxGPIOInfoGet(4, chip, &inputs, 1)) return sample == 0 ? -1 : 0;
     if (fails(inputs)) return 1;
@@ -38,7 +38,7 @@ int TEBOEBox3xxxWhichFanErr(EBOX_UNIT_HANDLE *chip, const uint32_t *) {
   const uint32_t all = (1U << model->fans) - 1;
   uint32_t failed = 0;
   for (int sample = 0; sample < kSamples; sample++) {
-    if (sample > 0) usleep(kBetweenSamples);
+    if (sample > 0) Pause(kBetweenSamples);
     uint32_t inputs;
     if (!TEBOEBoxGPIOInfoGet(model->features & kMoreChips ? 6 : 1, chip, &inputs, 1)) return -1;
     if (IsOff(inputs)) return 0;

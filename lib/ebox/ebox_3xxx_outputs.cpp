@@ -1,5 +1,4 @@
 #include "common/common.h"
-#include "common/pause.h"
 #include "ebox/ebox_internal.h"
 
 // The chip takes all its outputs as one word and can't be asked for it: who changes some of them puts the others together
@@ -76,9 +75,9 @@ int TEBOEBox3xxxPSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
   if (!lock || !TEBOEBox3xxxAllInputInfoGet(chip, &outputs)) return 0;
   outputs &= ~kMute;
   TEBOEBoxGPIOInfoSet(0, chip, outputs, 0);
-  usleep(kPulse);
+  Pause(kPulse);
   TEBOEBoxGPIOInfoSet(0, chip, outputs | kMute, 0);
-  usleep(kPulse);
+  Pause(kPulse);
   return TEBOEBoxGPIOInfoSet(0, chip, outputs, 0);
 }
 

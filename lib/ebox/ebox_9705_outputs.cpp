@@ -1,5 +1,4 @@
 #include "common/common.h"
-#include "common/pause.h"
 #include "ebox/ebox_internal.h"
 
 namespace {
@@ -86,9 +85,9 @@ int TEBOEBox9705PSUBuzzerMute(EBOX_UNIT_HANDLE *chip) {
   const auto word = lock ? Kept(chip, 17) : std::nullopt;
   if (!word) return RECORD(kErrCommand), 0;
   TEBOEBoxGPIOInfoSet(0, chip, *word, 0);
-  usleep(kMutePulse);
+  Pause(kMutePulse);
   TEBOEBoxGPIOInfoSet(0, chip, *word | kMuted, 0);
-  usleep(kMutePulse);
+  Pause(kMutePulse);
   return TEBOEBoxGPIOInfoSet(0, chip, *word, 0) ? 1 : (RECORD(kErrCommand), 0);
 }
 

@@ -4,8 +4,6 @@
 #include <tebosdk/diskpower.h>
 #include <tebosdk/ebox.h>
 
-#include "common/pause.h"
-
 namespace {
 
 // The unit's disks that the kernel has.

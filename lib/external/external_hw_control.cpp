@@ -35,7 +35,7 @@ PanelCommand FindCommand(int code) {
 
 // The error record stays as it was: the panel is told of changes that have been made already.
 int SendToPanel(const PanelCommand &command) {
-  if (command.delay) usleep(command.delay);
+  if (command.delay) Pause(command.delay);
   const Fd line = Open("/dev/ttyS1", O_RDWR | O_NOCTTY);
   if (!line) return LOG(LOG_ERR, "open uart2 error, error=(%d)%s", errno, strerror(errno)), -1;
   if (TLIBCConfigUart2(line.Get()) < 0) return -1;

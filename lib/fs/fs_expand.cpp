@@ -103,7 +103,7 @@ int FSExpandProgress(const char *device, float *percent) {
   *percent = 0;
   const std::string path = ProgressPath(kTool, device);
   for (int seconds = 0; seconds < 5; seconds++) {
-    if (seconds > 0) sleep(1);
+    if (seconds > 0) Pause(1'000'000);
     const auto text = TLIBCBlProcessIsAlive(kTool) ? ReadProgress(path) : std::nullopt;
     const auto number = text ? ParseNumber(*text) : std::nullopt;
     if (!number || *number < 0) continue;

@@ -87,7 +87,7 @@ Fd OpenQueue(const char *share) {
     } else if (errno != EACCES && errno != EPERM) {
       break;
     }
-    sleep(1);
+    Pause(1'000'000);
   }
   return Fd();
 }

@@ -98,7 +98,7 @@ void LogOutAll(int tid, Place caller) {
   const std::string marker = Format("/tmp/iscsitrg.disconnecting.%d", tid);
   if (!MakeOwnFile(marker.c_str())) LOG(LOG_ERR, "failed to fopen %s", marker.c_str());
   const ToolOutput access = RunForOutput({"/usr/sbin/ietadm", "--op", "access", Format("--tid=%d", tid)}, caller);
-  sleep(access.text.starts_with('0') ? 3 : 20);
+  Pause(access.text.starts_with('0') ? 3'000'000 : 20'000'000);
   if (unlink(marker.c_str()) != 0) LOG(LOG_ERR, "failed to unlink %s", marker.c_str());
 }
 

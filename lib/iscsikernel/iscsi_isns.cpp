@@ -52,10 +52,10 @@ int TEBOiSCSIiSNSConfSet(const ISCSI_ISNS_CONF *conf) {
   }
   if (TEBOiSCSIiSNSIsConnected()) {
     TEBOiSCSIiSNSDisconnect();
-    sleep(1);
+    Pause(1'000'000);
   }
   if (TEBOiSCSIiSNSConnect() < 0) return -1;
-  sleep(4);  // it reaches the server, or gives up
+  Pause(4'000'000);  // it reaches the server, or gives up
   if (!TEBOiSCSIiSNSIsConnected()) return FAIL(kErrNotReady, "The iSNS client doesn't run");
   IscsiConf all({.flags = ISCSI_LOAD_TARGETS});
   if (!all) return FAILED("Failed to get config");

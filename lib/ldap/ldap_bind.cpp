@@ -40,7 +40,7 @@ int StartClient() {
   if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_RESTART, nullptr) < 0) return RECORD(kErrFeatureOff);
   for (int tries = 0; tries < 20; tries++) {
     if (TEBOLDAPIsBinded(nullptr)) return 0;
-    usleep(100000);
+    Pause(100000);
   }
   return FAIL(kErrFeatureOff, "Start Nslcd service failed");
 }

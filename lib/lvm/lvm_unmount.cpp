@@ -34,7 +34,7 @@ void Unmount(const Mount &mount) {
   const Heap<char> folder(getcwd(nullptr, 0));
   if (folder && (std::string(folder.get()) + '/').starts_with(mount.path + '/') && chdir("/") != 0)
     LOG(LOG_ERR, "Failed to leave %s, errno=%m", folder.get());
-  for (int i = 0; i < kTries; i++, usleep(100'000)) {
+  for (int i = 0; i < kTries; i++, Pause(100'000)) {
     if (umount2(mount.path.c_str(), MNT_FORCE) == 0) return;
     EndUsers(mount.path, callers);
   }

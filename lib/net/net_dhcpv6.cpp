@@ -83,7 +83,7 @@ int Wait(const char *interface, int running) {
   const AsRoot root;
   for (int i = 0; i < 50; i++) {  // five seconds
     if (IsRunning(interface) == static_cast<bool>(running)) return running;
-    usleep(100 * 1000);
+    Pause(100 * 1000);
   }
   return 0;
 }

@@ -69,7 +69,7 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
   } else if (ethernet[0] == 1000 || ethernet[0] == 10000) {  // slower ones have no large frames
     if (TEBONetSetMTUEth(mtu, interface) < 0) result = FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
   }
-  sleep(5);  // some drivers restart the link
+  Pause(5'000'000);  // some drivers restart the link
   return result;
 }
 

@@ -45,7 +45,7 @@ void WaitForIpv6(const char *interface, int scope) {
           return each.scope == scope && each.flags & kTentative && !(each.flags & kFailed);
         }))
       return;
-    usleep(500 * 1000);
+    Pause(500 * 1000);
   }
 }
 

@@ -23,7 +23,7 @@ int AddStopped(const std::string &name, const std::string &uri, const Arguments 
     if (status == 0) break;
     LOG(LOG_ERR, "add cups printer=%s, retry(%d) ... %s [%d]", name.c_str(), left, uri.c_str(), status);
     if (left == 0) return RECORD(kErrCommand);
-    sleep(2);
+    Pause(2'000'000);
   }
   LOG(LOG_INFO, "add cups printer=%s, ok", name.c_str());
   if (TellCups({CupsTool("cupsdisable"), name}) != 0) LOG(LOG_ERR, "disalbe printer=%s failed", name.c_str());

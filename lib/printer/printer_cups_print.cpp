@@ -71,7 +71,7 @@ int TEBOPrinterCupsJobWaitComplete(const char *printerId, const char *job) {
   if (queue.empty()) return -1;
   const Arguments command = {CupsTool("lpq"), "-P", queue};
   for (bool isListed = true; isListed;) {
-    sleep(1);
+    Pause(1'000'000);
     const ToolOutput output = AskCups(command);
     if (output.status != 0) return FAIL(kErrOpen, "open pipe failed, cmd=%s", CommandLine(command).c_str());
     const size_t jobs = output.text.find("Rank");  // before it, the queue's state

@@ -75,7 +75,7 @@ int StartCups(Place caller) {
 }
 
 std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
-  for (int tries = 10;; sleep(1)) {
+  for (int tries = 10;; Pause(1'000'000)) {
     const ToolOutput output = AskCups({CupsTool("lpstat"), "-v"}, caller);
     if (output.status == 0 || output.text.find("No destinations added") != std::string::npos) {
       std::vector<CupsQueue> queues;

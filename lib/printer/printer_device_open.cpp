@@ -6,7 +6,7 @@ int TEBOPrinterDevOpen(const char *device, int retries) {
   const AsRoot root;
   if (!device) return FAILED("bad parameter.");
   const std::string path = strncmp(device, "/dev/", 5) == 0 ? device : Format("/dev/usb/%s", device);
-  for (;; sleep(1)) {
+  for (;; Pause(1'000'000)) {
     Fd port = Open(path.c_str(), O_RDONLY);
     if (port || errno != EBUSY) return port.Release();
     if (retries-- <= 0) return FAILED("%s device open fail reach max, abort.", device);

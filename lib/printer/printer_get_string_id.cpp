@@ -15,7 +15,7 @@ int TEBOPrinterGetStringId(const char *device, char *id, int size) {
     return -1;
   }
   unsigned char answer[4096] = {};  // the driver fills up to 4095 bytes: the length in two, then the text
-  for (int tries = 0; ioctl(port.Get(), kGetDeviceId, answer) < 0; sleep(1)) {
+  for (int tries = 0; ioctl(port.Get(), kGetDeviceId, answer) < 0; Pause(1'000'000)) {
     LOG(LOG_ERR, "ioctl LPIOC_GET_DEVICE_ID error:(%d) %s, retry: %d", errno, strerror(errno), tries);
     if (++tries == kTries) return FAILED("ioctl LPIOC_GET_DEVICE_ID error:(%d) %s", errno, strerror(errno));
   }

@@ -15,7 +15,7 @@ void TEBOStartupPapd(const char *printerId) {
     if (!MakeOwnFile(kLater)) LOG(LOG_ERR, "Failed to create %s, errno=%m", kLater);
     return;
   }
-  while (IsOwnFile(kStarting)) sleep(1);
+  while (IsOwnFile(kStarting)) Pause(1'000'000);
   if (Run({"/usr/tebo/sbin/papd", "-f", "/usr/tebo/etc/papd.conf", "-p", "/usr/tebo/etc/printcap"}) < 0)
     LOG(LOG_ERR, "Failed to papd");
 }

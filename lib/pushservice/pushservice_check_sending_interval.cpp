@@ -14,5 +14,5 @@ void CheckSendingInterval() {
   const int64_t last =
       std::min(number("pushservice_last_sending_time").value_or(0), now);  // the clock may have gone back
   const int64_t pause = std::min(number("pushservice_sending_interval").value_or(0), kLongestPause);
-  for (auto left = static_cast<unsigned int>(std::max<int64_t>(pause - (now - last), 0)); left > 0;) left = sleep(left);
+  Pause(std::max<int64_t>(pause - (now - last), 0) * 1'000'000);
 }

@@ -1,32 +1,13 @@
 #include "common/common.h"
 
-#include <time.h>
-
 #include "raid/raid_internal.h"
-
-namespace {
-
-constexpr int kPoll = 30;  // seconds
-
-// Looks at once after a change, then ever more rarely: a small array is not to keep its caller waiting.
-class Pause {
- public:
-  void Sleep() {
-    const timespec time = {milliseconds_ / 1000, milliseconds_ % 1000 * 1'000'000L};
-    nanosleep(&time, nullptr);
-    milliseconds_ = std::min(milliseconds_ * 2, kPoll * 1000);
-  }
-
- private:
-  int milliseconds_ = 250;
-};
-
-}  // namespace
 
 int RAIDRebuildingWait(const char *mdPath, int statusMask) {
   if (INVALID(!mdPath)) return -1;
   int failures = 0, looksForRecovery = 0;
-  for (Pause pause;; pause.Sleep()) {
+  // Looks at once after a change, then ever more rarely: a small array is not to keep its caller waiting.
+  constexpr int64_t kLongest = 30'000'000;
+  for (int64_t pause = 250'000;; Pause(pause), pause = std::min(pause * 2, kLongest)) {
     RaidInfo info;
     const int result = RAIDInfoGet(mdPath, Out(info));
     if (result == 0) RECORD(kErrNotFound);

@@ -4,7 +4,7 @@
 
 static int StopPatiently(const char *mdPath) {
   for (int attempt = 0; attempt < 3; attempt++) {
-    if (attempt > 0) sleep(1);
+    if (attempt > 0) Pause(1'000'000);
     if (RAIDStop(mdPath) == 0) return 0;
     LOG(LOG_ERR, "Fail to stop [%s], try again", mdPath);
   }

@@ -37,7 +37,7 @@ int CheckDispensable(const char *mdPath, const char *device) {
 
 int WaitUntilFaulty(const char *mdPath, const char *device) {
   for (int look = 0; look < 6; look++) {
-    if (look > 0) sleep(1);
+    if (look > 0) Pause(1'000'000);
     RaidDisks disks;
     if (ReadMembers(mdPath, disks) < 0) return -1;
     const RAID_DISK *member = Find(disks, device);

@@ -11,7 +11,7 @@ namespace {
 
 // The kernel tells of a device that is mounted or lies below another one. Tools may hold one for a moment.
 int RefuseInUse(const char *device) {
-  for (int attempt = 0;; attempt++, usleep(100'000)) {
+  for (int attempt = 0;; attempt++, Pause(100'000)) {
     if (Open(device, O_RDONLY | O_EXCL) || errno != EBUSY) return 0;
     if (attempt == 20) return FAIL(kErrDevice, "%s is in use", device);
   }

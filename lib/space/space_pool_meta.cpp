@@ -44,7 +44,7 @@ class StoreLock {
  public:
   StoreLock(const SPACE_POOL_META &store, int how) : fd_(store.fd) {
     constexpr int kTries = 1000;
-    for (int i = 0; i < kTries && !taken_; i++, usleep(taken_ ? 0 : 10'000)) taken_ = flock(fd_, how | LOCK_NB) == 0;
+    for (int i = 0; i < kTries && !taken_; i++, Pause(taken_ ? 0 : 10'000)) taken_ = flock(fd_, how | LOCK_NB) == 0;
     if (!taken_) FAIL(kErrTimeout, "Failed to lock %s, errno=%m", store.path);
   }
   ~StoreLock() {

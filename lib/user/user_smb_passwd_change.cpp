@@ -10,7 +10,7 @@ namespace {
 // one is worth nothing then.
 Fd LockForSamba() {
   Fd file = Open(kSmbPasswd, O_RDWR);
-  for (const time_t end = time(nullptr) + 15; file; usleep(20000)) {
+  for (const time_t end = time(nullptr) + 15; file; Pause(20000)) {
     struct flock whole {};
     whole.l_type = F_WRLCK;
     const bool locked = fcntl(file.Get(), F_OFD_SETLK, &whole) == 0;

@@ -25,7 +25,8 @@ bool IsInKernel(const char *deviceNumber) {
 std::unique_ptr<FileLock> LockUsbDisks(const char *deviceNumber) {
   constexpr int kTries = 101, kRounds = 60;
   if (!IsInKernel(deviceNumber)) return nullptr;
-  for (int i = 0; i < kRounds; i++, sleep(1)) {  // disks that were pulled out give their numbers and folders back
+  for (int i = 0; i < kRounds;
+       i++, Pause(1'000'000)) {  // disks that were pulled out give their numbers and folders back
     const int gone = TEBOUSBCheckAllDevUnmount();
     if (gone < 0) return RECORD(kErrFailure), nullptr;
     if (gone == 0) break;

@@ -29,7 +29,7 @@ int Unmount(const std::string &device, const char *mountPoint) {
 }
 
 bool IsReleased(const std::string &device) {
-  for (int i = 0; i < 20; i++, usleep(100'000))  // a driver outside the kernel may take a moment to end
+  for (int i = 0; i < 20; i++, Pause(100'000))  // a driver outside the kernel may take a moment to end
     if (IsDeviceFree(device)) return true;
   return false;
 }

@@ -107,7 +107,7 @@ class MoreSwap {
   static bool SwapOff(const std::string &partition) {
     constexpr int kTries = 10;
     for (int i = 0; i < kTries; i++) {
-      if (i > 0) sleep(3);
+      if (i > 0) Pause(3'000'000);
       TEBOSwapOn(partition.c_str(), 0);
       if (!TEBOIsSwapEnable(partition.c_str())) return true;
     }

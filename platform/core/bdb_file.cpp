@@ -4,6 +4,7 @@
 
 #include "base/as_root.h"
 #include "base/lock_file.h"
+#include "base/pause.h"
 
 namespace {
 
@@ -139,7 +140,7 @@ int64_t Microseconds() {
 void WaitForReaders(DatabaseFile &file) {
   while (!file.alone && !(file.alone = SetProcessLock(file.fd, F_WRLCK)) && file.patience > 0) {
     const int64_t start = Microseconds();
-    usleep(200);
+    Pause(200);
     file.patience -= Microseconds() - start;  // on a busy machine that is more
   }
   if (file.alone) file.patience = kPatience;
@@ -355,7 +356,7 @@ Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable)
   if (result != SQLITE_OK) return nullptr;
   // Nobody holds the lock for long, unless he has been stopped.
   sqlite3_busy_handler(
-      sqlite, [](void *, int times) -> int { return usleep(200), times < 50000; }, nullptr);
+      sqlite, [](void *, int times) -> int { return Pause(200), times < 50000; }, nullptr);
   // A change that fails leaves nothing to undo in the file.
   sqlite3_exec(sqlite, "PRAGMA page_size = 4096; PRAGMA journal_mode = OFF", nullptr, nullptr, nullptr);
   return owner;
