@@ -13,7 +13,5 @@ inline constexpr const char *kDownloads[] = {"/tmp/domain_user.pid", "/tmp/domai
 inline pid_t DownloadOf(int type) {
   const KeepRecord keep;
   const Fd file = IsOwnFile(kDownloads[type]) ? Open(kDownloads[type], O_RDONLY | O_NOFOLLOW) : Fd();
-  struct flock lock = LockPlace(F_RDLCK, 0, 0);
-  const bool runs = file && fcntl(file.Get(), F_OFD_GETLK, &lock) == 0 && lock.l_type == F_WRLCK;
-  return runs ? std::max(TLIBCReadPidFile(kDownloads[type]), 0) : 0;
+  return file && IsLocked(file) ? std::max(TLIBCReadPidFile(kDownloads[type]), 0) : 0;
 }

@@ -2,9 +2,13 @@
 
 #include <tebosdk/system.h>
 
+#include "common/tmp_files.h"
+
+static constexpr char kUpgradeLock[] = "/tmp/upgpxmlock";
+
 int TLIBSysUpgradeLock() {
   int lock = -1;
-  TLIBCFileLockByFile("/tmp/upgpxmlock", 1, &lock, -1);
+  TLIBCFileLockByFile(kUpgradeLock, 1, &lock, -1);
   return lock;
 }
 
@@ -14,8 +18,8 @@ int TLIBSysUpgradeUnlock(int lock) {
 }
 
 int TLIBSysIsUpgrade() {
-  const int lock = TLIBSysUpgradeLock();
-  if (lock < 0) return 1;
-  TLIBSysUpgradeUnlock(lock);
-  return 0;
+  const AsRoot root;
+  if (!IsOwnFile(kUpgradeLock)) return 0;  // TLIBSysUpgradeLock doesn't believe in another one either
+  const Fd lock = Open(kUpgradeLock, O_RDONLY | O_NOFOLLOW);
+  return lock ? IsLocked(lock) : errno != ENOENT;
 }

@@ -36,3 +36,9 @@ inline bool SetLock(const Fd &file, short type, off_t start = 0, off_t length = 
   struct flock lock = LockPlace(type, start, length);
   return fcntl(file.Get(), F_OFD_SETLK, &lock) == 0;
 }
+
+// Whether somebody else has a lock there, asked without taking it: a moment's lock would keep others out.
+inline bool IsLocked(const Fd &file, off_t start = 0, off_t length = 0) {
+  struct flock lock = LockPlace(F_WRLCK, start, length);
+  return fcntl(file.Get(), F_OFD_GETLK, &lock) != 0 || lock.l_type != F_UNLCK;
+}

@@ -18,19 +18,49 @@ Hold holds[32];
 // Everybody can open it. Made by root, in whose folder nobody else can put one of his own.
 constexpr char kEverybodysLocks[] = "/run/tebosdk.classes.lock";
 
-// Root's processes keep each other out by a file that nobody else can open. By the other one they keep all other users
-// out, too, but never wait for them: what a class guards is root's.
-bool SetClass(Hold &hold, int bit, short type) {
+bool OpenFiles(Hold &hold) {
   const AsRoot root;
   if (root && !hold.roots) hold.roots = OpenLockFile(kRootsLocks);
-  if ((root || hold.roots) && !SetLock(hold.roots, type, bit, 1)) return false;
-  if (!hold.everybodys) {
-    bool made = false;
-    hold.everybodys = root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW);
-    if (made) fchmod(hold.everybodys.Get(), 0666);
-  }
+  if (root && !hold.roots) return false;
+  if (hold.everybodys) return true;
+  bool made = false;
+  hold.everybodys = root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW);
+  if (made) fchmod(hold.everybodys.Get(), 0666);
+  return true;
+}
+
+// Root's processes keep each other out by a file that nobody else can open. By the other one they keep all other users
+// out, too, but never wait for them: what a class guards is root's.
+bool SetClass(const Hold &hold, int bit, short type) {
+  if (hold.roots && !SetLock(hold.roots, type, bit, 1)) return false;
   return SetLock(hold.everybodys, type, bit, 1) || hold.roots || !hold.everybodys;
 }
+
+// Who waits for an exclusive lock shares one of a place above that of the class, where new readers look.
+constexpr int kWaiting = 32;
+
+const Fd &Waited(const Hold &hold) { return hold.roots ? hold.roots : hold.everybodys; }
+
+class Waiting {
+ public:
+  explicit Waiting(unsigned int classes) : classes_(classes) {}
+  ~Waiting() {
+    if (isTold_) SetLock(Waited(own_), F_UNLCK);
+  }
+  Waiting(const Waiting &) = delete;
+  Waiting &operator=(const Waiting &) = delete;
+  void Tell() {
+    if (isTold_ || !OpenFiles(own_)) return;
+    for (int bit = 0; bit < 32; bit++)
+      if (classes_ >> bit & 1) SetLock(Waited(own_), F_RDLCK, kWaiting + bit, 1);
+    isTold_ = true;
+  }
+
+ private:
+  unsigned int classes_;
+  Hold own_;
+  bool isTold_ = false;
+};
 
 // Makes the kernel's locks what the record says. A child may still have the descriptors, so closing them is not enough.
 void Settle(int bit) {
@@ -41,11 +71,13 @@ void Settle(int bit) {
 }
 
 // All classes or none: two processes that each wait with a part of them would stop each other.
-bool TakeAll(unsigned int classes, bool exclusive) {
+bool TakeAll(unsigned int classes, bool exclusive, bool letsWritersPass) {
   for (int bit = 0; bit < 32; bit++) {
     Hold &hold = holds[bit];
     if (!(classes >> bit & 1) || (hold.count > 0 && (hold.exclusive || !exclusive))) continue;
-    if (SetClass(hold, bit, exclusive ? F_WRLCK : F_RDLCK)) continue;
+    if (OpenFiles(hold) && !(letsWritersPass && Waited(hold) && IsLocked(Waited(hold), kWaiting + bit, 1)) &&
+        SetClass(hold, bit, exclusive ? F_WRLCK : F_RDLCK))
+      continue;
     for (int taken = 0; taken < 32; taken++) Settle(taken);
     return false;
   }
@@ -119,8 +151,16 @@ int TLIBCFileLock(unsigned int classAndMode, int seconds) {
   const unsigned int mode = classAndMode & 0xF, classes = classAndMode & ~0xFU;
   if (!classes || (mode != TLIBC_LOCK_SHARED && mode != TLIBC_LOCK_EXCLUSIVE)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   WatchForks();
-  for (Deadline end(seconds); !TakeAll(classes, mode == TLIBC_LOCK_EXCLUSIVE);)
+  const bool exclusive = mode == TLIBC_LOCK_EXCLUSIVE;
+  // Readers who come one after the other would keep a writer out for ever. But he may be waiting for one who waits for this
+  // reader: so nobody who holds a lock lets him pass, and nobody for long, as a holder's tool may be the reader.
+  const bool isNew = std::none_of(std::begin(holds), std::end(holds), [](const Hold &hold) { return hold.count > 0; });
+  const Deadline polite(!exclusive && isNew ? std::min(seconds / 2, 2) : 0);
+  Waiting waiting(classes);
+  for (Deadline end(seconds); !TakeAll(classes, exclusive, !polite.IsOver());) {
+    if (exclusive) waiting.Tell();
     if (!end.Sleep()) return RECORD(TLIBC_ERR_LOCK);
+  }
   return 0;
 }
 

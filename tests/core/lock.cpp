@@ -142,6 +142,50 @@ TEST("every user can lock, but only root's processes can hold root up") {
   EQUAL(TLIBCFileExist("/etc/made"), 0);
 }
 
+TEST("a writer gets his turn while others read all the time, and holds up nobody who holds a lock") {
+  int ready[2];
+  EQUAL(pipe(ready), 0);
+  std::vector<pid_t> readers;
+  for (int i = 0; i < 4; i++) {
+    readers.push_back(fork());
+    if (readers.back() != 0) continue;
+    for (bool isFirst = true;; isFirst = false) {  // there is always one of them who reads
+      if (TLIBCFileLock(0x45, 30) != 0) _exit(1);
+      if (isFirst && write(ready[1], "", 1) != 1) _exit(1);
+      usleep(50000);
+      TLIBCFileUnlock(0x40);
+    }
+  }
+  char byte;
+  for (size_t i = 0; i < readers.size(); i++) EQUAL(read(ready[0], &byte, 1), 1);
+  for (int i = 0; i < 5; i++) {
+    EQUAL(TLIBCFileLock(0x46, 30), 0);
+    TLIBCFileUnlock(0x40);
+  }
+  for (const pid_t reader : readers) kill(reader, SIGKILL);
+
+  // A writer who waits for this process stops nobody whom that may wait for.
+  EQUAL(TLIBCFileLock(0x45, 30), 0);
+  Other writer([] { return true; }, [] { return TLIBCFileLock(0x46, 60) == 0; });
+  writer.Go();
+  const auto takes = [](unsigned int held) {
+    return Elsewhere([=] {
+      timespec begin, end;
+      if (held && TLIBCFileLock(held, 0) != 0) return 99;
+      clock_gettime(CLOCK_MONOTONIC, &begin);
+      if (TLIBCFileLock(0x45, 30) != 0) return 98;
+      clock_gettime(CLOCK_MONOTONIC, &end);
+      return static_cast<int>((end.tv_sec - begin.tv_sec) * 10 + (end.tv_nsec - begin.tv_nsec) / 100'000'000);
+    });
+  };
+  int taken = 0;
+  for (int i = 0; i < 100 && taken < 15; i++) taken = takes(0);  // until the writer waits
+  CHECK(taken >= 15 && taken < 90);
+  CHECK(takes(0x105) < 15);
+  TLIBCFileUnlock(0x40);
+  CHECK(writer.WentWell());
+}
+
 TEST("words without a class or a mode are refused") {
   for (const unsigned int word : {0x6U, 0x40U, 0x47U}) {
     TLIBCErrSetEx(0, "", 0);

@@ -62,6 +62,23 @@ TEST("a power-off runs its tool once, unless the system upgrades or goes down al
   EQUAL(TLIBSystemIsSafeShutdown(), 0);
 }
 
+TEST("who asks whether the system upgrades keeps nobody from a power-off") {
+  PutRunlevel("2");
+  Shell("rm -f /sbin/poweroff");
+  Put("/sbin/poweroff", "#!/bin/sh\necho >> /tmp/done\n");
+  Put("/tmp/done", "");
+  EQUAL(TLIBSysUpgradeUnlock(TLIBSysUpgradeLock()), 1);
+  const pid_t asker = fork();
+  if (asker == 0)
+    for (;;) TLIBSysIsUpgrade();
+  constexpr int kTimes = 50;
+  for (int i = 0; i < kTimes; i++) EQUAL(TLIBSysIsUpgrade(), 0);
+  for (int i = 0; i < kTimes; i++) TLIBSysInit(TLIB_SYS_POWEROFF);
+  for (int i = 0; i < 1000 && Text("/tmp/done").size() < kTimes; i++) usleep(10'000);
+  kill(asker, SIGKILL);
+  EQUAL(Text("/tmp/done").size(), kTimes);
+}
+
 TEST("what speaks against a power-off is told") {
   EQUAL(TEBOSystemCheckPoweroffFeasibility(), 0);
   Put("/tmp/enc.share.lock", "");
