@@ -7,6 +7,7 @@
 #include "common/chores.h"
 #include "common/colon_files.h"
 #include "common/common.h"
+#include "common/tmp_files.h"
 #include "common/tree.h"
 
 // Records are texts; keys and values are stored with their ending NUL.
@@ -135,6 +136,7 @@ struct AccountCaches {
     const AsRoot root;
     if (!root) return FAIL_AT(caller, kErrPermission, "seteuid(0) failed (%m)");
     const std::string suffix = Format(".tmp.%u", static_cast<unsigned>(getpid()));
+    for (size_t i = 0; paths[i]; i++) RemoveLeft(std::string(paths[i]) + ".tmp.");
     const auto remove = [&] {
       const KeepRecord keep;
       for (size_t i = 0; paths[i]; i++) unlink((paths[i] + suffix).c_str());

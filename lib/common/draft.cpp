@@ -21,12 +21,6 @@ int LinkOpenFile(int file, int folder, const char *name) {
   return linkat(AT_FDCWD, Format("/proc/self/fd/%d", file).c_str(), folder, name, AT_SYMLINK_FOLLOW);
 }
 
-// Network file systems tell only at a close that there was no room. Any descriptor's will do.
-static bool IsTakenIn(int file) {
-  const int second = fcntl(file, F_DUPFD_CLOEXEC, 0);
-  return second >= 0 && close(second) == 0;
-}
-
 Draft::Draft(int folder, std::string name)
     : file(openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600)), folder_(folder), name_(std::move(name)) {
   if (file || (errno != EOPNOTSUPP && errno != EISDIR)) return;  // EISDIR: so do old kernels put it
@@ -37,7 +31,7 @@ Draft::Draft(int folder, std::string name)
 }
 
 bool Draft::Publish(bool replace) {
-  if (!IsTakenIn(file.Get())) return false;
+  if (!IsTakenIn(file)) return false;
   if (beside_.empty())
     return MakeInPlace(folder_, name_, replace,
                        [&](const char *name) { return LinkOpenFile(file.Get(), folder_, name); });

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/system.h"
+#include "common/files.h"
 #include "common/settings.h"
 
 // Whether a file is the system's own: root's or the caller's. In /tmp nobody else can then take its place.
@@ -19,6 +20,12 @@ inline bool MakeOwnFile(const char *path) {
   if (IsOwnFile(path)) return true;
   if (unlink(path) != 0 && errno != ENOENT) return false;
   return static_cast<bool>(Open(path, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW));
+}
+
+// Removes what processes that have ended left: files whose names go on with the writer's process id.
+inline void RemoveLeft(const std::string &beginning) {
+  for (const std::string &path : Glob(beginning + "[0-9]*").value_or(std::vector<std::string>()))
+    if (!TLIBCProcAlive(atoi(path.c_str() + beginning.size()))) unlink(path.c_str());
 }
 
 // As KeyValue and TLIBCFileSetKeyValue, for such files.

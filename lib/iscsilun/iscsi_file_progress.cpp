@@ -20,6 +20,7 @@ int Count(const std::string &path, uint64_t bytes, Place caller = Here()) {
 }  // namespace
 
 void IscsiLunCountAnew(uint64_t total) {
+  for (const char *folder : {"/tmp/", "/tmp/."}) RemoveLeft(Format("%siscsitrg.file.progress_", folder));
   const std::string path = CounterOf(getpid());
   unlink(path.c_str());
   if (!MakeOwnFile(path.c_str()) ||

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <limits.h>
+#include <sys/file.h>
 #include <tebocore.h>
 
+#include "base/lock_file.h"
 #include "base/system.h"
 
 // Whether anybody may put something beside the file, as in /tmp.
@@ -32,6 +34,33 @@ inline std::string NameBeside(const std::string &path) {
   return path.substr(0, name) + "." + path.substr(name) + ".XXXXXX";
 }
 
+// A new file beside another, with its name. Whoever makes one holds it: what is left of a writer that was killed is held by
+// nobody, and goes.
+inline Fd CreateBeside(const std::string &path, std::string &name) {
+  const size_t start = path.rfind('/') + 1;
+  const auto isHeld = [&](const Fd &file) { return flock(file.Get(), LOCK_EX | LOCK_NB) != 0; };
+  for (int number = 1, tries = 0; tries < 50; tries++) {
+    name = Format("%s.%s.new%d", path.substr(0, start).c_str(), path.c_str() + start, number);
+    Fd file = Open(name.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600);
+    if (!file && errno != EEXIST) return file;
+    if (file && (!isHeld(file) || errno != EWOULDBLOCK) && IsStillAt(file, name)) return file;
+    if (file) continue;  // somebody has just taken it for one that was left
+    const Fd other = Open(name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    if (!other || isHeld(other))
+      number++;
+    else if (IsStillAt(other, name))
+      unlink(name.c_str());
+  }
+  name = NameBeside(path);  // where everybody may make files, somebody has taken all these names
+  return Fd(mkostemp(name.data(), O_CLOEXEC));
+}
+
+// Network file systems tell only at a close that there was no room. Any descriptor's will do.
+inline bool IsTakenIn(const Fd &file) {
+  const int second = fcntl(file.Get(), F_DUPFD_CLOEXEC, 0);
+  return second >= 0 && close(second) == 0;
+}
+
 // Samba, for one, tells by the second of a file's last change whether to read it anew: each change has a second of its own.
 inline void MakeNewer(const Fd &fd, const struct stat &old) {
   constexpr time_t kClockSetBack = 3600;
@@ -53,14 +82,14 @@ inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mo
   struct stat old {};
   const bool exists = links == Links::kFollow && lstat(target.c_str(), &old) == 0;
   if (exists && !S_ISREG(old.st_mode)) return errno = EINVAL, TLIBC_ERR_OPEN;  // such as /dev/null
-  std::string beside = NameBeside(target);
-  Fd fd(mkostemp(beside.data(), O_CLOEXEC));
+  std::string beside;
+  const Fd fd = CreateBeside(target, beside);
   if (!fd) return TLIBC_ERR_OPEN;
   const bool isWritten = (!exists || fchown(fd.Get(), old.st_uid, old.st_gid) == 0) &&
                          fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) == 0 && WriteAll(fd.Get(), text);
   if (isWritten && exists) MakeNewer(fd, old);
   int code = 0;
-  if (!isWritten || fsync(fd.Get()) != 0 || close(fd.Release()) != 0)
+  if (!isWritten || fsync(fd.Get()) != 0 || !IsTakenIn(fd))
     code = TLIBC_ERR_WRITE;
   else if (rename(beside.c_str(), target.c_str()) != 0)
     code = TLIBC_ERR_RENAME;

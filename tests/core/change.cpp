@@ -100,6 +100,19 @@ TEST("a file is changed as a whole, through links, with its owner and mode") {
   EQUAL(Shell("stat -c %a /etc/none"), "600\n");
 }
 
+TEST("what a killed writer left goes with the next change, what a living one writes stays") {
+  Put("/etc/mine", "");
+  Put("/etc/.mine.new1", "half"), Put("/etc/.mine.new2", "hal"), Put("/etc/.mine.new9", "another's");
+  const Fd living = Open("/etc/.mine.new1", O_RDWR);
+  EQUAL(flock(living.Get(), LOCK_EX), 0);
+  EQUAL(Add("/etc/mine"), 0);
+  EQUAL(Shell("cd /etc && ls -d .mine*"), ".mine.new1\n.mine.new9\n");
+  EQUAL(flock(living.Get(), LOCK_UN), 0);
+  EQUAL(Add("/etc/mine"), 0);
+  EQUAL(Shell("cd /etc && ls -d .mine*"), ".mine.new9\n");
+  EQUAL(Text("/etc/mine"), "xx");
+}
+
 TEST("who looks at the seconds of a file's time sees each change") {
   Put("/etc/a", "");
   std::string seen = Shell("stat -c %Y /etc/a");
