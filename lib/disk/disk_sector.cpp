@@ -32,6 +32,8 @@ int TEBOReadOneSectorFromDev(const char *disk, uint64_t sector, void *buffer) {
 int TEBOWriteOneSectorToDev(const char *disk, uint64_t sector, const void *buffer) {
   const AsRoot root;
   if (INVALID(!disk || !buffer)) return -1;
-  return MoveSector("TEBOWriteOneSectorToDev", "write", disk, O_WRONLY, sector,
-                    [buffer](int fd, off_t offset) { return pwrite(fd, buffer, kSector, offset); });
+  return MoveSector("TEBOWriteOneSectorToDev", "write", disk, O_WRONLY, sector, [buffer](int fd, off_t offset) {
+    const ssize_t count = pwrite(fd, buffer, kSector, offset);
+    return fsync(fd) == 0 ? count : -1;  // only then has the disk taken it
+  });
 }

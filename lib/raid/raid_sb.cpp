@@ -58,6 +58,19 @@ int Parse(std::string_view line, RAID_SB &sb) {
   return 0;
 }
 
+// Whether the places where a superblock may lie can be read, of the disk itself: the tool says the same when they can't be as
+// when there is none.
+bool CanBeRead(const char *device) {
+  constexpr off_t kBlock = 4096, kOldPlace = 65536;
+  alignas(kBlock) char block[kBlock];
+  const Fd fd = Open(device, O_RDONLY | O_DIRECT);
+  const off_t size = fd ? lseek(fd.Get(), 0, SEEK_END) : -1;
+  if (size < 0) return false;
+  const off_t places[] = {0, kBlock, size / kOldPlace * kOldPlace - kOldPlace, (size - 2 * kBlock) / kBlock * kBlock};
+  return std::all_of(std::begin(places), std::end(places),
+                     [&](off_t place) { return place < 0 || pread(fd.Get(), block, kBlock, place) >= 0; });
+}
+
 }  // namespace
 
 int RAIDSBGet(const char *device, RAID_SB *sb) {
@@ -69,7 +82,8 @@ int RAIDSBGet(const char *device, RAID_SB *sb) {
   for (std::string_view line : output.Lines())
     if (Parse(line, *sb) < 0) return -1;
   // A partition table makes the tool talk, too: only a UUID is a superblock.
-  return *sb->uuid != '\0';
+  if (*sb->uuid) return 1;
+  return output.status == 0 || CanBeRead(device) ? 0 : FAIL(kErrRead, "%s can't be read, errno=%m", device);
 }
 
 int RAIDSBPush(RAID_SB_LIST **list, RAID_SB *sb) {

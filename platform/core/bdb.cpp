@@ -212,8 +212,13 @@ int TLIBCBdbCursorGet(PTLIBCBDB db, int, void **key, int *keyLength, void **valu
     Query query(db, db->cursor == TLIBC_BDB_LAST ? kLast : kNext);
     if (db->cursor != TLIBC_BDB_LAST) query.Bind(1, db->position.data(), static_cast<int>(db->position.size()));
     int step;
-    while ((step = query.Step()) == SQLITE_ROW) db->ahead.emplace_back(query.Bytes(0), query.Bytes(1));
-    if (step != SQLITE_DONE) return db->ahead.clear(), RECORD(TLIBC_ERR_READ);
+    bool isInOrder = true;  // else the file is damaged, and a walk might never end
+    while ((step = query.Step()) == SQLITE_ROW) {
+      const std::string_view last = db->ahead.empty() ? db->position : db->ahead.back().first;
+      isInOrder = isInOrder && (db->cursor == TLIBC_BDB_LAST || query.Bytes(0) > last);
+      db->ahead.emplace_back(query.Bytes(0), query.Bytes(1));
+    }
+    if (step != SQLITE_DONE || !isInOrder) return db->ahead.clear(), RECORD(TLIBC_ERR_READ);
     if (db->ahead.empty()) return RECORD(TLIBC_ERR_DATABASE_END);
     std::reverse(db->ahead.begin(), db->ahead.end());
   }

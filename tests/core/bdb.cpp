@@ -370,3 +370,16 @@ TEST("a database that is opened again is the file that is there by now") {
   Put("/tmp/db", std::string(8192, 'x'));
   EQUAL(TLIBCBdbOpen("/tmp/db", TLIBC_BDB_WRITE, 0), nullptr);
 }
+
+TEST("a walk through a damaged database comes to an end") {
+  PTLIBCBDB db = TLIBCBdbOpen("/etc/damaged.db", TLIBC_BDB_CREATE, 0);
+  for (const char *key : {"alpha", "beta", "gamma", "zeta"}) EQUAL(TLIBCBdbSet(db, key, 5, "1", 1), 0);
+  EQUAL(TLIBCBdbClose(db), 0);
+  Shell("sed -i s/zeta/Zeta/ /etc/damaged.db");  // now the last one comes before all others
+  db = TLIBCBdbOpen("/etc/damaged.db", TLIBC_BDB_READ, 0);
+  void *key = nullptr, *value = nullptr;
+  int keyLength, valueLength, count = 0;
+  while (count < 100 && TLIBCBdbCursorGet(db, 1, &key, &keyLength, &value, &valueLength) == 0) count++;
+  CHECK(count < 100);
+  EQUAL(TLIBCErrGet(), 0x0A00);
+}

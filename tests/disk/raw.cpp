@@ -22,6 +22,9 @@ KERNEL_TEST("a disk is read and written below its file systems") {
     CHECK(TEBOWriteOneSectorToDev("sda", beyond, written) < 0);
   EQUAL(TEBOReadOneSectorFromDev("sda", 0, read), 0);
   CHECK(memcmp(written, read, sizeof read) != 0);
+  Shell("dmsetup create dead --table '0 65536 error'");
+  CHECK(TEBOWriteOneSectorToDev("/dev/mapper/dead", 8, written) < 0);
+  Shell("dmsetup remove dead");
 
   const Fd disk(TEBOIDiskRawOpen("/dev/sdf")), file = Open("/etc/passwd", O_RDONLY);
   char path[16];
