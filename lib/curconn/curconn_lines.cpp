@@ -4,6 +4,8 @@
 #include <tebosdk/curconn.h>
 #include <tebosdk/share.h>
 
+#include "common/local_time.h"
+
 namespace {
 
 struct Connection {
@@ -37,9 +39,8 @@ int PutTransfer(int type, const char *line, char *out, int size) {
 }  // namespace
 
 int TEBOCurConnCovertTimeFmt(time_t time, char *text, size_t size) {
-  struct tm local;
-  if (!text || !localtime_r(&time, &local) || strftime(text, size, "%Y/%m/%d %H:%M:%S", &local) == 0)
-    return RECORD(kErrFailure);
+  const tm local = LocalTime(time);
+  if (!text || !local.tm_mday || strftime(text, size, "%Y/%m/%d %H:%M:%S", &local) == 0) return RECORD(kErrFailure);
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/time.h>
 
+#include "common/local_time.h"
 #include "fs/fs_internal.h"
 
 namespace {
@@ -22,10 +23,8 @@ std::string MarkPath(const char *device) {
 std::string RetiredPath(const std::string &mark) {
   constexpr size_t kLongest = 63;
   std::string path = kRetired + mark.substr(strlen(kMark));
-  const time_t now = time(nullptr);
-  tm local;
+  const tm local = LocalTime(time(nullptr));
   char text[32];
-  if (!localtime_r(&now, &local)) return LOG(LOG_ERR, "Failed to get localtime"), path;
   strftime(text, sizeof text, ".%Y%m%d%H%M%S", &local);
   return path.size() + strlen(text) <= kLongest ? path + text : path;
 }

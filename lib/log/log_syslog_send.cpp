@@ -7,6 +7,7 @@
 #include <tebosdk/pushservice.h>
 
 #include "base/deadline.h"
+#include "common/local_time.h"
 #include "log/log_internal.h"
 
 namespace {
@@ -33,9 +34,7 @@ int Severity(int level) {
 }
 
 std::string Now() {
-  const time_t now = time(nullptr);
-  tm local{};
-  localtime_r(&now, &local);
+  const tm local = LocalTime(time(nullptr));
   char text[32];
   strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", &local);
   return text;

@@ -1,10 +1,10 @@
 #include "common/common.h"
 
 #include <tebosdk/mail.h>
-#include <time.h>
 
 #include "common/background.h"
 #include "common/json.h"
+#include "common/local_time.h"
 #include "common/mail_texts.h"
 #include "common/utf8.h"
 #include "pushservice/pushservice_internal.h"
@@ -96,11 +96,10 @@ std::string ShortContent(const Event &event, EventText text, const std::string &
   return content;
 }
 
-std::string LocalTime() {
-  const time_t now = time(nullptr);
-  tm local = {};
+std::string Now() {
+  const tm local = LocalTime(time(nullptr));
   char text[64] = "";
-  strftime(text, sizeof text, "%Y-%m-%d %X %z", localtime_r(&now, &local));
+  strftime(text, sizeof text, "%Y-%m-%d %X %z", &local);
   return text;
 }
 
@@ -125,7 +124,7 @@ int Post(const Event &event, char *reply, size_t size) {
   if (!text) return -1;
   std::string serial;
   const auto token = SbToken(&serial);
-  const QpdParameters parameters = {{"local_time", LocalTime(), ""},
+  const QpdParameters parameters = {{"local_time", Now(), ""},
                                     {"target_filter", event.targets, ""},
                                     {"event_category", event.category, ""},
                                     {"sb_token", token, "Failed to set sb token."},

@@ -1,14 +1,12 @@
 #include "common/common.h"
 
-#include <time.h>
-
+#include "common/local_time.h"
 #include "raid/raid_internal.h"
 
 static std::string BackupFile(int number) {
   char time_text[32];
-  const time_t now = time(nullptr);
-  tm local;
-  strftime(time_text, sizeof time_text, "%Y%m%d_%H%M%S", localtime_r(&now, &local));
+  const tm now = LocalTime(time(nullptr));
+  strftime(time_text, sizeof time_text, "%Y%m%d_%H%M%S", &now);
   mkdir("/etc/raid", 0755);
   mkdir(kReshapeBackups, 0755);
   return Format("%s/md%d_%s", kReshapeBackups, number, time_text);
@@ -32,6 +30,6 @@ int RAIDDevCountChange(const char *mdPath, int added) {
     status = Run(command);
   }
   if (status != 0) return FAIL(kErrCommand, "mdadm failed to [%s], errno=%d", CommandLine(command).c_str(), status);
-  sleep(2);
+  Pause(2'000'000);
   return 0;
 }

@@ -3,8 +3,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
-#include <time.h>
 
+#include "common/local_time.h"
 #include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
 
@@ -261,10 +261,9 @@ int KeepHistory(const SPACE_INFO *spaces) {
   constexpr size_t kMost = 150;
   if (mkdir(kHistoryFolder, 0700) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kHistoryFolder);
-  const time_t now = time(nullptr);
+  const tm now = LocalTime(time(nullptr));
   char date[32];
-  tm local;
-  strftime(date, sizeof date, "%Y%m%d_%H%M%S", localtime_r(&now, &local));
+  strftime(date, sizeof date, "%Y%m%d_%H%M%S", &now);
   const std::string path = Format("%s/space_history_%s.xml", kHistoryFolder, date);
   if (const int code = ReplaceFile(path, MappingDocument(spaces, true)))
     return FAIL(code, "Failed to fopen %s, errno=%m", path.c_str());
