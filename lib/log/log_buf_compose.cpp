@@ -8,7 +8,6 @@ int Priority(const SYSLOG_MSG *message) { return message->facility * 8 + message
 
 // Cuts between characters, never within one.
 int Fill(char *buffer, size_t size, std::string_view text) {
-  if (INVALID(size == 0)) return -1;
   size_t length = std::min(text.size(), size - 1);
   while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80) length--;
   CopyText(buffer, size, text.substr(0, length));
@@ -18,11 +17,13 @@ int Fill(char *buffer, size_t size, std::string_view text) {
 }  // namespace
 
 int BSDLogBufCompose(const SYSLOG_MSG *message, char *buffer, size_t size) {
+  if (INVALID(!message || !buffer || size == 0)) return -1;
   return Fill(buffer, size,
               Format("<%i>%s %s %s", Priority(message), message->timestamp, message->application, message->message));
 }
 
 int IETFLogBufCompose(const SYSLOG_MSG *message, char *buffer, size_t size) {
+  if (INVALID(!message || !buffer || size == 0)) return -1;
   const auto compose = [&](const char *data) {
     return Format("<%i>1 %s %s %s - - %s \xEF\xBB\xBF%s", Priority(message), message->timestamp, message->hostName,
                   message->application, data, message->message);

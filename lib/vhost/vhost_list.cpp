@@ -16,6 +16,7 @@ void TEBOVHostFree(TEBO_VHOST_INFO *list) {
 }
 
 void TEBOVHostAppend(TEBO_VHOST_INFO **list, TEBO_VHOST_INFO *one) {
+  if (INVALID(!list)) return;
   while (*list) list = &(*list)->next;
   *list = one;
 }

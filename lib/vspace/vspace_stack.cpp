@@ -108,6 +108,7 @@ int DoOnlineResizeAll(SPACE_INFO *space, int mask, PTLIBSZHASH entry, char *path
 
 int DoChangeAll(SPACE_INFO *space, int what, const char *reference, const char *oldUuid, const char *newUuid) {
   const AsRoot root;
+  if (!space) return FAIL(kErrBadParameter, "Bad Parameters");
   VSPACE_CHANGE_CTX context = {what, space, oldUuid, newUuid, reference};
   for (const VSPACE_IMP &layer : Layers()) {
     const int result = layer.change ? layer.change(&context) : 0;
