@@ -1,7 +1,7 @@
 #include "common/account_cache.h"
+#include "base/deadline.h"
+#include "base/lock_file.h"
 #include "common/lines.h"
-
-#include <shadow.h>
 
 std::optional<std::string> CacheGet(PTLIBCBDB cache, const std::string &key) {
   void *value = nullptr;
@@ -166,27 +166,42 @@ std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, u
 
 namespace {
 
+// Where lckpwdf() has its lock. That would belong to the process, and its waiting would end the caller's alarm.
+constexpr char kAccountFilesLock[] = "/etc/.pwd.lock";
+Fd accountFiles;
 int accountFilesHolders = 0;
 
 }  // namespace
 
-AccountFilesLock::AccountFilesLock(Place caller) : taken_(accountFilesHolders > 0 || lckpwdf() == 0) {
-  if (taken_)
+AccountFilesLock::AccountFilesLock(int seconds, Place caller) : taken_(accountFilesHolders > 0) {
+  if (!taken_) accountFiles = Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+  for (Deadline end(seconds); !taken_ && !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) {
+  }
+  if (taken_) {
     accountFilesHolders++;
-  else
-    FAIL_AT(caller, kErrLock, "The account files are locked by another program");
+  } else {
+    accountFiles.Reset();
+    if (seconds > 0) FAIL_AT(caller, kErrLock, "The account files are locked by another program");
+  }
 }
 
 AccountFilesLock::~AccountFilesLock() {
-  if (taken_ && --accountFilesHolders == 0) ulckpwdf();
+  if (!taken_ || --accountFilesHolders > 0) return;
+  SetLock(accountFiles, F_UNLCK);  // a forked child may still have the descriptor
+  accountFiles.Reset();
 }
 
-int FinishAccountFiles(Place caller) {
+bool FinishAccountFiles(Place caller) {
   // That of users may have changed the groups' files, too.
   for (const std::string each : {kUserJournal, kGroupJournal}) {
-    if (access(each.c_str(), F_OK) != 0 && access((each + ".undo").c_str(), F_OK) != 0) continue;
-    const AccountFilesLock lock(caller);
-    if (!lock || FinishTogether(each, caller) < 0) return -1;
+    const auto isLeft = [&] { return access(each.c_str(), F_OK) == 0 || access((each + ".undo").c_str(), F_OK) == 0; };
+    for (Deadline end(3); isLeft();) {
+      const KeepRecord keep;
+      const AccountFilesLock lock(0, caller);
+      if (lock ? FinishTogether(each, caller) == 0 : end.Sleep()) continue;
+      LogLine(LOG_ERR, caller.file, caller.line, "An interrupted change of the account files can't be completed now");
+      return false;
+    }
   }
-  return 0;
+  return true;
 }

@@ -50,10 +50,12 @@ inline ListedName TakeName(std::string_view &list) {
   return {line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))};
 }
 
-// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it.
+// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it, and a
+// forked child goes on holding it when that one is killed. Somebody may have it for long, such as vipw: so it comes before
+// the locks that others need to look users up.
 class AccountFilesLock {
  public:
-  explicit AccountFilesLock(Place caller = Here());
+  explicit AccountFilesLock(int seconds = 15, Place caller = Here());  // 0: whoever finds them locked comes again
   ~AccountFilesLock();
   AccountFilesLock(const AccountFilesLock &) = delete;
   AccountFilesLock &operator=(const AccountFilesLock &) = delete;
@@ -71,8 +73,9 @@ struct ACCOUNT_CHANGES {
 };
 
 inline constexpr char kUserJournal[] = "/etc/.tebouser.journal", kGroupJournal[] = "/etc/.tebogroup.journal";
-// A change of the files that was killed half-way is completed before anybody reads them. 0, or -1 recorded.
-int FinishAccountFiles(Place caller = Here());
+// A change of the files that was killed half-way is completed before anybody reads them. False when that can't be done now,
+// as another program has them: then they are good to read, and not to change.
+bool FinishAccountFiles(Place caller = Here());
 
 template <class Handle>
 struct AccountCaches {
@@ -180,12 +183,14 @@ struct AccountCaches {
   Handle *Open(Place caller = Here()) const {
     const AsRoot root;
     const int flags = root ? TLIBC_BDB_WRITE : TLIBC_BDB_READ;
-    if (root && FinishAccountFiles(caller) < 0) return nullptr;
+    const bool areFilesWhole = !root || FinishAccountFiles(caller);
     Handle *db = nullptr;
     if ((OpenFromFiles(&db, flags, nullptr) == 0 ||
          (Rebuild(caller) == 0 && OpenFromFiles(&db, flags, nullptr) == 0)) &&
-        CheckAndRebuild(&db, caller) == 0)
+        CheckAndRebuild(&db, caller) == 0) {
+      db->changes->isStale = !areFilesWhole;
       return db;
+    }
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to bring DB up to date");
     const KeepRecord keep;
     if (Handle *own = root ? OpenOwn() : nullptr) {

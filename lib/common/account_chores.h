@@ -2,7 +2,9 @@
 // changes accounts holds the locks of all accounts and shares.
 #pragma once
 
-#include "common/chores.h"
+#include <optional>
+
+#include "common/account_cache.h"
 
 inline constexpr char kAccountChores[] = "/etc/.tebouser.chores";
 
@@ -12,6 +14,31 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
 }
 
 int FollowAccounts(Place caller = Here());  // does what is noted: 0, or -1 recorded
+
+// The locks of whoever changes accounts, in the order in which nobody waits for long under one that others need. What an
+// interrupted change has left is done first.
+class AccountsLock {
+ public:
+  explicit AccountsLock(Place caller = Here()) : files_(15, caller) {
+    if (!files_) return;
+    accounts_.emplace(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
+    if (!*accounts_) {
+      FAIL_AT(caller, kErrLock, "The accounts are locked");
+      return;
+    }
+    const KeepRecord keep;
+    FollowAccounts(caller);
+  }
+  explicit operator bool() const { return accounts_ && *accounts_; }  // false: recorded
+
+ private:
+  const AccountFilesLock files_;
+  std::optional<FileLock> accounts_;
+};
+
+// For who has no locks: does what changes that were cut off have left, such as the last one before the machine went down. 0,
+// or -1 recorded.
+int FinishAccounts(Place caller = Here());
 
 // Whether something is left of an older account of this name or number.
 bool IsSomethingLeftOf(const std::string &name, unsigned id = UINT32_MAX);

@@ -25,11 +25,8 @@ int DeleteGroup(GROUP_DB *db, const char *name, Group &group) {
 }
 
 int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {
-  const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
+  const AccountsLock lock;
   if (!lock) return -1;
-  const AccountFilesLock files;
-  if (!files) return -1;
-  FollowAccounts();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   const auto remove = [&](int i) { return DeleteGroup(db.get(), names[i], groups[static_cast<size_t>(i)]); };

@@ -1,3 +1,4 @@
+#include "common/account_chores.h"
 #include "group/group_internal.h"
 
 ssize_t TEBOGroupDescGet(const char *name, char **description, size_t *size) {
@@ -25,10 +26,8 @@ int TEBOGroupDescSet(const char *name, const char *description) {
   const AsRoot root;
   if (INVALID(!name || (description && !IsFieldText(description, "")))) return -1;
   const auto key = AccountKey(name);
-  const FileLock lock(LOCK_USER | LOCK_GROUP | TLIBC_LOCK_EXCLUSIVE, 5);
+  const AccountsLock lock;
   if (!key || !lock) return -1;
-  const AccountFilesLock files;
-  if (!files) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
   Group group;

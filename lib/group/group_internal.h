@@ -23,9 +23,6 @@ enum { kGroupLines, kGroupDescLines };
 
 extern const AccountCaches<GROUP_DB> kGroupCaches;
 
-// What changes a group's name changes shares and members, too.
-inline constexpr unsigned kAllAccounts = LOCK_USER | LOCK_GROUP | LOCK_SHARE;
-
 using Group = Owned<TEBOGROUP, TEBOGroupFree>;
 // Members are local users: who reads groups may have to look those up anew.
 using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;

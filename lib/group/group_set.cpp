@@ -7,11 +7,8 @@ namespace {
 constexpr char kMail[] = "smmsp";
 
 int Change(const char *oldName, TEBOGROUP *group) {
-  const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);
+  const AccountsLock lock;
   if (!lock) return -1;
-  const AccountFilesLock files;
-  if (!files) return -1;
-  FollowAccounts();  // what an interrupted change has left
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   const Owned<USER_DB, TEBOUserDbClose> users(TEBOUserDbOpen());
   if (!db || !users) return RECORD(kErrOpen);
@@ -40,6 +37,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
 
   if (TEBOGroupDbSet(db.get(), old ? oldKey->c_str() : nullptr, stored.get()) < 0)
     return FAILED("TEBOGroupDbSet failed. teboerr=0x%04X", TLIBCErrGet());
+  if (gid == kAdministratorsGid) db->changes->chores.push_back(AccountChore("shells", std::string("@") + kAdministrators, ""));
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;
@@ -64,8 +62,9 @@ int TEBOGroupSet(const char *oldName, TEBOGROUP *group) {
   if (INVALID(!group || !group->szName)) return -1;
   return ChangeAndTell(oldName, group->szName, [&] {
     if (Change(oldName, group) < 0) return -1;
-    if (group->gid != kAdministratorsGid || TLIBUserRefreshShells() == 0) return 0;
-    return static_cast<int>(FAILED_BY("Refresh admin group shells failed."));
+    if (group->gid != kAdministratorsGid) return 0;
+    if (TLIBUserRefreshShells() < 0) return static_cast<int>(FAILED_BY("Refresh admin group shells failed."));
+    return FinishAccounts();  // nobody's shell may have been wrong
   });
 }
 
@@ -76,7 +75,7 @@ int TEBOSmmspGroupSet(const char *oldMember, const char *newMember, int operatio
               (operation == kRemove && !oldMember)))
     return -1;
   return ChangeAndTell(kMail, kMail, [&] {
-    const FileLock lock(kAllAccounts | TLIBC_LOCK_EXCLUSIVE, 5);  // nobody changes the members after they are read
+    const AccountsLock lock;  // nobody changes the members after they are read
     Group group, changed;
     if (!lock || TEBOGroupGetLocal(kMail, Out(group)) < 0) return -1;
     std::vector<const char *> members;

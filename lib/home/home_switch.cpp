@@ -16,7 +16,6 @@ namespace {
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 
 constexpr const char *kHomeSection[] = {"home"};
-constexpr char kMove[] = "/var/services/.homes-move";  // says where homes go, and is locked as long as they do
 
 int SetFacts(TLIBPLUGIN *plugin, bool enable, const HomeKind &kind, int result) {
   return TLIBPluginSetArg(plugin, "TEBO_HOME_ACTION", enable ? "enable" : "disable") < 0 ||
@@ -66,10 +65,10 @@ struct Wanted {
 
 // An unlocked one is that of a move that was cut off.
 Fd NoteMove(const Wanted &wanted) {
-  Fd note = Open(kMove, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600);
+  Fd note = Open(kHomesMove, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600);
   if (!note || !SetLock(note, F_WRLCK) ||
       !WriteAll(note.Get(), Format("%s\n%s", wanted.Name(), wanted.folder.c_str())) || fsync(note.Get()) != 0)
-    LOG(LOG_ERR, "Failed to write %s, errno=%m", kMove);
+    LOG(LOG_ERR, "Failed to write %s, errno=%m", kHomesMove);
   return note;
 }
 
@@ -107,7 +106,7 @@ int PlaceHomes(const Wanted &wanted) {
     path = HomesShare(wanted.Name(), &failed);
   }
   if (!path || PointTo(wanted.Link(), path->c_str()) < 0) return -1;  // also back to where a failed move left them
-  if (result == 0 && note) unlink(kMove);
+  if (result == 0 && note) unlink(kHomesMove);
   if (result < 0) {
     note.Reset();
     FinishMoveOfHomes();
@@ -175,11 +174,11 @@ const HomeKind *HomeKindOf(int authType) {
 }
 
 void FinishMoveOfHomes() {
-  const Fd note = Open(kMove, O_RDWR | O_NOFOLLOW);
+  const Fd note = Open(kHomesMove, O_RDWR | O_NOFOLLOW);
   if (!note) return;
   const KeepRecord record;
   const HomesLock lock(0);
-  if (lock.Code() || !SetLock(note, F_WRLCK) || !IsStillAt(note, kMove)) return;  // it goes on
+  if (lock.Code() || !SetLock(note, F_WRLCK) || !IsStillAt(note, kHomesMove)) return;  // it goes on
   const std::string text = ReadAll(note.Get()).value_or("");
   if (const size_t end = text.find('\n'); end != std::string::npos) {
     const std::string name = text.substr(0, end), folder = text.substr(end + 1);
@@ -194,7 +193,7 @@ void FinishMoveOfHomes() {
         PointTo(name == "homes" ? kLocalHomes : kDirectoryHomes, path->c_str()) < 0)
       return;
   }
-  unlink(kMove);
+  unlink(kHomesMove);
 }
 
 bool IsHomeKindOn(const HomeKind &kind) { return TLIBCFileCheckKeyValue(kSettings, kind.runkey, "yes", 0) == 1; }

@@ -2,6 +2,10 @@
 
 int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user) {
   const AsRoot root;
+  return InsertUser(db, secrets, user, nullptr);
+}
+
+int InsertUser(USER_DB *db, USER_SECRET_DB *secrets, const TEBOUSER *user, const StoredPassword *hashed) {
   if (INVALID(!db || !secrets || !user || !user->szName || TEBOGetAuthType(user->szName) != AUTH_LOCAL)) return -1;
   if (!TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
   const auto key = AccountKey(user->szName);
@@ -12,6 +16,7 @@ int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user) {
                       .sp_warn = 7,
                       .sp_inact = -1,
                       .sp_expire = user->expire};
-  const auto lines = LinesWithNewPassword(*user, entry);
+  const auto password = hashed ? *hashed : HashPassword(user->szPasswd);
+  const auto lines = password ? LinesWithNewPassword(*user, entry, *password) : std::nullopt;
   return lines ? StoreUser(db, secrets, nullptr, user, *lines) : -1;
 }

@@ -2,17 +2,41 @@
 
 namespace {
 
-// The shadow entry with its hash: the one to be written, or the system's, or else the cached one. Without a hash the
-// account would lose its password.
-Heap<spwd> OldShadow(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const char *name, Heap<char> &texts) {
-  if (const std::string *line = db->changes->lines[kShadowLines].Find(name))
-    return Heap<spwd>(TEBOUserUnpackShadow(line->c_str()));
-  if (Heap<spwd> entry{TEBOUserSpwdGet(name, nullptr, Out(texts))}) return entry;
-  const auto line = CacheGet(secrets->shadow, nameUpper);
-  return Heap<spwd>(line ? TEBOUserUnpackShadow(line->c_str()) : nullptr);
+// What is stored of an account that is to be changed.
+struct OldUser {
+  Heap<passwd> entry;
+  Heap<spwd> shadow;
+  Heap<char> texts;
+  std::string smb;
+};
+
+std::optional<OldUser> ReadOldUser(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, Place caller = Here()) {
+  const auto line = CacheGet(db->name, nameUpper), smb = CacheGet(secrets->smb, nameUpper);
+  if (!line || !smb) return TLIBCErrSetEx(kErrNoSuchUser, caller.file, caller.line), std::nullopt;
+  OldUser old;
+  old.entry.reset(TEBOUserUnpackPasswd(line->c_str()));
+  if (old.entry) old.shadow = ShadowToChange(db, secrets, nameUpper, old.entry->pw_name, old.texts);
+  old.smb = *smb;
+  if (old.shadow) return old;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to read the account of %s", nameUpper);
+  return std::nullopt;
 }
 
 }  // namespace
+
+Heap<spwd> ShadowToChange(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const char *name,
+                          Heap<char> &texts) {
+  const std::string *pending = db->changes->lines[kShadowLines].Find(name);
+  const auto line = pending ? *pending : CacheGet(secrets->shadow, nameUpper);
+  if (!line || AccountName(*line) != name) return Heap<spwd>(TEBOUserSpwdGet(name, nullptr, Out(texts)));
+  // As the system reads it: an empty field stays one.
+  const size_t size = line->size() + 1;
+  texts.reset(static_cast<char *>(malloc(size)));
+  Heap<spwd> entry(static_cast<spwd *>(malloc(sizeof(spwd))));
+  spwd *found = nullptr;
+  if (texts && entry && sgetspent_r(line->c_str(), entry.get(), texts.get(), size, &found) == 0) return entry;
+  return RECORD(kErrMalformed);
+}
 
 int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, TEBOUSER *user) {
   const AsRoot root;
@@ -20,44 +44,51 @@ int TEBOUserDbUpdate(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUp
 }
 
 int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, const TEBOUSER *user,
-               const StoredPassword *stored) {
+               const StoredPassword *hashed) {
   if (INVALID(!db || !secrets || !oldNameUpper || !user || !user->szName ||
               TEBOGetAuthType(user->szName) != AUTH_LOCAL))
     return -1;
   const auto key = AccountKey(user->szName);
-  if (!key) return -1;
-  const auto line = CacheGet(db->name, oldNameUpper);
-  auto smb = CacheGet(secrets->smb, oldNameUpper);
-  if (!line || !smb) return RECORD(kErrNoSuchUser);
-  const Heap<passwd> old(TEBOUserUnpackPasswd(line->c_str()));
-  Heap<char> texts;
-  const Heap<spwd> shadow = old ? OldShadow(db, secrets, oldNameUpper, old->pw_name, texts) : nullptr;
-  if (!shadow) return FAILED_BY("Failed to read the account of %s", oldNameUpper);
+  const auto old = key ? ReadOldUser(db, secrets, oldNameUpper) : std::nullopt;
+  if (!old) return -1;
+  const passwd &stored = *old->entry;
   // An account keeps a name that was valid once.
-  if (strcmp(old->pw_name, user->szName) != 0 && !TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
-  if (IsReservedUid(old->pw_uid)) {
-    if (*key != oldNameUpper) return FAIL(kErrReservedUser, "Reserved user %s can't be renamed.", old->pw_name);
-    if (user->uid != old->pw_uid)
-      return FAIL(kErrReservedUser, "Uid of reserved user %s can't be changed.", old->pw_name);
+  if (strcmp(stored.pw_name, user->szName) != 0 && !TLIBUserNameIsValid(user->szName)) return RECORD(kErrBadUserName);
+  if (IsReservedUid(stored.pw_uid)) {
+    if (*key != oldNameUpper) return FAIL(kErrReservedUser, "Reserved user %s can't be renamed.", stored.pw_name);
+    if (user->uid != stored.pw_uid)
+      return FAIL(kErrReservedUser, "Uid of reserved user %s can't be changed.", stored.pw_name);
   }
   if (*key != oldNameUpper && TEBOUserDbCheckExist(db, key->c_str(), nullptr, 0)) return RECORD(kErrUserExists);
 
-  spwd entry = *shadow;
+  spwd entry = *old->shadow;
   entry.sp_expire = user->expire;
-  if (!user->fNoChangePasswd != (shadow->sp_min < shadow->sp_max)) {
+  if (!user->fNoChangePasswd != (entry.sp_min < entry.sp_max)) {
     entry.sp_min = user->fNoChangePasswd ? 100000 : 0;
     entry.sp_max = 99999;
   }
-  if (stored) {
-    const Heap<SMBPASSWD_ENTRY> fields(TEBOUserUnpackSmbPasswd(smb->c_str()));
-    if (!fields) return -1;
-    entry.sp_pwdp = stored->hash;
-    smb = Format("%s:%u:%s:%s:%s:%s:", fields->name, fields->uid, stored->lm, stored->nt, fields->flags,
-                 fields->lastChange);
+  std::optional<UserLines> lines;
+  if (KeepsPassword(user->szPasswd, entry.sp_pwdp)) {
+    const std::string *pending = secrets->changes->lines[0].Find(stored.pw_name);
+    lines = LinesWithOldPassword(*user, entry, old->smb);
+    if (lines) lines->keepsSmbPassword = !pending || pending->ends_with(kKeepsPassword);
+  } else if (const auto password = hashed ? *hashed : HashPassword(user->szPasswd)) {
+    lines = LinesWithNewPassword(*user, entry, *password);
   }
-  const bool kept = stored || KeepsPassword(user->szPasswd, shadow->sp_pwdp);
-  auto lines = kept ? LinesWithOldPassword(*user, entry, *smb) : LinesWithNewPassword(*user, entry);
-  const std::string *pending = secrets->changes->lines[0].Find(old->pw_name);
-  if (lines) lines->keepsSmbPassword = kept && !stored && (!pending || pending->ends_with(kKeepsPassword));
-  return lines ? StoreUser(db, secrets, old.get(), user, *lines) : -1;
+  return lines ? StoreUser(db, secrets, &stored, user, *lines) : -1;
+}
+
+int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const TEBOUSER *user,
+                   const StoredPassword &password) {
+  const auto old = ReadOldUser(db, secrets, nameUpper);
+  const Heap<SMBPASSWD_ENTRY> smb(old ? TEBOUserUnpackSmbPasswd(old->smb.c_str()) : nullptr);
+  if (!smb) return -1;
+  std::string hash = password.hash;
+  spwd entry = *old->shadow;
+  entry.sp_pwdp = hash.data();
+  const auto lines = LinesWithOldPassword(
+      *user, entry,
+      Format("%s:%u:%s:%s:%s:%s:", smb->name, smb->uid, password.lm.c_str(), password.nt.c_str(), smb->flags,
+             smb->lastChange));
+  return lines ? StoreUser(db, secrets, old->entry.get(), user, *lines) : -1;
 }

@@ -54,9 +54,8 @@ class UserDelete {
     for (const std::string &name : Leaving()) UnmountFromHome(name.c_str());
     int result;
     {
-      const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
-      if (!lock) return FAIL(kErrLock, "The accounts are locked");
-      FollowAccounts();  // what an interrupted change has left
+      const AccountsLock lock;
+      if (!lock) return -1;
       if (JudgeAdministrators(Leaving()) < 0 || RemoveAccounts() < 0) return -1;
       result = FollowAccounts();
       if (result < 0) batch_.NoteFailure();
@@ -95,10 +94,14 @@ class UserDelete {
     const int result = batch_.Run(
         [&](int i) -> int {
           auto &[name, user] = items_[static_cast<size_t>(i)];
-          const auto key = AccountKey(name);  // who has it now
-          if (key && TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) == 0 &&
-              TEBOUserDbDelete(users.db.get(), users.secrets.get(), key->c_str()) == 0)
+          const auto key = AccountKey(name);
+          User now;
+          if (key && TEBOUserDbGet(users.db.get(), key->c_str(), Out(now), 0) == 0 && now->uid != user->uid)
+            return FAIL(kErrNoSuchUser, "%s is somebody else by now", name);
+          if (now && TEBOUserDbDelete(users.db.get(), users.secrets.get(), key->c_str()) == 0) {
+            user = std::move(now);
             return 0;
+          }
           return FAILED_BY("TEBOUserDbDelete(%s) failed", name);
         },
         [&] {

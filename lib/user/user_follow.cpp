@@ -34,13 +34,12 @@ int ChangeLists(Chores &chores) {
 
 // A home loses its name before it is deleted, which takes long: see RemoveDeletedHomes.
 bool TakeHomeAway(const Fd &homes, const std::string &path, const std::string &name) {
+  // What is mounted there is somebody's disk or server, and that one may not answer.
+  if (TEBOFSHasMountPoint((path + '/' + name).c_str()) != 0) return false;
   struct stat status;
   if (fstatat(homes.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
-  // What is mounted there is somebody's disk or server.
   char folder[PATH_MAX];
-  if (TEBOFSHasMountPoint((path + '/' + name).c_str()) != 0 ||
-      TEBOShareTmpPathGet(path.c_str(), folder, sizeof folder) < 0)
-    return false;
+  if (TEBOShareTmpPathGet(path.c_str(), folder, sizeof folder) < 0) return false;
   std::string trash = std::string(folder) + '/' + kDeletedHome + "XXXXXX";  // everybody may write there
   if (!mkdtemp(trash.data())) return false;
   if (renameat(homes.Get(), name.c_str(), AT_FDCWD, trash.c_str()) == 0) return true;
@@ -60,18 +59,12 @@ bool MoveHome(const Fd &homes, const std::string &from, const std::string &to) {
 }
 
 int FollowInHomes(Chores &chores) {
-  Owned<TEBOSHARE, TEBOShareFree> share;
-  int isLocked = 0;
-  if (TEBOShareGet("homes", Out(share)) < 0 && TLIBCErrGet() == kErrNoSuchShare) chores.clear();
-  if (chores.empty()) return 0;
-  // Nothing is there as long as their disk is away.
-  const Fd homes = share && TLIBShareIsEncryptedGet(share.get(), &isLocked) == 0 && !isLocked
-                       ? Open(share->szPath, O_PATH | O_DIRECTORY)
-                       : Fd();
-  if (homes)
+  const HomesFolder homes = FindHomes();
+  if (!homes.isAway && !homes.folder) chores.clear();
+  if (homes.folder)
     std::erase_if(chores, [&](const Chore &each) {
-      return !IsEntryName(each[1]) ||
-             (each[2].empty() ? TakeHomeAway(homes, share->szPath, each[1]) : MoveHome(homes, each[1], each[2]));
+      return !IsEntryName(each[1]) || (each[2].empty() ? TakeHomeAway(homes.folder, homes.path, each[1])
+                                                       : MoveHome(homes.folder, each[1], each[2]));
     });
   const bool isMissed = std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[2].empty(); });
   return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;
@@ -136,7 +129,14 @@ int RemoveLimits(Chores &chores) {
   return 0;
 }
 
-constexpr ChoreStep kSteps[] = {{"lists", ChangeLists},
+int ChangeShells(Chores &chores) {
+  if (RightShells() < 0) return -1;
+  chores.clear();
+  return 0;
+}
+
+constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
+                                {"lists", ChangeLists},
                                 {"home", FollowInHomes},
                                 {"folders", FollowInFolders},
                                 {"rights", DeleteRights},
@@ -148,14 +148,20 @@ constexpr ChoreStep kSteps[] = {{"lists", ChangeLists},
 }  // namespace
 
 int FollowAccounts(Place caller) {
-  return FinishAccountFiles(caller) < 0 ? -1 : DoChores(kAccountChores, kSteps, caller);
+  return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1;
+}
+
+int FinishAccounts(Place caller) {
+  const AsRoot root;
+  if (access(kAccountChores, F_OK) != 0) return 0;
+  return AccountsLock(caller) ? 0 : -1;
 }
 
 bool IsSomethingLeftOf(const std::string &name, unsigned id) {
   const auto chores = NotedChores(kAccountChores);
   const auto key = AccountKey(name);
   return !chores || !key || std::any_of(chores->begin(), chores->end(), [&](const Chore &each) {
-    return AccountKey(each[1]) == key || each[3] == std::to_string(id);
+    return (!name.empty() && AccountKey(each[1]) == key) || each[3] == std::to_string(id);
   });
 }
 

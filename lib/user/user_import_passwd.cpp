@@ -14,30 +14,30 @@ bool IsSmbHash(std::string_view text) {
 
 struct ImportedUser {
   const TEBOUSER *user;
-  StoredPassword password;
+  const char *hash, *lm, *nt;
   bool changes = false;
 };
 
-int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, ImportedUser &item) {
-  const StoredPassword &password = item.password;
-  if (!IsCryptHash(password.hash) || !IsSmbHash(password.lm) || !IsSmbHash(password.nt))
+int Import(const UsersToChange &users, ImportedUser &item) {
+  if (!IsCryptHash(item.hash) || !IsSmbHash(item.lm) || !IsSmbHash(item.nt))
     return FAIL(kErrBadParameter, "The stored password for %s is malformed", item.user->szName);
   const auto key = AccountKey(item.user->szName);
   User user;
-  if (!key || TEBOUserDbGet(db, key->c_str(), Out(user), 1) < 0) return -1;
-  item.changes = strcmp(user->szPasswd, password.hash) != 0;
-  return UpdateUser(db, secrets, key->c_str(), user.get(), &password);
+  Heap<char> texts;
+  if (!key || TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) < 0) return -1;
+  const auto shadow = ShadowToChange(users.db.get(), users.secrets.get(), key->c_str(), user->szName, texts);
+  item.changes = !shadow || strcmp(shadow->sp_pwdp, item.hash) != 0;
+  return ImportPassword(users.db.get(), users.secrets.get(), key->c_str(), user.get(), {item.hash, item.lm, item.nt});
 }
 
 int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
-  const FileLock lock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL(kErrLock, "The accounts are locked");
+  const AccountsLock lock;
+  if (!lock) return -1;
   const UsersToChange users;
   if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
   return batch.Run(
       [&](int i) {
-        if (ImportPassword(users.db.get(), users.secrets.get(), items[static_cast<size_t>(i)]) < 0)
-          batch.Refuse(i, kErrCommand);
+        if (Import(users, items[static_cast<size_t>(i)]) < 0) batch.Refuse(i, kErrCommand);
         return 0;
       },
       [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
@@ -68,7 +68,7 @@ int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, 
   if (!batch) return -1;
   std::vector<ImportedUser> items;
   for (int i = 0; i < count; i++) {
-    items.push_back({users[i], {hashes[i], lm[i], nt[i]}});
+    items.push_back({users[i], hashes[i], lm[i], nt[i]});
     if (!users[i] || !users[i]->szName || !hashes[i] || !lm[i] || !nt[i]) batch.Refuse(i, 0);
   }
   const int result = ChangeWithPlugins(

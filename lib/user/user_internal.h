@@ -24,12 +24,11 @@ using User = Owned<TEBOUSER, TEBOUserFree>;
 using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
 using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecretDbClose>;
 
-// Both databases, to be changed. No other program sets a password between its reading and its writing.
+// Both databases, to be changed by who has an AccountsLock.
 struct UsersToChange {
-  const AccountFilesLock files;
   const Owned<USER_DB, TEBOUserDbClose> db{TEBOUserDbOpen()};
   const Owned<USER_SECRET_DB, TEBOUserSecretDbClose> secrets{TEBOUserSecretDbOpen()};
-  explicit operator bool() const { return files && db && secrets; }
+  explicit operator bool() const { return db && secrets; }
 };
 
 // Refuses, recorded, what would leave no administrator whose account is valid: 0 or -1. The users are those who go, or
@@ -40,7 +39,14 @@ int JudgeAdministrators(const std::vector<std::string> &going, Place caller = He
 inline constexpr unsigned kMountedByUsers = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
 std::string HomeOf(std::string_view name);
 bool HomesAreOn();
-bool CanMoveHome(const char *oldName, const char *name);  // not into the folder of somebody else
+// Their share keeps them, also while homes are off.
+struct HomesFolder {
+  std::string path;
+  Fd folder;            // nothing: there is none,
+  bool isAway = false;  // or its disk isn't there now, it is locked, or it moves
+};
+HomesFolder FindHomes();
+bool CanMoveHome(const HomesFolder &homes, const char *oldName, const char *name);  // not into the folder of somebody else
 void UnmountFromHome(const char *name);                   // what users have mounted there is known by its path
 inline constexpr char kDeletedHome[] = "@del_users_home_";
 void RemoveDeletedHomes();
@@ -68,14 +74,28 @@ std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int
 // Adds the files of the groups with such members replaced, where there are any. 0, or -1 recorded.
 int AddGroupFiles(std::vector<NewText> &texts, PTLIBSZHASH replacements, Place caller = Here());
 
+// Gives administrators a shell and takes it from all others, by what the groups say now: for who has an AccountsLock. Nothing
+// else of their accounts changes. 0, or -1 recorded.
+int RightShells();
+// The same where plug-ins hear of it, as TEBOUserSet tells them.
+int SetShells(const std::vector<TEBOUSER *> &users);
+
 // Accounts that can't be deleted, renamed or given another uid.
 bool IsReservedUid(unsigned uid);
 
-// The SHA-512 hash of a password with a salt of its own; nothing, recorded, on failure.
-std::optional<std::string> HashPassword(const char *password, Place caller = Here());
+// A password as the files have it: what crypt() made, and Samba's two.
+struct StoredPassword {
+  std::string hash, lm, nt;
+};
+// With a salt of its own. This takes its time: who makes many accounts calls it before he locks them. Nothing, recorded, when
+// the password can't be used.
+std::optional<StoredPassword> HashPassword(const char *password, Place caller = Here());
 
-// What crypt() gives: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before it.
+// What looks like a hash: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before
+// it.
 bool IsCryptHash(std::string_view text);
+// Whether crypt() can have made it: a pass phrase may well look like a hash.
+bool IsMadeByCrypt(std::string_view text);
 // Whether the szPasswd of a changed user is a stored password: it keeps the one that there is, also when somebody has set
 // another since the caller read it.
 bool KeepsPassword(const char *given, const char *stored);
@@ -89,8 +109,9 @@ struct UserLines {
   // The one that the file has when the line is written: Samba's programs may have set another since it was read.
   bool keepsSmbPassword = false;
 };
-// With its password hashed, or with the one that it has. Nothing, recorded, when that fails or a text can't be stored.
-std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, Place caller = Here());
+// With a password of today, or with the one that it has. Nothing, recorded, when a text can't be stored.
+std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, const StoredPassword &password,
+                                              Place caller = Here());
 std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &entry, const std::string &oldSmb,
                                               Place caller = Here());
 // Samba's own lines say who is shut out now, and nothing of last days: those it learns from PAM's rules for accounts. 0, or
@@ -101,13 +122,18 @@ int EndAccountsForSamba(std::string_view shadow, Place caller = Here());
 int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEBOUSER *user, const UserLines &lines,
               Place caller = Here());
 
-// TEBOUserDbUpdate, which can also set a password as it is stored; NULL: by the user's szPasswd.
-struct StoredPassword {
-  char *hash;
-  const char *lm, *nt;
-};
+// The shadow entry of an account with its hash: the one to be written, or that of the file. Without a hash the account would
+// lose its password. Its texts may lie in the buffer.
+Heap<spwd> ShadowToChange(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const char *name,
+                          Heap<char> &texts);
+
+// TEBOUserDbInsert and TEBOUserDbUpdate with the hash of the user's szPasswd; NULL: it is made now, where that is needed.
+int InsertUser(USER_DB *db, USER_SECRET_DB *secrets, const TEBOUSER *user, const StoredPassword *hashed);
 int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, const TEBOUSER *user,
-               const StoredPassword *stored);
+               const StoredPassword *hashed);
+// Sets a password that was hashed elsewhere.
+int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, const TEBOUSER *user,
+                   const StoredPassword &password);
 
 // Behind a line of the SMB password file that keeps the password which stands there.
 inline constexpr char kKeepsPassword = '=';

@@ -28,6 +28,18 @@ bool IsCryptHash(std::string_view text) {
   return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
 }
 
-bool KeepsPassword(const char *given, const char *stored) {
-  return (strchr(given, '$') && IsCryptHash(given)) || (*stored && strcmp(given, stored) == 0);
+bool IsMadeByCrypt(std::string_view text) {
+  constexpr struct {
+    std::string_view prefix;
+    size_t length;  // of what stands behind the last "$"
+  } kMethods[] = {{"$1$", 22}, {"$5$", 43},  {"$6$", 86},    {"$y$", 43},   {"$gy$", 43},
+                  {"$7$", 43}, {"$2a$", 53}, {"$2b$", 53}, {"$2y$", 53}, {"$sha1$", 28}};
+  if (text.starts_with('!')) text.remove_prefix(1);
+  const std::string_view hash = text.substr(std::min(text.rfind('$'), text.size()));
+  const bool isMethods = std::any_of(std::begin(kMethods), std::end(kMethods), [&](const auto &method) {
+    return text.starts_with(method.prefix) && hash.size() == method.length + 1;
+  });
+  return isMethods && hash.find_first_of("=,-_") == std::string_view::npos && IsCryptHash(text);
 }
+
+bool KeepsPassword(const char *given, const char *stored) { return IsMadeByCrypt(given) || strcmp(given, stored) == 0; }

@@ -1,6 +1,5 @@
 #include "user/user_internal.h"
 
-#include <tebosdk/encoding.h>
 #include <time.h>
 
 namespace {
@@ -41,19 +40,16 @@ std::string ShadowLine(const char *name, const spwd &entry) {
                 Days(entry.sp_inact).c_str(), Days(entry.sp_expire).c_str());
 }
 
-std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, Place caller) {
-  auto hash = HashPassword(user.szPasswd, caller);
-  char nt[33];
-  if (!hash) return std::nullopt;
-  if (TLIBSmbNtEncrypt(user.szPasswd, nt, sizeof nt) < 0)
-    return FAIL_AT(caller, kErrFailure, "TLIBSmbNtEncrypt for %s failed", user.szName);
+std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, const StoredPassword &password,
+                                              Place caller) {
   const time_t now = time(nullptr);
-  entry.sp_pwdp = hash->data();
+  std::string hash = password.hash;
+  entry.sp_pwdp = hash.data();
   entry.sp_lstchg = static_cast<long>(now / 86400);
   auto lines = Lines(user, entry, caller);
   if (lines)
-    lines->smb =
-        SmbPasswdLine(user, std::string(32, 'X').c_str(), nt, Format("LCT-%08X", static_cast<unsigned>(now)).c_str());
+    lines->smb = SmbPasswdLine(user, password.lm.c_str(), password.nt.c_str(),
+                               Format("LCT-%08X", static_cast<unsigned>(now)).c_str());
   return lines;
 }
 

@@ -20,16 +20,40 @@ int Compare(TEBOUSER *user, int, void *argument) {
   return 0;
 }
 
+int FindWrong(Shells &shells, Place caller = Here()) {
+  if (TEBOGroupListMember("administrators", &shells.admins.get) == 0 &&
+      TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, Compare, &shells) >= 0)
+    return 0;
+  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to list the administrators and their shells");
+  return -1;
+}
+
 }  // namespace
+
+int RightShells() {
+  Shells shells;
+  if (FindWrong(shells) < 0) return -1;
+  if (shells.wrong.empty()) return 0;
+  const UsersToChange users;
+  if (!users) return RECORD(kErrOpen);
+  for (const auto &[name, shell] : shells.wrong) {
+    const auto key = AccountKey(name);
+    User user;
+    Heap<char> texts;
+    if (!key || TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) < 0) return -1;
+    const auto shadow = ShadowToChange(users.db.get(), users.secrets.get(), key->c_str(), user->szName, texts);
+    if (!shadow) return FAILED_BY("Failed to read the shadow line of %s", name.c_str());
+    user->szPasswd = shadow->sp_pwdp;
+    user->szShell = const_cast<char *>(shell);
+    if (UpdateUser(users.db.get(), users.secrets.get(), key->c_str(), user.get(), nullptr) < 0) return -1;
+  }
+  return TEBOUserDbDump(users.db.get(), users.secrets.get());
+}
 
 int TLIBUserRefreshShells() {
   Shells shells;
-  if (TEBOGroupListMember("administrators", &shells.admins.get) < 0)
-    return FAILED_BY("TEBOGroupListMember(administrators) failed.");
-  if (TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, Compare, &shells) < 0) return FAILED_BY("TLIBUserInfoEnum failed.");
-
+  if (FindWrong(shells) < 0) return -1;
   std::vector<User> users;
-  std::vector<char *> names;
   std::vector<TEBOUSER *> records;
   for (const auto &[name, shell] : shells.wrong) {
     User user;
@@ -38,14 +62,8 @@ int TLIBUserRefreshShells() {
       continue;
     }
     user->szShell = const_cast<char *>(shell);
-    names.push_back(user->szName);
     records.push_back(user.get());
     users.push_back(std::move(user));
   }
-  if (records.empty()) return 0;
-  Owned<std::remove_pointer_t<PTLIBCMRESULT>, TLIBCMResultFree> results(TLIBCMResultAlloc());
-  if (!results) return FAILED_BY("TLIBCMResultAlloc failed.");
-  if (TEBOUserSet(names.data(), records.data(), static_cast<int>(records.size()), Out(results)) < 0)
-    return FAILED_BY("TEBOUserSet failed.");
-  return 0;
+  return records.empty() || SetShells(records) == 0 ? 0 : FAILED_BY("Failed to change shells");
 }

@@ -15,6 +15,8 @@ constexpr gid_t kDefaultGroup = 100;
 struct Item {
   const char *oldName;  // NULL for a new one
   TEBOUSER *user;
+  std::optional<uint32_t> uid;  // of who had the old name when the call began
+  std::optional<StoredPassword> hashed;
   std::string storedName;  // of the account that is changed
   const char *expireState = nullptr;
   bool passwordChanges = false;
@@ -29,8 +31,16 @@ struct Item {
 
 class UserSet {
  public:
-  UserSet(AccountBatch &batch, char **oldNames, TEBOUSER **users) : batch_(batch) {
-    for (int i = 0; i < batch.Count(); i++) items_.push_back({oldNames[i], users[i], {}});
+  UserSet(AccountBatch &batch, char *const *oldNames, TEBOUSER *const *users, bool onlyShells)
+      : batch_(batch), onlyShells_(onlyShells) {
+    for (int i = 0; i < batch.Count(); i++) items_.push_back({oldNames[i], users[i], {}, {}, {}});
+    const KeepRecord keep;
+    const UsersToRead known;
+    for (Item &item : items_) {
+      const auto key = item.oldName && known ? AccountKey(item.oldName) : std::nullopt;
+      User user;
+      if (key && TEBOUserDbGet(known.Get(), key->c_str(), Out(user), 0) == 0) item.uid = user->uid;
+    }
   }
 
   int SetPluginArgs(PTLIBPLUGIN run, int result) const {
@@ -53,18 +63,31 @@ class UserSet {
 
   int Change() {
     const AsRoot root;
+    if (onlyShells_) {
+      const AccountsLock lock;
+      return lock ? batch_.Run([](int) { return 0; }, [] { return RightShells(); }) : -1;
+    }
     for (const Item &item : items_)
       if (item.oldName && strcmp(item.oldName, item.user->szName) != 0) UnmountFromHome(item.oldName);
+    HashPasswords();
     if (ChangeAccounts() < 0) return -1;
     if (changesBackups_) CloseBackupConnections();
     return batch_.Succeeded() ? 0 : -1;
   }
 
  private:
+  // What can't be used is refused later, with the other reasons.
+  void HashPasswords() {
+    const KeepRecord keep;
+    for (Item &item : items_) {
+      const char *const password = item.user->szPasswd ? item.user->szPasswd : "";
+      if (!item.oldName || !IsMadeByCrypt(password)) item.hashed = HashPassword(password);
+    }
+  }
+
   int ChangeAccounts() {
-    const FileLock lock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
-    if (!lock) return FAIL(kErrLock, "The accounts are locked");
-    FollowAccounts();  // what an interrupted change has left
+    const AccountsLock lock;
+    if (!lock) return -1;
     std::vector<std::string> ending;
     for (const Item &item : items_)
       if (item.oldName && TEBOUserIsExpired(item.user->expire)) ending.emplace_back(item.oldName);
@@ -105,8 +128,12 @@ class UserSet {
     changesBackups_ |= chores.size() > before;
   }
 
+  // Rights of an older account may still go by the number.
   static int TakeFreeUid(USER_DB *db, uint32_t *uid) {
-    return TEBOUserDbGetFreeUid(db, uid) == 0 ? LastIdSet(db->uid, kCurrentUid, *uid) : -1;
+    do {
+      if (TEBOUserDbGetFreeUid(db, uid) < 0 || LastIdSet(db->uid, kCurrentUid, *uid) < 0) return -1;
+    } while (IsSomethingLeftOf("", *uid));
+    return 0;
   }
 
   // The caller's record, with its texts there and not NULL.
@@ -118,6 +145,8 @@ class UserSet {
     return user;
   }
 
+  static const StoredPassword *HashOf(const Item &item) { return item.hashed ? &*item.hashed : nullptr; }
+
   int Insert(USER_DB *db, USER_SECRET_DB *secrets, Item &item) {
     TEBOUSER &user = *item.user;
     const auto key = AccountKey(user.szName);
@@ -128,8 +157,8 @@ class UserSet {
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
     const bool isGiven = user.uid != UINT32_MAX;
     if (isGiven ? !IsIdFree(db->uid, user.uid) : TakeFreeUid(db, &user.uid) < 0) return -1;
-    TEBOUSER wanted = Wanted(item);
-    if (TEBOUserDbInsert(db, secrets, &wanted) < 0) return -1;
+    const TEBOUSER wanted = Wanted(item);
+    if (InsertUser(db, secrets, &wanted, HashOf(item)) < 0) return -1;
     item.expireState = "unchanged";
     return 0;
   }
@@ -140,13 +169,14 @@ class UserSet {
     if (!key) return RECORD(kErrBadUserName);
     if (!changed_.insert(*key).second) return FAIL(kErrBadParameter, "Duplicated key:[%s]", key->c_str());
     User old;
-    if (TEBOUserDbGet(db, key->c_str(), Out(old), 1) < 0) return -1;
+    Heap<char> texts;
+    if (TEBOUserDbGet(db, key->c_str(), Out(old), 0) < 0) return -1;
+    if (item.uid && *item.uid != old->uid) return FAIL(kErrNoSuchUser, "%s is somebody else by now", old->szName);
+    const auto shadow = ShadowToChange(db, secrets, key->c_str(), old->szName, texts);
     const int hadExpired = TEBOUserIsExpired(old->expire), expires = TEBOUserIsExpired(user.expire);
     item.expireState = hadExpired == expires ? "unchanged" : expires ? "disabled" : "enabled";
-    item.passwordChanges = !user.szPasswd || !KeepsPassword(user.szPasswd, old->szPasswd);
-    if (strcasecmp(old->szName, user.szName) != 0 && IsSomethingLeftOf(user.szName)) return RECORD(kErrUserExists);
-    if (HomesAreOn() && !CanMoveHome(old->szName, user.szName))
-      return FAIL(kErrTargetExists, "There is a home folder of %s", user.szName);
+    item.passwordChanges = !user.szPasswd || !shadow || !KeepsPassword(user.szPasswd, shadow->sp_pwdp);
+    if (strcmp(old->szName, user.szName) != 0 && JudgeNewName(*old, user.szName) < 0) return -1;
 
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
     if (user.uid == UINT32_MAX) {
@@ -157,9 +187,19 @@ class UserSet {
     TEBOUSER wanted = Wanted(item);
     std::string home = HomeOf(user.szName);
     wanted.szHomeDir = home.data();
-    if (TEBOUserDbUpdate(db, secrets, key->c_str(), &wanted) < 0) return -1;
+    if (UpdateUser(db, secrets, key->c_str(), &wanted, HashOf(item)) < 0) return -1;
     item.storedName = old->szName;
+    if (item.IsRenamed()) left_.insert(old->szName);
     return 0;
+  }
+
+  // His home goes with him, or the next one of his old name would have it.
+  int JudgeNewName(const TEBOUSER &old, const char *name) {
+    if (strcasecmp(old.szName, name) != 0 && IsSomethingLeftOf(name)) return RECORD(kErrUserExists);
+    if (!homes_) homes_ = FindHomes();
+    if (homes_->isAway) return FAIL(kErrNoVolume, "The homes are not there: that of %s can't be renamed", old.szName);
+    if (left_.contains(name) || CanMoveHome(*homes_, old.szName, name)) return 0;
+    return FAIL(kErrTargetExists, "There is a home folder of %s", name);
   }
 
   void MakeHomes() {
@@ -171,13 +211,14 @@ class UserSet {
 
   AccountBatch &batch_;
   std::vector<Item> items_;
+  const bool onlyShells_;
   std::set<std::string> changed_;  // accounts by their old names
+  std::set<std::string> left_;     // names whose homes go elsewhere
+  std::optional<HomesFolder> homes_;
   bool follows_ = false, changesBackups_ = false;
 };
 
-}  // namespace
-
-int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results) {
+int ChangeUsers(char *const *oldNames, TEBOUSER *const *users, int count, PTLIBCMRESULT *results, bool onlyShells) {
   const AsRoot root;
   const auto change = [&]() -> int {
     if (INVALID(!oldNames || !users || !results || !*results || count < 0)) return -1;
@@ -186,7 +227,7 @@ int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *res
     if (!batch) return -1;
     for (int i = 0; i < count; i++)
       if (INVALID(!users[i] || !users[i]->szName || !*users[i]->szName)) return -1;
-    UserSet set(batch, oldNames, users);
+    UserSet set(batch, oldNames, users, onlyShells);
     return ChangeWithPlugins(
         "user", "user_set", [&](PTLIBPLUGIN run, int result) { return set.SetPluginArgs(run, result); },
         [&] { return set.Change(); });
@@ -196,6 +237,19 @@ int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *res
   TLIBHwevdNotify(kAccountsChanged);
   ReloadVpn();
   return result;
+}
+
+}  // namespace
+
+int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results) {
+  return ChangeUsers(oldNames, users, count, results, false);
+}
+
+int SetShells(const std::vector<TEBOUSER *> &users) {
+  std::vector<char *> names;
+  for (const TEBOUSER *user : users) names.push_back(user->szName);
+  Owned<TLIBCMRESULT, TLIBCMResultFree> results(TLIBCMResultAlloc());
+  return ChangeUsers(names.data(), users.data(), static_cast<int>(users.size()), Out(results), true);
 }
 
 int TEBOUserSetOne(const char *oldName, TEBOUSER *user, PTLIBCMRESULT *results) {

@@ -1,0 +1,110 @@
+// Who waits for somebody else holds nobody up who only looks users up.
+#include <crypt.h>
+#include <sys/wait.h>
+#include <tebosdk/group.h>
+
+#include <functional>
+
+#include "base/lock_file.h"
+#include "tests/user/accounts.h"
+
+namespace {
+
+template <class Work>
+pid_t Start(const Work &work) {
+  const pid_t process = fork();
+  if (process == 0) {
+    work();
+    _exit(0);
+  }
+  return process;
+}
+
+void Stop(pid_t process) {
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
+}
+
+// Whether ann is found while somebody is at work.
+void ExpectLookups(pid_t worker) {
+  usleep(500000);
+  TEBOUSER *user = nullptr;
+  const int result = TEBOUserGet("ann", &user);
+  Stop(worker);
+  EQUAL(result, 0);
+}
+
+int SetAdministrators(std::vector<const char *> members) {
+  members.push_back(nullptr);
+  TEBOGROUP *group = nullptr;
+  EQUAL(TEBOGroupAlloc(&group, "administrators", 101, members.data()), 0);
+  const int result = TEBOGroupSet("administrators", group);
+  TEBOGroupFree(group);
+  return result;
+}
+
+}  // namespace
+
+TEST("users are looked up while somebody who changes accounts waits for vipw") {
+  PutMachine({"ann"});
+  const Fd editor = Open("/etc/.pwd.lock", O_WRONLY | O_CREAT, 0600);
+  CHECK(SetLock(editor, F_WRLCK));
+  const auto import = [] {
+    TEBOUSER ann{};
+    ann.szName = const_cast<char *>("ann");
+    TEBOUSER *users[] = {&ann};
+    char *hash = crypt("x", "$6$x$"), none[] = "XXXXXXXXXXXXXXXXXXXXXXXXXXXXXXXX", *nones[] = {none};
+    TLIBUserImportPasswd(users, &hash, nones, nones, 1);
+  };
+  const char *const names[] = {"staff"};
+  for (const std::function<void()> &change :
+       {std::function<void()>([] { Set({{nullptr, "new"}}); }), {[] { Delete({"ann"}); }}, {import},
+        {[] { SetAdministrators({"ann"}); }}, {[&] { TEBOGroupDelete(names, 1); }},
+        {[] { TEBOGroupDescSet("staff", "x"); }}})
+    ExpectLookups(Start(change));
+}
+
+TEST("users are looked up while one is deleted who has the folder of a dead server in his home") {
+  PutMachine({"ann", "bob"});
+  PutHomes();
+  Shell("mkdir -p /volume1/homes/bob/nas");
+  Put("/usr/tebo/bin/tebomount", "#!/bin/sh\nsleep 20\nexit 1\n");
+  Put("/run/mounts",
+      "20 1 0:20 / /volume1 rw - ext4 /dev/md2 rw\n21 20 0:21 / /volume1/homes/bob/nas rw - cifs //gone/x rw\n");
+  ExpectLookups(Start([] {
+    Shell(Format("mount --bind /run/mounts /proc/%d/mountinfo", getpid()));
+    Delete({"bob"});
+  }));
+}
+
+TEST("users are looked up while a school's are made") {
+  PutMachine({"ann"});
+  ExpectLookups(Start([] {
+    std::vector<std::string> names;
+    for (int i = 0; i < 4000; i++) names.push_back("user" + std::to_string(i));
+    std::vector<Change> changes;
+    for (const std::string &name : names) changes.push_back({nullptr, name.c_str()});
+    Set(changes);
+  }));
+}
+
+// Here a plug-in takes the time between the look at the users and their change.
+TEST("what becomes of a user before he is changed or deleted stays so") {
+  PutMachine({"ann", "bob"});
+  Shell("sed -i 's,bob:/bin/sh,bob:/sbin/nologin,' /etc/passwd");
+  const auto meanwhile = [](const char *event, const std::string &command) {
+    Put(Format("/usr/libexec/%s/slow", event),
+        "#!/bin/sh\n[ $1 != --sdk-mod-ver ] || exec echo 1.0\n[ $1 != --pre ] || " + command + "\n");
+  };
+  meanwhile("user_set", "chage -E 20 bob");
+  EQUAL(SetAdministrators({"admin", "bob"}), 0);
+  EQUAL(Shell("grep ^bob: /etc/shadow | cut -d: -f8; grep ^bob: /etc/passwd | cut -d: -f7"), "20\n/bin/sh\n");
+
+  // Another one has his name by then.
+  for (const char *event : {"user_set", "user_delete"}) meanwhile(event, "sed -i s/^bob:x:1027:/bob:x:1050:/ /etc/passwd");
+  const std::string shadow = Text("/etc/shadow");
+  EQUAL(Set({{"bob", "bob"}}), "-1 1D00");
+  Shell("sed -i s/^bob:x:1050:/bob:x:1027:/ /etc/passwd");
+  EQUAL(Delete({"bob"}), "-1 1D00");
+  EQUAL(Text("/etc/shadow"), shadow);
+}
