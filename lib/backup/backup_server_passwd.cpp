@@ -80,13 +80,21 @@ std::string ChangedConf(std::string_view text, std::string_view oldName, std::st
   return changed.insert(std::min(modules, changed.size()), missing);
 }
 
+// Whose line of the secrets it is. The daemon passes over one that begins with a "#": that of somebody who is shut out.
+std::string_view OwnerOf(std::string_view line) {
+  line.remove_prefix(line.starts_with('#'));
+  const std::string_view name = AccountName(line);
+  return name.size() < line.size() ? name : "";
+}
+
 // Each account has one line: with a second one its old password would stay valid.
 std::string ChangedSecrets(std::string_view text, std::string_view oldName, std::string_view newName,
-                           const char *password) {
-  const std::string line = password ? std::string(newName) + ":" + password : "";
+                           const char *password, bool isShutOut = false) {
+  const std::string line =
+      password ? std::string(isShutOut ? "#" : "").append(newName).append(":").append(password) : "";
   const auto isOf = [&](std::string_view other) {
-    const std::string_view name = AccountName(other);
-    return name.size() < other.size() && (name == oldName || name == newName);
+    const std::string_view name = OwnerOf(other);
+    return !name.empty() && (name == oldName || name == newName);
   };
   return WithLine(text, isOf, password ? line.c_str() : nullptr);
 }
@@ -98,7 +106,16 @@ bool CanBeStored(const char *name, const char *password) {
 
 }  // namespace
 
-int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode) {
+std::optional<BackupAccount> FindBackupAccount(const char *name) {
+  const AsRoot root;
+  const std::string text = ReadFile(kSecrets).value_or("");
+  for (const std::string_view line : Split(text, "\r\n"))
+    if (const std::string_view owner = OwnerOf(line); owner == RsyncName(name))
+      return BackupAccount{std::string(line.substr(line.find(':') + 1)), line.starts_with('#')};
+  return std::nullopt;
+}
+
+int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode, bool isShutOut) {
   enum { kAdd = 1, kChange, kRemove };
   const bool hasNew = newName && password && CanBeStored(newName, password);
   if (!(mode == kAdd ? hasNew : mode == kChange ? hasNew && oldName : mode == kRemove && oldName))
@@ -112,8 +129,9 @@ int ChangeBackupAccount(const char *oldName, const char *newName, const char *pa
   if (!conf || !secrets)
     return FAIL(conf ? secrets.Code() : conf.Code(), "Failed to read %s, errno=%m", conf ? kSecrets : kConf);
   return ReplaceTogether(
-      kJournal, {{kSecrets, ChangedSecrets(secrets.text, old, now, mode == kRemove ? nullptr : password), 0600},
-                 {kConf, ChangedConf(conf.text, old, now), 0644}});
+      kJournal,
+      {{kSecrets, ChangedSecrets(secrets.text, old, now, mode == kRemove ? nullptr : password, isShutOut), 0600},
+       {kConf, ChangedConf(conf.text, old, now), 0644}});
 }
 
 // It starts nothing that is off.
@@ -132,14 +150,8 @@ int TEBONetBackupSetServerPasswd(const char *oldName, const char *newName, const
 
 int TEBONetBackupGetServerPasswd(const char *name, char *buffer, int size) {
   if (!name || !buffer || size < 0) return RECORD(kErrBadParameter);
-  const AsRoot root;
-  const std::string text = ReadFile(kSecrets).value_or("");
-  for (const std::string_view line : Split(text, "\r\n")) {
-    const std::string_view user = AccountName(line);
-    if (user != RsyncName(name) || user.size() == line.size()) continue;
-    CopyText(buffer, static_cast<size_t>(size), line.substr(user.size() + 1));
-    return 0;
-  }
+  if (const auto account = FindBackupAccount(name); account && !account->isShutOut)
+    return CopyText(buffer, static_cast<size_t>(size), account->password), 0;
   return FAIL(kErrNoSuchUser, "can not get rsync server password! ");
 }
 

@@ -2,6 +2,16 @@
 
 #include "common/failure.h"
 
+#include <optional>
+
+// An account of the backup server. Whoever is shut out keeps his password for his return.
+struct BackupAccount {
+  std::string password;
+  bool isShutOut = false;
+};
+std::optional<BackupAccount> FindBackupAccount(const char *name);  // nothing: there is none
+
 // TEBONetBackupSetServerPasswd in two steps, the second of which may have to wait for the server. 0, or -1 recorded.
-int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode);
+int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode,
+                        bool isShutOut = false);
 void CloseBackupConnections();  // of who is connected now

@@ -5,19 +5,19 @@
 #include "base/system.h"
 
 void LineChanges::Set(std::string_view name, std::optional<std::string> line) {
-  if (!name.empty())
-    for (Change &change : changes_)
-      if (change.line && AccountName(*change.line) == name) {
-        change.line = std::move(line);
-        return;
-      }
-  changes_.push_back({std::string(name), std::move(line)});
+  const auto known = name.empty() ? byName_.end() : byName_.find(std::string(name));
+  const size_t place = known == byName_.end() ? changes_.size() : known->second;
+  if (known != byName_.end()) byName_.erase(known);
+  if (line) byName_[std::string(AccountName(*line))] = place;
+  if (place < changes_.size())
+    changes_[place].line = std::move(line);
+  else
+    changes_.push_back({std::string(name), std::move(line)});
 }
 
 const std::string *LineChanges::Find(std::string_view name) const {
-  for (const Change &change : changes_)
-    if (change.line && AccountName(*change.line) == name) return &*change.line;
-  return nullptr;
+  const auto known = byName_.find(std::string(name));
+  return known == byName_.end() ? nullptr : &*changes_[known->second].line;
 }
 
 std::string LineChanges::Apply(std::string_view text) const {

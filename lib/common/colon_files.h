@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 class LineChanges {
@@ -14,7 +15,6 @@ class LineChanges {
   const std::string *Find(std::string_view name) const;
   std::string Apply(std::string_view text) const;
   bool IsEmpty() const { return changes_.empty(); }
-  void Clear() { changes_.clear(); }
 
   struct Change {
     std::string name;  // as the file spells it, "" when it has no such line
@@ -24,6 +24,7 @@ class LineChanges {
 
  private:
   std::vector<Change> changes_;
+  std::unordered_map<std::string, size_t> byName_;  // where the changed lines are, by the names that they have now
 };
 
 // What stands before the first colon.

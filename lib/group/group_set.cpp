@@ -37,7 +37,8 @@ int Change(const char *oldName, TEBOGROUP *group) {
 
   if (TEBOGroupDbSet(db.get(), old ? oldKey->c_str() : nullptr, stored.get()) < 0)
     return FAILED("TEBOGroupDbSet failed. teboerr=0x%04X", TLIBCErrGet());
-  if (gid == kAdministratorsGid) db->changes->chores.push_back(AccountChore("shells", std::string("@") + kAdministrators, ""));
+  if (gid == kAdministratorsGid)
+    db->changes->chores.push_back(AccountChore("shells", std::string("@") + kAdministrators, ""));
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;

@@ -268,14 +268,17 @@ int TEBOServiceSmbHomeSectionCreate() {
   if (!lock) return FAILED_BY("Lock smb failed.");
   StringHash pairs;
   const int found = TEBOShareRSectionGet(*kHomeSection, &pairs.get);
-  if (found != 0) return found < 0 ? -1 : 0;
-  for (const auto &[key, value] : {std::pair("comment", "home"),
-                                   {"path", "/var/services/homes/%U"},
+  // %U is the name in lower case: "Bob" didn't find his home where older versions had written that.
+  const char *const path = found > 0 ? pairs["path"] : nullptr;
+  const bool isOld = path && strcmp(path, "/var/services/homes/%U") == 0;
+  if (found != 0 && !isOld) return found < 0 ? -1 : 0;
+  for (const auto &[key, value] : {std::pair("path", "/var/services/homes/%u"),
+                                   {"comment", "home"},
                                    {"browseable", "no"},
                                    {"valid users", "%U"},
                                    {"create mode", "0777"},
                                    {"writable", "yes"},
                                    {"directory mode", "0777"}})
-    if (!pairs.Set(key, value)) return RECORD(kErrNoMemory);
+    if ((!isOld || strcmp(key, "path") == 0) && !pairs.Set(key, value)) return RECORD(kErrNoMemory);
   return TEBOShareRSectionSet(*kHomeSection, pairs.get) < 0 ? FAILED_BY("Cannot add reserved section home.") : 0;
 }

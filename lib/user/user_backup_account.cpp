@@ -18,27 +18,29 @@ std::string BackupPassword(const char *password) {
 
 }  // namespace
 
-void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, Chores &chores) {
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, bool hasEnded,
+                     Chores &chores) {
   const KeepRecord keep;
   if (!TLIBCSupportGet("netbkp")) return;
   const bool had = TEBONetBkpIsAuthUser(oldName.c_str());
   const bool has = TEBONetBkpIsAuthUser(name.c_str()) && (!password || *password);  // nobody gets in without a password
-  if ((!had && !has) || (had && has && !password && oldName == name)) return;
-  std::string entry = has && password ? BackupPassword(password) : "";
-  if (char old[0xC02]; has && had && !password && TEBONetBackupGetServerPasswd(oldName.c_str(), old, sizeof old) == 0)
-    entry = old;
+  const auto old = had ? FindBackupAccount(oldName.c_str()) : std::nullopt;
+  if (!had && !has) return;
+  if (had && has && !password && oldName == name && (!old || old->isShutOut == hasEnded)) return;
+  const std::string entry = has && password ? BackupPassword(password) : old ? old->password : "";
   // Without the password itself there is none for a user who becomes one of these.
   if (has && entry.empty())
     LOG(LOG_ERR, "Failed to set the backup account of %s", name.c_str());
   else
-    chores.push_back({"backup", had ? oldName : "", has ? name : "", entry});
+    chores.push_back({"backup", had ? oldName : "", has ? name : "", entry, hasEnded ? "ended" : ""});
 }
 
 int SetBackupAccounts(Chores &chores) {
   const KeepRecord keep;
   std::erase_if(chores, [](const Chore &each) {
+    if (each[2].empty() && !FindBackupAccount(each[1].c_str())) return true;  // there may be no such server
     const int mode = each[2].empty() ? NETBACKUP_REMOVE : each[1].empty() ? NETBACKUP_ADD : NETBACKUP_CHANGE;
-    return ChangeBackupAccount(each[1].c_str(), each[2].c_str(), each[3].c_str(), mode) == 0;
+    return ChangeBackupAccount(each[1].c_str(), each[2].c_str(), each[3].c_str(), mode, each[4] == "ended") == 0;
   });
   return 0;
 }

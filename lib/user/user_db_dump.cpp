@@ -3,16 +3,27 @@
 namespace {
 
 // A user's memberships and rights go with his name: without them a renamed administrator is none, and a later user of a
-// deleted one's name is one.
+// deleted one's name is one. Groups may also list names that are no accounts: whoever gets one is not meant.
 int AddFollowing(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
   StringHash replacements;
   Chores chores = changes.chores;
+  struct NewName {
+    std::string old, now, oldKey, nowKey;
+  };
+  std::vector<NewName> renamed;
   for (const auto &[name, line] : changes.lines[kPasswdLines].All()) {
     const std::string now(line ? AccountName(*line) : "");
-    if (name.empty() || name == now) continue;
-    const auto key = AccountKey(name);
-    if (!key || !replacements.Set(*key, now)) return -1;
-    chores.push_back(AccountChore("lists", name, now));
+    if (name == now) continue;
+    const auto oldKey = AccountKey(name), nowKey = AccountKey(now);
+    if (!oldKey || !nowKey) return -1;
+    renamed.push_back({name, now, *oldKey, *nowKey});
+  }
+  for (const NewName &each : renamed)
+    if (!each.now.empty() && !replacements.Set(each.nowKey, "")) return -1;
+  for (const NewName &each : renamed) {
+    if (each.old.empty()) continue;
+    if (!replacements.Set(each.oldKey, each.now)) return -1;
+    chores.push_back(AccountChore("lists", each.old, each.now));
   }
   if (NoteChores(texts, kAccountChores, chores) < 0) return -1;
   return TLIBCSzHashPairNum(replacements.get) == 0 ? 0 : AddGroupFiles(texts, replacements.get);

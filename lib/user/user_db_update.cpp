@@ -86,9 +86,8 @@ int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, 
   std::string hash = password.hash;
   spwd entry = *old->shadow;
   entry.sp_pwdp = hash.data();
-  const auto lines = LinesWithOldPassword(
-      *user, entry,
-      Format("%s:%u:%s:%s:%s:%s:", smb->name, smb->uid, password.lm.c_str(), password.nt.c_str(), smb->flags,
-             smb->lastChange));
+  const auto lines = LinesWithOldPassword(*user, entry,
+                                          Format("%s:%u:%s:%s:%s:%s:", smb->name, smb->uid, password.lm.c_str(),
+                                                 password.nt.c_str(), smb->flags, smb->lastChange));
   return lines ? StoreUser(db, secrets, old->entry.get(), user, *lines) : -1;
 }

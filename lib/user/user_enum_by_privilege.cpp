@@ -56,7 +56,23 @@ class AllAppUsers {
     StringList members;
     if (TEBOGroupListMember(group->szName, &members.get) < 0)
       return FAILED_BY("TEBOGroupListMember(%s) failed", group->szName);
-    return Keys({members.begin(), members.end()});
+    Names names(members.begin(), members.end());
+    if (group->authType == AUTH_LOCAL && AddByPrimaryGroup(gid, names) < 0) return std::nullopt;
+    return Keys(std::move(names));
+  }
+
+  // Whom a group has without a place in its line.
+  static int AddByPrimaryGroup(uint32_t gid, Names &names) {
+    struct Wanted {
+      uint32_t gid;
+      Names &names;
+    } wanted = {gid, names};
+    const auto add = [](TEBOUSER *user, int, void *argument) {
+      const auto &[primary, found] = *static_cast<Wanted *>(argument);
+      if (user->gid == primary) found.emplace_back(user->szName);
+      return 0;
+    };
+    return TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, add, &wanted) < 0 ? FAILED_BY("Failed to list the users") : 0;
   }
 
   static std::optional<Names> Keys(Names names) {

@@ -135,21 +135,14 @@ int ChangeShells(Chores &chores) {
   return 0;
 }
 
-constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
-                                {"lists", ChangeLists},
-                                {"home", FollowInHomes},
-                                {"folders", FollowInFolders},
-                                {"rights", DeleteRights},
-                                {"group rights", DeleteGroupRights},
-                                {"limits", RemoveLimits},
-                                {"vpn", SetVpnPrivileges},
-                                {"backup", SetBackupAccounts}};
+constexpr ChoreStep kSteps[] = {
+    {"shells", ChangeShells},     {"lists", ChangeLists},    {"home", FollowInHomes},
+    {"folders", FollowInFolders}, {"rights", DeleteRights},  {"group rights", DeleteGroupRights},
+    {"limits", RemoveLimits},     {"vpn", SetVpnPrivileges}, {"backup", SetBackupAccounts}};
 
 }  // namespace
 
-int FollowAccounts(Place caller) {
-  return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1;
-}
+int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
 
 int FinishAccounts(Place caller) {
   const AsRoot root;

@@ -46,14 +46,17 @@ struct HomesFolder {
   bool isAway = false;  // or its disk isn't there now, it is locked, or it moves
 };
 HomesFolder FindHomes();
-bool CanMoveHome(const HomesFolder &homes, const char *oldName, const char *name);  // not into the folder of somebody else
-void UnmountFromHome(const char *name);                   // what users have mounted there is known by its path
+bool CanMoveHome(const HomesFolder &homes, const char *oldName,
+                 const char *name);      // not into the folder of somebody else
+void UnmountFromHome(const char *name);  // what users have mounted there is known by its path
 inline constexpr char kDeletedHome[] = "@del_users_home_";
 void RemoveDeletedHomes();
 
 // ---- What programs beside this library keep of accounts ----
-// Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays.
-void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, Chores &chores);
+// Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays, also
+// while the user's account has ended.
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, bool hasEnded,
+                     Chores &chores);
 int SetBackupAccounts(Chores &chores);
 int SetVpnPrivileges(Chores &chores);
 bool HasVpn();
@@ -148,10 +151,13 @@ class SmbPasswdChange {
   std::vector<Patch> patches;
 
  private:
+  void FindLines();
   bool Plan(const LineChanges &changes);
   std::optional<off_t> FreeLine(size_t length);
 
   Fd file_;
   std::string text_;
+  std::unordered_map<std::string, std::vector<size_t>> lines_;  // where the lines of an account begin
+  std::unordered_map<size_t, std::vector<size_t>> blanks_;      // and those of a length that say nothing
   bool ready_ = false, isCacheCurrent_ = false;
 };

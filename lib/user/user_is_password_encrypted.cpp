@@ -32,7 +32,7 @@ bool IsMadeByCrypt(std::string_view text) {
   constexpr struct {
     std::string_view prefix;
     size_t length;  // of what stands behind the last "$"
-  } kMethods[] = {{"$1$", 22}, {"$5$", 43},  {"$6$", 86},    {"$y$", 43},   {"$gy$", 43},
+  } kMethods[] = {{"$1$", 22}, {"$5$", 43},  {"$6$", 86},  {"$y$", 43},  {"$gy$", 43},
                   {"$7$", 43}, {"$2a$", 53}, {"$2b$", 53}, {"$2y$", 53}, {"$sha1$", 28}};
   if (text.starts_with('!')) text.remove_prefix(1);
   const std::string_view hash = text.substr(std::min(text.rfind('$'), text.size()));

@@ -124,7 +124,7 @@ class UserSet {
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
     const size_t before = chores.size();
-    FollowInBackups(item.storedName, name, item.NewPassword(), chores);
+    FollowInBackups(item.storedName, name, item.NewPassword(), TEBOUserIsExpired(item.user->expire), chores);
     changesBackups_ |= chores.size() > before;
   }
 

@@ -27,16 +27,11 @@ Fd LockForSamba() {
 // A line that says nothing, and that a new account of this length can take later.
 std::string Blank(size_t length) { return '#' + std::string(length - 1, ' '); }
 
-// Where the lines of an account begin. Samba takes the first one, and its name in any case.
-std::vector<size_t> LinesOf(std::string_view text, std::string_view name) {
-  std::vector<size_t> lines;
-  for (size_t at = 0, end; at < text.size() && !name.empty(); at = end + 1) {
-    end = std::min(text.find('\n', at), text.size());
-    if (end - at > name.size() && text[at + name.size()] == ':' &&
-        strncasecmp(text.data() + at, name.data(), name.size()) == 0)
-      lines.push_back(at);
-  }
-  return lines;
+// Samba finds a name in any case.
+std::string Lower(std::string_view name) {
+  std::string lower(name);
+  for (char &letter : lower) letter = static_cast<char>(tolower(static_cast<unsigned char>(letter)));
+  return lower;
 }
 
 // A line with the password of another one.
@@ -64,44 +59,57 @@ SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Pl
   if (!ready_) FAIL_AT(caller, kErrWrite, "Failed to change %s, errno=%m", kSmbPasswd);
 }
 
+void SmbPasswdChange::FindLines() {
+  for (size_t at = 0, end; at < text_.size(); at = end + 1) {
+    end = std::min(text_.find('\n', at), text_.size());
+    const std::string_view line = std::string_view(text_).substr(at, end - at);
+    const size_t colon = line.find(':');
+    if (colon != std::string_view::npos)
+      lines_[Lower(line.substr(0, colon))].push_back(at);
+    else if (line == Blank(std::max<size_t>(line.size(), 1)))
+      blanks_[line.size()].push_back(at);
+  }
+}
+
 // Where a line of this length can be written, lengthening the file where there is no such place.
 std::optional<off_t> SmbPasswdChange::FreeLine(size_t length) {
-  const std::string blank = Blank(length);
-  for (size_t at = 0; (at = text_.find(blank + '\n', at)) != std::string::npos; at++) {
-    if (at > 0 && text_[at - 1] != '\n') continue;
-    text_[at] = '!';  // taken
+  if (auto &blanks = blanks_[length]; !blanks.empty()) {
+    const size_t at = blanks.back();
+    blanks.pop_back();
     return static_cast<off_t>(at);
   }
   const size_t end = text_.size();
-  const std::string more = (text_.empty() || text_.ends_with('\n') ? "" : "\n") + blank + '\n';
+  const std::string more = (text_.empty() || text_.ends_with('\n') ? "" : "\n") + Blank(length) + '\n';
   if (pwrite(file_.Get(), more.data(), more.size(), static_cast<off_t>(end)) != static_cast<ssize_t>(more.size())) {
     if (ftruncate(file_.Get(), static_cast<off_t>(end)) != 0)
       LOG(LOG_ERR, "Failed to shorten %s, errno=%m", kSmbPasswd);
     return std::nullopt;
   }
   text_ += more;
-  const size_t at = text_.size() - length - 1;
-  text_[at] = '!';
-  return static_cast<off_t>(at);
+  return static_cast<off_t>(text_.size() - length - 1);
 }
 
 bool SmbPasswdChange::Plan(const LineChanges &changes) {
+  FindLines();
   std::unordered_set<size_t> patched;
   for (const LineChanges::Change &change : changes.All()) {
     std::string line = change.line.value_or("");
+    const auto old = lines_.find(Lower(change.name));
     if (line.ends_with(kKeepsPassword)) {
       line.pop_back();
-      if (const auto old = LinesOf(text_, change.name); !old.empty())
-        line = WithPasswordOf(std::string_view(text_).substr(old[0], text_.find('\n', old[0]) - old[0]), line);
+      if (old != lines_.end()) {
+        const size_t at = old->second.front();  // Samba takes the first one
+        line = WithPasswordOf(std::string_view(text_).substr(at, text_.find('\n', at) - at), line);
+      }
     }
     bool isPlaced = !change.line;
     // Also those that an older account of the new name has left: its password would count.
-    for (const std::string_view name : {std::string_view(change.name), AccountName(line)})
-      for (const size_t at : LinesOf(text_, name)) {
+    for (const auto &lines : {old, lines_.find(Lower(AccountName(line)))})
+      for (const size_t at : lines == lines_.end() ? std::vector<size_t>() : lines->second) {
         if (!patched.insert(at).second) continue;
-        const std::string old = text_.substr(at, text_.find('\n', at) - at);
-        const bool fits = !isPlaced && line.size() == old.size();
-        patches.push_back({kSmbPasswd, static_cast<off_t>(at), old, fits ? line : Blank(old.size())});
+        const std::string before = text_.substr(at, text_.find('\n', at) - at);
+        const bool fits = !isPlaced && line.size() == before.size();
+        patches.push_back({kSmbPasswd, static_cast<off_t>(at), before, fits ? line : Blank(before.size())});
         isPlaced |= fits;
       }
     if (isPlaced) continue;

@@ -25,7 +25,8 @@ int StoreUser(USER_DB *db, USER_SECRET_DB *secrets, const passwd *old, const TEB
   if (kUserCaches.MarkChanged(db) < 0 || kUserSecretCaches.MarkChanged(secrets) < 0 ||
       ChangeCaches(changes, caller) < 0)
     return -1;
-  ChangeNameList(changes, db->name, db->uid);
+  if (!old || !user || strcmp(old->pw_name, user->szName) != 0 || old->pw_uid != user->uid)
+    ChangeNameList(changes, db->name, db->uid);
 
   const std::string_view name = old ? old->pw_name : "";
   const auto becomes = [&](const std::string &line) { return user ? std::optional(line) : std::nullopt; };

@@ -50,6 +50,9 @@ TEST("an account of the backup server gets in with its password, and nobody else
   for (const char *bad : {"ann b", "*", "@users", "a\\"})
     EQUAL(TEBONetBackupSetServerPasswd(nullptr, bad, "1", NETBACKUP_ADD), -1);
   CHECK(GetsIn("root", "again") && !GetsIn("ann", "2"));
+  Shell("sed -i s/^root/#root/ /etc/rsyncd.secrets");  // his account has ended
+  CHECK(!GetsIn("root", "again") && !GetsIn("#root", "again"));
+  EQUAL(TEBONetBackupGetServerPasswd("root", password, sizeof password), -1);
   Shell("kill $(cat /run/rsyncd.pid)");
 }
 

@@ -34,7 +34,7 @@ TEST("homes are switched on, move with their share, and are switched off") {
   EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/*"), "admin 700\nann 700\nbob 700\n");
   EQUAL(Told("--pre", "ACTION AUTH RESULT"), "RESULT=-1 TEBO_AUTH_TYPE=local TEBO_HOME_ACTION=enable ");
   EQUAL(Told("--post", "ACTION RESULT"), "RESULT=0 TEBO_HOME_ACTION=enable ");
-  CHECK(Text("/usr/tebo/etc/smb.conf").find("/var/services/homes/%U") != std::string::npos);
+  CHECK(Text("/usr/tebo/etc/smb.conf").find("/var/services/homes/%u") != std::string::npos);
   const uint32_t admin = 1024, guest = 1025;
   EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, &admin), 1);
   EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, &guest), 0);
@@ -55,7 +55,7 @@ TEST("homes are switched on, move with their share, and are switched off") {
   EQUAL(Target(kHomes), "/volumeUSB2/usbshare/homes\n");  // local users go on
   EQUAL(TLIBServiceHomeDisablePure(AUTH_LOCAL), 1);
   EQUAL(Target(kHomes), "/volume1/@fake_home_link\n");
-  EQUAL(Text("/usr/tebo/etc/smb.conf").find("%U"), std::string::npos);
+  EQUAL(Text("/usr/tebo/etc/smb.conf").find("%u"), std::string::npos);
   EQUAL(Text("/volumeUSB2/usbshare/homes/ann/letter"), "dear");
   EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 0);
 
@@ -144,15 +144,21 @@ TEST("homes of a directory's users stand where the name service looks for them")
 TEST("a client of the file server finds his own home, and nobody else's") {
   PutVolumes();
   StartFileServer();
-  EQUAL(Set({{nullptr, "eve"}, {nullptr, "dan"}}), "0 0000 0000");
+  const char *const names[] = {"eve", "Dan", "Jörg", "Bob Smith"};
+  for (const char *name : names) EQUAL(Set({{nullptr, name}}), "0 0000");
+  Put("/usr/tebo/etc/smb.conf", Text("/usr/tebo/etc/smb.conf") +
+                                    "[home]\n\tpath = /var/services/homes/%U\n\tvalid users = %U\n\twritable = yes\n");
   EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
-  const auto client = [](const char *share, const char *user, const char *command) {
-    return Shell(Format("smbclient -s /usr/tebo/etc/smb.conf '//127.0.0.1/%s' -U %s%%secret -c '%s' 2>&1 || :", share,
-                        user, command));
+  const auto client = [](const char *share, const std::string &user, const char *command) {
+    return Shell(Format("smbclient -s /usr/tebo/etc/smb.conf '//127.0.0.1/%s' -U '%s%%secret' -c '%s' 2>&1 || :", share,
+                        user.c_str(), command));
   };
-  client("home", "eve", "put /etc/hostname letter");
-  EQUAL(Shell("stat -c %U /var/services/homes/*/letter"), "eve\n");
-  CHECK(client("home", "eve", "ls").find("letter") != std::string::npos);
-  CHECK(client("home", "dan", "ls").find("letter") == std::string::npos);
-  CHECK(client("homes$", "dan", "ls").find("ACCESS_DENIED") != std::string::npos);
+  for (const char *name : names) {
+    client("home", name, "put /etc/hostname letter");
+    EQUAL(Shell("stat -c %U /var/services/homes/*/letter"), name + std::string("\n"));
+    CHECK(client("home", name, "ls").find("letter") != std::string::npos);
+    CHECK(client("home", "ann", "ls").find("letter") == std::string::npos);
+    CHECK(client("homes$", name, "ls").find("ACCESS_DENIED") != std::string::npos);
+    Shell("rm /var/services/homes/*/letter");
+  }
 }

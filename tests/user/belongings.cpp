@@ -53,9 +53,16 @@ TEST("the backup server's accounts follow the users of their names") {
   EQUAL(TEBOUserGet("rsync", &user), 0);
   EQUAL(Set({{"rsync", "rsync", user->szPasswd}}), "0 0000");
   EQUAL(Text("/etc/rsyncd.secrets"), secrets);
-  TEBOUserFree(user);
   EQUAL(Set({{"rsync", "rsync", "another"}}), "0 0000");
   CHECK(Text("/etc/rsyncd.secrets") != secrets);
+  // While his account has ended, the server passes over his line.
+  const std::string open = Text("/etc/rsyncd.secrets");
+  EQUAL(TEBOUserGet("rsync", &user), 0);
+  for (const int lastDay : {20, 21, -1, 0x7FFF}) {
+    EQUAL(Set({{"rsync", "rsync", user->szPasswd, lastDay}}), "0 0000");
+    EQUAL(Text("/etc/rsyncd.secrets"), (lastDay == 20 || lastDay == 21 ? "#" : "") + open);
+  }
+  TEBOUserFree(user);
   EQUAL(Set({{"rsync", "ralph", "another"}}), "0 0000");
   EQUAL(BackupAccounts(), "");
   EQUAL(Set({{"ralph", "rsync", "another"}}), "0 0000");

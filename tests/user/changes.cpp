@@ -229,3 +229,13 @@ TEST("users that eight processes create at once are all there, each with a uid o
         Format("%d\n%d\n", made, made));
   CHECK(made > 300);
 }
+
+TEST("who gets a name has no place in a group that somebody of that name has left") {
+  PutMachine({"ann", "bob", "carl"});
+  PutHomes();
+  Shell("mkdir /volume1/homes/ann /volume1/homes/bob /volume1/homes/carl");
+  Put("/etc/group", "users:x:100:\nadministrators:x:101:admin,Ghost,eve,dan\nstaff:x:65537:bob,dan,carl\n");
+  EQUAL(Set({{nullptr, "ghost"}, {"carl", "dan"}, {"bob", "carl"}, {"ann", "BOB"}}), "0 0000 0000 0000 0000");
+  EQUAL(Shell("tail -n 2 /etc/group"), "administrators:x:101:admin,eve\nstaff:x:65537:carl,dan\n");
+  EQUAL(Shell("stat -c '%n %i' /volume1/homes/* | wc -l; ls /volume1/homes | tr '\\n' ' '"), "4\nBOB carl dan ghost ");
+}

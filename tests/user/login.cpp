@@ -64,3 +64,31 @@ TEST("a user logs in with his password, and not when he has another, none, an en
   EQUAL(connections("0\n"), "0\n");
   EQUAL(logins(renamed, "again"), "");
 }
+
+TEST("whatever password is set without a complaint opens everything") {
+  PutMachine({});
+  Put("/etc/pam.d/nas", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
+  StartFileServer();
+  EQUAL(Set({{nullptr, "ann"}}), "0 0000");
+  std::string longest, longer;
+  for (int i = 0; i < 127; i++) longest += i % 2 ? "ö" : "x";
+  longer = longest + "x";
+  const struct {
+    const char *password;
+    bool isTaken;
+  } cases[] = {{"$Summer$2026$my-new-long-pass-phrase_for_home", true},
+               {"$6$Summer$2026$my/new/long/pass/phrase", true},
+               {longest.c_str(), true},
+               {longer.c_str(), false}};
+  for (const auto &[password, isTaken] : cases) {
+    EQUAL(Set({{"ann", "ann", password}}), isTaken ? "0 0000" : "-1 0D00");
+    EQUAL(CanLogIn("pam", "ann", password), isTaken);
+    EQUAL(CanLogIn("smb", "ann", password), isTaken);
+  }
+  // A field without a hash says nothing about Samba's password.
+  const std::string smb = "/usr/tebo/etc/private/smbpasswd";
+  Shell("sed -i 's/^ann:[^:]*/ann:/' /etc/shadow");
+  const std::string before = Text(smb);
+  EQUAL(Set({{"ann", "ann", ""}}), "0 0000");
+  EQUAL(Text(smb), before);
+}

@@ -60,7 +60,10 @@ TEST("a password that can't be read now is not changed to none") {
   PutMachine({"ann"});
   const std::string before = StoredHash("ann");
   Put("/etc/nsswitch.conf", "passwd: files\ngroup: files\nshadow: nobody_knows\n");
-  EQUAL(Set({{"ann", "ann", "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345", 30000}}), "0 0000");
+  EQUAL(
+      Set({{"ann", "ann",
+            "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345", 30000}}),
+      "0 0000");
   EQUAL(StoredHash("ann"), before);
   // Nor where somebody keeps the cache of the hashes from being made.
   Shell("rm -f /tmp/.db.user.hash.9366 /tmp/.db.user.smb.9366; mkdir /tmp/.db.user.hash.9366");
@@ -74,7 +77,10 @@ TEST("a password that is set while the account is changed stays") {
   PutMachine({"ann"});
   const pid_t other = fork();
   if (other == 0) {
-    for (int i = 0; i < 40; i++) Set({{"ann", "ann", "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345", 30000 + i}});
+    for (int i = 0; i < 40; i++)
+      Set({{"ann", "ann",
+            "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345",
+            30000 + i}});
     _exit(0);
   }
   int lost = 0;
@@ -94,7 +100,8 @@ TEST(
     "a password that Samba sets while the account is changed stays, and one is set in the file that Samba has made "
     "anew") {
   PutMachine({"ann", "bob"});
-  const char *const kept = "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345";
+  const char *const kept =
+      "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345";
   EQUAL(Set({{"ann", "ann", kept, 30000}}), "0 0000");
   const size_t hash = Text(kSmbPasswords).find("AAAA", Text(kSmbPasswords).find("\nann:"));
   pid_t samba = ChangeAsSamba([&](int file) { CHECK(pwrite(file, "BBBB", 4, static_cast<off_t>(hash)) == 4); });

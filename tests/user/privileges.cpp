@@ -62,7 +62,7 @@ TEST("setting a user's applications denies him the others, and none leaves him h
 TEST("users are listed by what they may use, as the rules of users, groups and everybody say") {
   PutStaff();
   Shell(
-      "for i in 1 2 3 4; do echo \"carl$i:x:$((1100 + i)):100::/:/bin/sh\" >> /etc/passwd;"
+      "for i in 1 2 3 4; do echo \"carl$i:x:$((1100 + i)):$((i == 4 ? 65540 : 100))::/:/bin/sh\" >> /etc/passwd;"
       " echo \"carl$i:*:1::::::\" >> /etc/shadow; done");
   const struct {
     std::vector<std::string> rules;
@@ -72,9 +72,9 @@ TEST("users are listed by what they may use, as the rules of users, groups and e
       {{"0 1027 FTP +0.0.0.0", "2 0 FTP -0.0.0.0"}, "0 ", "6 ann bob carl1 carl2 carl3 carl4"},
       {{"0 1027 FTP -0.0.0.0", "2 0 FTP +0.0.0.0"}, "5 ann carl1 carl2 carl3 carl4", "1 bob"},
       {{"0 1026 FTP -0.0.0.0", "1 65540 FTP +0.0.0.0", "0 1027 Web +0.0.0.0"},
-       "0 ",
-       "6 ann bob carl1 carl2 carl3 carl4"},
-      {{"1 65540 FTP +0.0.0.0"}, "1 ann", "5 bob carl1 carl2 carl3 carl4"},
+       "1 carl4",
+       "5 ann bob carl1 carl2 carl3"},
+      {{"1 65540 FTP +0.0.0.0"}, "2 ann carl4", "4 bob carl1 carl2 carl3"},
       {{"1 100 FTP +0.0.0.0"}, "6 ann bob carl1 carl2 carl3 carl4", "0 "},
   };
   for (const auto &each : cases) {

@@ -57,10 +57,14 @@ TEST("users are looked up while somebody who changes accounts waits for vipw") {
     TLIBUserImportPasswd(users, &hash, nones, nones, 1);
   };
   const char *const names[] = {"staff"};
-  for (const std::function<void()> &change :
-       {std::function<void()>([] { Set({{nullptr, "new"}}); }), {[] { Delete({"ann"}); }}, {import},
-        {[] { SetAdministrators({"ann"}); }}, {[&] { TEBOGroupDelete(names, 1); }},
-        {[] { TEBOGroupDescSet("staff", "x"); }}})
+  for (const std::function<void()> &change : {std::function<void()>([] {
+                                                Set({{nullptr, "new"}});
+                                              }),
+                                              {[] { Delete({"ann"}); }},
+                                              {import},
+                                              {[] { SetAdministrators({"ann"}); }},
+                                              {[&] { TEBOGroupDelete(names, 1); }},
+                                              {[] { TEBOGroupDescSet("staff", "x"); }}})
     ExpectLookups(Start(change));
 }
 
@@ -101,7 +105,8 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
   EQUAL(Shell("grep ^bob: /etc/shadow | cut -d: -f8; grep ^bob: /etc/passwd | cut -d: -f7"), "20\n/bin/sh\n");
 
   // Another one has his name by then.
-  for (const char *event : {"user_set", "user_delete"}) meanwhile(event, "sed -i s/^bob:x:1027:/bob:x:1050:/ /etc/passwd");
+  for (const char *event : {"user_set", "user_delete"})
+    meanwhile(event, "sed -i s/^bob:x:1027:/bob:x:1050:/ /etc/passwd");
   const std::string shadow = Text("/etc/shadow");
   EQUAL(Set({{"bob", "bob"}}), "-1 1D00");
   Shell("sed -i s/^bob:x:1050:/bob:x:1027:/ /etc/passwd");
