@@ -8,6 +8,7 @@
 #include <tebosdk/share.h>
 
 #include "common/draft.h"
+#include "common/move_place.h"
 #include "common/tree.h"
 
 namespace {
@@ -107,6 +108,45 @@ class Comparison {
   bool renews_, toFat_;
 };
 
+constexpr TEBO_EA_INDEX kNoIndex = {};
+
+// A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
+// old one, where only root makes any and no share can have it, and tells the inode of the copy and the folder's mode.
+struct Leaving {
+  std::string path;
+  unsigned long long copy;
+  mode_t mode;
+};
+
+unsigned long long InodeOf(const struct stat &status) { return status.st_ino; }
+
+std::string LeavingPrefix(const std::string &folder) {
+  const size_t name = folder.rfind('/') + 1;
+  return folder.substr(0, name) + "@leaving_" + folder.substr(name) + '.';
+}
+
+std::optional<Leaving> FindLeaving(const std::string &folder) {
+  const std::string prefix = LeavingPrefix(folder);
+  const size_t name = prefix.rfind('/') + 1;
+  const Fd above = Open(prefix.substr(0, name).c_str(), O_RDONLY | O_DIRECTORY);
+  const auto entries = above ? ListFolder(above.Get()) : std::nullopt;
+  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
+    Leaving found = {prefix.substr(0, name) + entry.name, 0, 0};
+    int end = 0;
+    if (found.path.starts_with(prefix) &&
+        sscanf(found.path.c_str() + prefix.size(), "%llu.%o%n", &found.copy, &found.mode, &end) == 2 &&
+        prefix.size() + static_cast<size_t>(end) == found.path.size())
+      return found;
+  }
+  return std::nullopt;
+}
+
+void GiveNameBack(const Leaving &leaving, const std::string &folder) {
+  const KeepRecord keep;
+  chmod(leaving.path.c_str(), leaving.mode);
+  PutBack(leaving.path, folder);
+}
+
 }  // namespace
 
 bool CarryRest(const std::string &folder, const std::string &copy, bool renews) {
@@ -115,27 +155,45 @@ bool CarryRest(const std::string &folder, const std::string &copy, bool renews) 
 
 void PutBack(const std::string &aside, const std::string &path) {
   const KeepRecord keep;
-  constexpr TEBO_EA_INDEX kNone = {};
   if (RenameToNew(AT_FDCWD, aside, AT_FDCWD, path) == 0)
-    TEBOEARename(aside.c_str(), path.c_str(), -1, &kNone);
+    TEBOEARename(aside.c_str(), path.c_str(), -1, &kNoIndex);
   else
     LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
 }
 
 int Retire(const std::string &folder, const std::string &copy) {
+  struct stat status, target;
+  const bool isMissing = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;
+  if (isMissing && !IsRetiring(folder, copy)) return FinishCopy(copy), 0;  // the copy is all there is
+  auto leaving = FindLeaving(folder);                                      // of somebody who was cut off
+  if (!isMissing) {
+    if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
+    leaving = Leaving{LeavingPrefix(folder) + Format("%llu.%o", InodeOf(target), status.st_mode & 07777),
+                      InodeOf(target), status.st_mode & 07777};
+    if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving->path) != 0) {
+      LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving->path.c_str());
+      return CarryRest(folder, copy, true) ? FinishCopy(copy), 0 : -1;
+    }
+    TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
+  }
+  chmod(leaving->path.c_str(), 0);  // nor can those make files there who have it open
+  if (!CarryRest(leaving->path, copy, true))
+    return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+  FinishCopy(copy);
+  // What is half deleted must never come back.
+  const KeepRecord keep;
+  char trash[PATH_MAX];
+  if (TEBOShareMove2Tmp(leaving->path.c_str(), trash, sizeof trash) == 0 && RemoveTree(trash) == 0)
+    TEBOEARemove(trash, -1, nullptr);
+  return 0;
+}
+
+bool IsRetiring(const std::string &folder, const std::string &copy) {
   struct stat status;
-  if (lstat(folder.c_str(), &status) != 0 && errno == ENOENT) return 0;  // the copy is all there is
-  char aside[PATH_MAX];
-  if (TEBOShareMove2Tmp(folder.c_str(), aside, sizeof aside) < 0) {
-    FAILED("Move %s to @tmp failed. teboerr=0x%04x", folder.c_str(), TLIBCErrGet());
-    return CarryRest(folder, copy, true) ? 0 : -1;
-  }
-  chmod(aside, 0);  // nor can those make files there who have it open
-  if (CarryRest(aside, copy, true)) {
-    const KeepRecord keep;
-    if (RemoveTree(aside) == 0) TEBOEARemove(aside, -1, nullptr);
-    return 0;
-  }
-  chmod(aside, status.st_mode & 07777);
-  return PutBack(aside, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+  const auto leaving = FindLeaving(folder);
+  return leaving && stat(copy.c_str(), &status) == 0 && InodeOf(status) == leaving->copy;
+}
+
+void TakeBack(const std::string &folder) {
+  if (const auto leaving = FindLeaving(folder)) GiveNameBack(*leaving, folder);
 }

@@ -13,5 +13,10 @@ bool CarryRest(const std::string &folder, const std::string &copy, bool renews =
 // recorded, and the folder is back, for its copy is not whole.
 int Retire(const std::string &folder, const std::string &copy);
 
-// Gives a folder that TEBOShareMove2Tmp has set aside its name again.
+// Where a folder is missing: whether somebody was cut off in between, when the copy had not all of it yet. Then Retire brings the
+// rest along. TakeBack gives the folder its name again, where the copy doesn't count.
+bool IsRetiring(const std::string &folder, const std::string &copy);
+void TakeBack(const std::string &folder);
+
+// Gives a folder that was set aside its name again.
 void PutBack(const std::string &aside, const std::string &path);

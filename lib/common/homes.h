@@ -9,6 +9,7 @@
 inline constexpr char kLocalHomes[] = "/var/services/homes", kDirectoryHomes[] = "/var/services/dirhomes";
 // Is there while the share with homes moves, and until what a cut-off move has left is put in order.
 inline constexpr char kHomesMove[] = "/var/services/.homes-move";
+inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where these links lead while homes are off
 
 // Held as long as homes move to another volume, which may take hours, and by whoever renames or deletes accounts: what follows
 // them there would be missed by the copy, and the next user of a name would have somebody's files.

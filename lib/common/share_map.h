@@ -6,6 +6,7 @@
 
 #include "common/containers.h"
 
+inline constexpr char kShareDb[] = "/usr/tebo/etc/teboshare.db";  // those that are there
 inline constexpr char kShareMap[] = "/usr/tebo/etc/share_right.map";
 
 struct MappedShare {

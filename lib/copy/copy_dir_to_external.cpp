@@ -5,6 +5,7 @@
 
 #include "base/change.h"
 #include "common/carry_rest.h"
+#include "common/move_place.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -29,16 +30,21 @@ int CopyToStaging(const CopyJob &copy, const std::string &source, const std::str
   return RECORD(kErrCopy);
 }
 
-int MoveIntoPlace(const std::string &staging, const std::string &target, int copied) {
+int MoveIntoPlace(const std::string &source, const std::string &staging, const std::string &target, int copied) {
   const Spot from = Named(staging), to = Named(target);
   struct stat wanted, found;  // others may write beside the copy
   if (fstat(copied, &wanted) != 0 || !from.Stat(&found) || found.st_ino != wanted.st_ino ||
       found.st_dev != wanted.st_dev)
     return FAIL(kErrMove, "%s is no longer what was copied there", staging.c_str());
-  if (Clear(target) < 0) return -1;
-  if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0)
-    return FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
-                target.c_str(), errno);
+  std::string aside;
+  if (MakeWay(target, source, &aside) < 0) return RECORD(kErrUnlink);
+  MarkCopy(staging, source);
+  if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0) {
+    FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
+         target.c_str(), errno);
+    if (!aside.empty()) PutBack(aside, target);
+    return -1;
+  }
   constexpr TEBO_EA_INDEX kNone = {};
   TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone);
   // The old folder may go only when the new one is on the disk.
@@ -61,9 +67,11 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   struct stat from, to;
   if (stat(oldPath, &from) == 0 && stat(newPath, &to) == 0 && from.st_dev == to.st_dev && from.st_ino == to.st_ino)
     return 0;  // it is there already
+  if (!IsOnVolume(target)) return FAIL(kErrBadPath, "%s is on no volume", newPath);
 
   const ChangeLock lock(target, 0);
   if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
+  if (JudgeMove(oldPath, target) < 0) return -1;
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
   TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
@@ -77,10 +85,12 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
                   TLIBCErrGet());
   }
   if (tree.cancelled) return Discard(staging), 0;
-  if (MoveIntoPlace(staging, target, tree.to.Top()) < 0) {
+  if (MoveIntoPlace(oldPath, staging, target, tree.to.Top()) < 0) {
     Discard(staging);
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
-  return keepOld ? 0 : Retire(oldPath, target);
+  if (!keepOld) return Retire(oldPath, target);
+  FinishCopy(target);
+  return 0;
 }

@@ -16,8 +16,7 @@ inline constexpr HomeKind kHomeKinds[] = {{AUTH_LOCAL, "userHomeEnable", "local"
 const HomeKind *HomeKindOf(int authType);  // NULL: no such kind
 bool IsHomeKindOn(const HomeKind &kind);
 
-inline constexpr char kRemoteHomes[] = "remote_userhome";       // the setting that names their share
-inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where the links lead while homes are off
+inline constexpr char kRemoteHomes[] = "remote_userhome";  // the setting that names their share
 
 // Homes whose move was cut off are where their link leads again.
 void FinishMoveOfHomes();

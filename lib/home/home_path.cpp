@@ -64,13 +64,17 @@ int HaveSite(const std::string &home, uid_t uid, gid_t gid, Place caller = Here(
            -1;
   const KeepRecord record;
   const int server = TEBOACLAceNameToID(TEBOACL_KIND_SERVICE, "http");
-  if (server < 0 || !TEBOACLIsSupport(site.c_str(), -1, 2)) return 0;
+  // The user may have put a link there, which would open any folder behind it to the web server.
+  const Fd folder = Open(site.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  if (server < 0 || !folder) return 0;
+  const std::string opened = Format("/proc/self/fd/%d", folder.Get());
+  if (!TEBOACLIsSupport(opened.c_str(), -1, 2)) return 0;
   const TEBOACLENTRY entry = Allow(TEBOACL_KIND_SERVICE, static_cast<unsigned>(server), 0x74);
-  const Heap<TEBOACLENTRY> present(TEBOACLGet(site.c_str(), -1, 1));
+  const Heap<TEBOACLENTRY> present(TEBOACLGet(opened.c_str(), -1, 1));
   if (present && present->kind == entry.kind && present->id == entry.id && present->permissions == entry.permissions &&
       present->allow == entry.allow)
     return 0;
-  return TEBOACLAdd(site.c_str(), &entry) < 0 || TEBOACLArchiveEnable(site.c_str(), -1, 1) < 0
+  return TEBOACLAdd(opened.c_str(), &entry) < 0 || TEBOACLArchiveEnable(opened.c_str(), -1, 1) < 0
              ? FAIL_AT(caller, kErrNoAcl, "TEBOACLAdd(%s) failed", site.c_str())
              : 0;
 }
@@ -155,6 +159,8 @@ int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller) {
     if (home) fchmod(home.Get(), wanted);
     // Root's empty folder is one that somebody had no time to give away.
     if (status.st_uid == uid || status.st_uid != 0 || rmdir(path) != 0) return 0;
+  } else if (exists && S_ISLNK(status.st_mode) && status.st_uid == 0 && IsFolder(path)) {
+    return 0;  // an administrator has given him another place
   } else if (exists && unlink(path) != 0) {
     return FAIL_AT(caller, kErrUnlink, "unlink(%s) failed (errno=%d message=%m)", path, errno);
   }

@@ -8,7 +8,9 @@
 
 #include "base/change.h"
 #include "common/carry_rest.h"
+#include "common/homes.h"
 #include "common/links.h"
+#include "common/mounts.h"
 #include "common/service_config.h"
 #include "common/tree.h"
 #include "servicedata/servicedata_internal.h"
@@ -75,9 +77,10 @@ int CopyWhole(const std::string &from, const std::string &to, Place caller = Her
 
 int CopyData(const TEBO_SERVICE_SETTING &setting, const std::string &path, int volumeType) {
   constexpr int kForeign = VOLUME_USB | VOLUME_SATA;
+  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
   // Such a disk may have no owners, and fewer letters for names.
   if (setting.shareKind == SERVICE_DATA_IN_FOLDER && volumeType & kForeign && !TLIBCIsJackBrick())
-    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, nullptr);
+    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs);
   return CopyWhole(setting.target, path);
 }
 
@@ -113,6 +116,12 @@ int MakeFolder(const TEBO_SERVICE_SETTING &setting, const std::string &path, Pla
   const KeepRecord record;
   if (FindEntry(getpwnam_r, "getpwnam_r", server, kErrNoSuchUser, account, texts) < 0) return 0;
   return chown(path.c_str(), account.pw_uid, account.pw_gid) == 0 && chmod(path.c_str(), 0700) == 0 ? 0 : -1;
+}
+
+bool IsAway(const std::string &volume) {
+  const auto mounts = ReadMounts();
+  return !mounts ||
+         std::none_of(mounts->begin(), mounts->end(), [&](const Mount &each) { return each.path == volume; });
 }
 
 struct Destination {
@@ -210,6 +219,9 @@ int TEBOServiceShareSet(int id) {
   char volume[PATH_MAX];
   if (TEBOServiceSettingGet(id, &setting) < 0) return -1;
   CopyText(volume, sizeof volume, setting.volumePath);
+  // What lies on a disk that is away would be hidden for good by another place.
+  if (!setting.onVolume && *volume && strcmp(setting.target, kNoHomes) != 0 && IsAway(volume))
+    return FAIL(kErrNoVolume, "The data of %s is on %s, which is away", setting.share, volume);
   if (!setting.onVolume && TEBOServiceNewVolumeDecide(&setting, volume, sizeof volume) < 1) return -1;
   if (TEBOServiceSet(id, volume) == 0) return 0;
   return FAILED_BY("Failed to set service share %s: volume = %s", setting.share, volume);

@@ -7,6 +7,7 @@
 #include "base/change.h"
 #include "common/name_service.h"
 #include "common/samba_names.h"
+#include "common/utf8.h"
 #include "share/share_internal.h"
 
 namespace {
@@ -160,7 +161,11 @@ class Sections {
     if (isNew) found->second = Describe(share, accounts_);
     const auto &[rights, others] = found->second;
     text.append("[").append(SectionName(share.szName)).append("]\n").append(rights);
-    text.append("\tcomment=\"").append(share.szComment).append("\"\n\tpath=").append(share.szPath).append("\n");
+    text.append("\tcomment=\"")
+        .append(ValidUtf8(share.szComment))
+        .append("\"\n\tpath=")
+        .append(share.szPath)
+        .append("\n");
     text.append(others);
   }
 
@@ -209,7 +214,9 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
   Sections sections;
   Share share;
   while (TEBOShareDBCursorGet(db, Out(share)) == 0) {
-    if (ReservedSection(share->szName) || IsGlobalSection(share->szName) || !IsPathForSamba(share->szPath))
+    // One text that isn't UTF-8 empties the list of shares that clients get.
+    if (ReservedSection(share->szName) || IsGlobalSection(share->szName) || !IsPathForSamba(share->szPath) ||
+        ValidUtf8(share->szName) != share->szName)
       LOG(LOG_ERR, "Samba can't serve the share %s at %s", share->szName, share->szPath);
     else
       sections.Append(*text, *share);

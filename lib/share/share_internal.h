@@ -5,8 +5,8 @@
 #include <tebosdk/share.h>
 
 #include "common/samba_global.h"
+#include "common/share_map.h"
 
-inline constexpr char kShareDb[] = "/usr/tebo/etc/teboshare.db";
 inline constexpr char kShareBin[] = "@sharebin";
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
@@ -31,11 +31,11 @@ Listed IsUserInList(const char *user, const char *list);
 const char *ReservedSection(const char *name);
 // A share's section. Samba gives "[homes]" to each user under his own name, too.
 inline std::string SectionName(const char *share) { return strcasecmp(share, "homes") == 0 ? "homes$" : share; }
-// Whether Samba finds the same folder at a path: it replaces "%U" and the like, takes several blanks for one, and goes on in
-// the next line behind a backslash.
+// Whether Samba finds the same folder at a path: it replaces "%U" and the like, takes several blanks for one, drops a quote at
+// the end, and goes on in the next line behind a backslash.
 inline bool IsPathForSamba(std::string_view path) {
   return path.find('%') == std::string_view::npos && path.find("  ") == std::string_view::npos &&
-         !path.ends_with(' ') && !path.ends_with('\\') && path.find_first_of("\r\n") == std::string_view::npos;
+         path.find_last_of(" \\\"") != path.size() - 1 && path.find_first_of("\r\n") == std::string_view::npos;
 }
 // A share's lists where Samba's say something else: those of a read-only share, and of the denied that it knows by number.
 inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "tebo:write list",

@@ -6,6 +6,8 @@
 #include "base/change.h"
 #include "common/carry_rest.h"
 #include "common/draft.h"
+#include "common/homes.h"
+#include "common/move_place.h"
 #include "common/tree.h"
 #include "share/share_internal.h"
 
@@ -27,6 +29,11 @@ bool IsInside(std::string path, const std::string &folder) {
   while (!(path = FolderAbove(path)).empty())
     if (IsSameFolder(path, folder)) return true;
   return false;
+}
+
+bool IsHomes(const std::string &path) {
+  const std::string_view name = BaseName(path);
+  return name == BaseName(kLocalHomes) || name == BaseName(kDirectoryHomes);
 }
 
 // Where the copy of a share waits until it is whole.
@@ -86,8 +93,8 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
   return -1;
 }
 
-// Puts the staged copy in the place of whatever is there, which is set aside until all is done.
-int MoveIntoPlace(const std::string &source, const std::string &target) {
+// Puts the staged copy in its place. What else is there stays, under another name.
+int MoveIntoPlace(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
   const auto staged = StagedCopy(target);
   if (!staged) return -1;
   const bool isDatabase = strcmp(BaseName(target), "mysql") == 0 && target.find("@database") != std::string::npos;
@@ -101,29 +108,30 @@ int MoveIntoPlace(const std::string &source, const std::string &target) {
   }
   if (lstat(staged->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
     return FAIL(kErrMove, "There is no copy at %s", staged->c_str());
-  char aside[PATH_MAX] = "";
-  const bool replaces = lstat(target.c_str(), &status) == 0;
-  const bool inPlace = replaces && IsSameFolder(source, target);
-  if (replaces && TEBOShareMove2Tmp(target.c_str(), aside, sizeof aside) < 0)
+  const bool inPlace = IsSameFolder(source, target);
+  std::string aside;
+  if (MakeWay(target, source, &aside) < 0)
     return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());
+  if (!inPlace) MarkCopy(*staged, source);
   if (RenameToNew(AT_FDCWD, *staged, AT_FDCWD, target) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staged->c_str(),
          target.c_str(), errno);
-    if (replaces) PutBack(aside, target);
+    if (!aside.empty()) PutBack(aside, target);
     Discard(*staged);
     return -1;
   }
   if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
   const std::string old = inPlace ? aside : source;
-  chmod(target.c_str(), isDatabase ? 0700 : 0777);
+  const bool keepsMode = options && options->keepOwner == 1 && stat(old.c_str(), &status) == 0;
+  chmod(target.c_str(), isDatabase ? 0700 : keepsMode ? status.st_mode & 07777 : 0777);
   if (!isDatabase &&
       (TEBOACLCopy(old.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(old.c_str(), target.c_str()) < 0))
     LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", old.c_str(), target.c_str());
   const bool isWhole = inPlace ? CarryRest(aside, target, true) : Retire(source, target) == 0;
-  if (replaces && isWhole) Discard(aside);
+  if (inPlace && isWhole) Discard(aside);
   if (isWhole) return 0;
   Discard(target);
-  if (replaces) PutBack(aside, target);
+  if (!aside.empty()) PutBack(aside, target);
   return -1;
 }
 
@@ -154,11 +162,20 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
     return FAIL(kErrBadParameter, "%s and %s lie in each other", source.c_str(), target.c_str());
   const ChangeLock lock(target, 0);  // two copies that wait under one name would become one
   if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
+  const ChangeLock sourceLock(source, 0);
+  if (sourceLock.Code() == kErrLock) return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
+  std::optional<HomesLock> homes;
+  if (IsHomes(source) && homes.emplace(5).Code()) return FAIL(homes->Code(), "Failed to lock the homes, errno=%m");
+  if (JudgeMove(source, target) < 0) return -1;
+  if (struct stat status; lstat(source.c_str(), &status) != 0 && errno == ENOENT) {
+    if (step != SHARE_MOVE_COPY && IsRetiring(source, target)) return Retire(source, target);
+    TakeBack(source);
+  }
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
-  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target) == 0) return 0;
+  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, options) == 0) return 0;
   return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                 TLIBCErrGet());
 }

@@ -4,15 +4,14 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
+#include "common/move_place.h"
 #include "common/tree.h"
 
 int SHAREIRemoveDir(const char *path, int type) {
   const AsRoot root;
   if (!path || type < 0) return FAIL(kErrBadParameter, "Bad arguments; type = [%d], szPath = [%s]\n", type, path);
   struct stat status;
-  if (type & 1 || !std::string_view(path).starts_with("/volume") || stat(path, &status) != 0 ||
-      !S_ISDIR(status.st_mode))
-    return 1;
+  if (type & 1 || !IsOnVolume(path) || stat(path, &status) != 0 || !S_ISDIR(status.st_mode)) return 1;
   const int fileSystem = TEBOGetFSType(path, 0);
   if (RemoveTree(path) < 0) return FAIL(kErrWrite, "Failed to remove %s", path);
   TEBOEARemove(path, fileSystem, nullptr);

@@ -1,30 +1,11 @@
 // Stands in for the firmware's library of service shares.
-#include <tebosdk/error.h>
-#include <tebosdk/share.h>
-
 #include <limits.h>
+#include <tebosdk/copy.h>
 
-#include "base/failure.h"
-#include "base/system.h"
+#include "base/change_share.h"
 #include "teboshare.h"
 
 namespace {
-
-struct Close {
-  void operator()(TEBOSHARE_DB *db) const { TEBOShareDBClose(db); }
-};
-
-template <class Change>
-int ChangeShares(const Change &change) {
-  if (TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5) < 0) return RECORD(TLIBC_ERR_LOCK);
-  int result = -1;
-  {
-    const std::unique_ptr<TEBOSHARE_DB, Close> db(TEBOShareDBOpen());
-    if (db) result = change(db.get());
-  }
-  TLIBCFileUnlock(LOCK_SHARE);
-  return result;
-}
 
 // Who was killed may have given up the old folder, on a volume that is there, and not said where the new one is.
 bool IsMoved(const std::string &old, const std::string &target) {
@@ -39,11 +20,11 @@ bool IsMoved(const std::string &old, const std::string &target) {
 int TEBOShareDefaultShareCreate(const char *name, const char *path) {
   if (!name || !BlTLIBIsShareName(name) || !path || *path != '/') return RECORD(TLIBC_ERR_BAD_PARAMETER);
   return ChangeShares([&](TEBOSHARE_DB *db) -> int {
-    Heap<TEBOSHARE> old;
     TEBOSHARE *found = nullptr;
     const bool exists = TEBOShareDBGet(db, name, &found) == 0;
-    old.reset(found);
-    if (exists) return RECORD(kErrShareExists);
+    const Heap<TEBOSHARE> old(found);
+    // Who made it may have been killed before he told Samba.
+    if (exists) return TEBOShareDBDump(db) < 0 ? -1 : int{RECORD(kErrShareExists)};
     if (TEBOShareSetDestFolder(path, 1, 0777) < 0) return -1;
     const TEBOSHARE share = {.szName = name, .szPath = path, .szReadWrite = "@administrators", .browseable = 1};
     if (TEBOShareDBSet(db, nullptr, &share) < 0) return -1;
@@ -58,13 +39,10 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   TEBOSHARE *found = nullptr;
   if (!name || !volume || TEBOShareGet(name, &found) < 0) return -1;
   const Heap<TEBOSHARE> share(found);
-  const std::string target = std::string(volume) + '/' + share->szName;
-  if (target == share->szPath) return 0;
-  const std::string old = share->szPath;
-  if (!IsMoved(old, target) && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, nullptr) < 0) return -1;
-  return ChangeShares([&](TEBOSHARE_DB *db) {
-    TEBOSHARE moved = *share;
-    moved.szPath = target.c_str();
-    return TEBOShareDBSet(db, name, &moved) < 0 ? -1 : TEBOShareDBDump(db);
-  });
+  if (share->status & SHARE_ENCRYPTED) return RECORD(kErrEncryptedShare);
+  const std::string old = share->szPath, target = std::string(volume) + '/' + share->szName;
+  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
+  if (target != old && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target))
+    return -1;
+  return ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); });
 }

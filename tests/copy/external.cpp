@@ -14,10 +14,14 @@ std::string Files(const char *folder) { return Shell(Format("cd %s && find . -ty
 
 }  // namespace
 
-TEST("a share moves to another volume with its metadata, and others' copies stay") {
+TEST("a share moves to another volume with its metadata, and others' copies stay, and what was in its place") {
   MakeShare();
   const TEBOCopyArgs options = {.move = 1, .keepOwner = 1};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/../tmp/web", 1, &options), -1);
+  EQUAL(Shell("ls /tmp"), "");
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web/", 1, &options), 0);
+  EQUAL(Shell("cat /volume2/web.*/old"), "stale\n");
+  Shell("rm -r /volume2/web /volume2/web.*");
   EQUAL(Files("/volume1"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
   EQUAL(Files("/volume2"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");

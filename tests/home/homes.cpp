@@ -84,6 +84,19 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
         });
 }
 
+TEST("what users keep is still theirs when homes have moved, and so is what was in their new place") {
+  PutVolumes();
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  Shell(
+      "cd /var/services/homes/ann && mkdir box && echo dear > box/diary && chown -R ann:staff box && chmod 700 box && "
+      "chmod 640 box/diary");
+  Put("/volumeUSB2/usbshare/homes/bob/thesis", "the only copy");  // of an earlier machine
+  EQUAL(TEBOUserHomeEnable("/volumeUSB2/usbshare", nullptr), 0);
+  EQUAL(Shell("stat -c '%U %G %a' /var/services/homes/ann/box /var/services/homes/ann/box/diary"),
+        "ann staff 700\nann staff 640\n");
+  EQUAL(Shell("cat /volumeUSB2/usbshare/homes.*/bob/thesis"), "the only copy");
+}
+
 TEST("remote homes stay while users of another kind have theirs there") {
   PutVolumes();
   Put("/etc/teboinfo.conf", "enableduserhome=\"yes\"\nenableluserhome=\"yes\"\nremote_userhome=\"dirhomes\"\n");
@@ -111,6 +124,14 @@ TEST("a home is made where there is a place for it, and nowhere else") {
   Shell("mkdir /volumeUSB1/usbshare/homes/bob");  // somebody was killed before he could give it away
   EQUAL(TLIBServiceHomePathCreate("bob"), 0);
   EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/*"), "ann 700\nbob 700\n");
+
+  // An administrator has given him another place; what a user has put there is none.
+  Shell("cd /volumeUSB1/usbshare/homes && mkdir /srv/bob && rmdir bob && ln -s /srv/bob bob");
+  EQUAL(TLIBServiceHomePathCreate("bob"), 0);
+  EQUAL(Target("/volumeUSB1/usbshare/homes/bob"), "/srv/bob\n");
+  Shell("chown -h ann /volumeUSB1/usbshare/homes/bob");
+  EQUAL(TLIBServiceHomePathCreate("bob"), 0);
+  EQUAL(Shell("stat -c '%F %U' /volumeUSB1/usbshare/homes/bob"), "directory bob\n");
 
   Put("/etc/teboinfo.conf", Text("/etc/teboinfo.conf") + "supportweblocaluser=\"yes\"\n");
   EQUAL(TLIBServiceHomePathCreate("ann"), 0);  // there is no account of the web server's

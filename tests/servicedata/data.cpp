@@ -191,6 +191,27 @@ TEST("what ran from a USB disk runs again when the disk is back") {
   EQUAL(homes(), there);
 }
 
+TEST("a database whose disk is away for a while is there again when the disk is") {
+  PutInit();
+  PutExternalDisks();
+  Put("/run/tebostorage/volumetab",
+      "/dev/sdy1 /volumeUSB1/usbshare normal not-building loc-usb cnr-none\n"
+      "/dev/sdz1 /volumeUSB2/usbshare normal not-building loc-usb cnr-none\n");
+  PutService("pgsql");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), 0);
+  Put("/var/services/pgsql/rows", "all photos\n");
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  Shell("umount /volumeUSB2/usbshare");
+  EQUAL(TEBOServiceRestartfromVolumeNone(3), -1);  // the other disk is there first
+  EQUAL(TLIBCErrGet(), kErrNoVolume);
+  Shell("mount -o loop /volumeUSB2/usbshare.img /volumeUSB2/usbshare");
+  EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
+  EQUAL(Text("/var/services/pgsql/rows"), "all photos\n");
+  Shell("umount /volumeUSB2/usbshare");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);  // somebody wants it so
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+}
+
 TEST("a database that had no volume runs when there is one") {
   PutInit();
   PutExternalDisks();

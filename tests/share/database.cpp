@@ -68,6 +68,7 @@ TEST("what would break the file server's configuration is no share") {
     int code;
   } cases[] = {{"a", "volume1/a", "", 0x9A00},
                {"a", "/volume1/a\nroot preexec=x", "", 0x9A00},
+               {"a", "/volume1/a\"", "", 0x9A00},  // it would be served from the path without the quote
                {"a", "/volume1/a", "eve\n\troot preexec=x", 0x0D00},
                {"a/b", "/volume1/a", "", 0x1200},
                {"a@b", "/volume1/a", "", 0x1200},
@@ -145,6 +146,26 @@ TEST("shares are listed by kind, mount path and prefix") {
         "below,cluster");
   EQUAL(TLIBShareIsAccessible("PHOTOS"), 1);
   EQUAL(TLIBShareIsAccessible("secret"), 0);
+}
+
+TEST("a denial of a domain's user or of his group counts more than what the other lists allow") {
+  PTLIBSZLIST groups = TLIBCSzListAlloc(0);
+  CHECK(TLIBCSzListPush(&groups, "CORP\\Interns") == 0 && TLIBCSzListPush(&groups, "CORP\\Sales") == 0);
+  const struct {
+    const char *deny, *readWrite, *readOnly, *privilege;  // by name, by group, and the result
+  } cases[] = {{"@CORP\\interns", "CORP\\ann", "", "2 4 4"},
+               {"corp\\ann", "@CORP\\Sales", "", "4 2 4"},
+               {"", "@CORP\\Sales", "CORP\\ann", "1 2 2"},
+               {"@CORP\\ann,CORP\\Sales", "", "@CORP\\Sales", "0 1 1"},
+               {"", "CORP\\bob", "", "0 0 0"}};
+  for (const auto &each : cases) {
+    TEBOSHARE share = Photos();
+    share.szDeny = each.deny, share.szReadWrite = each.readWrite, share.szReadOnly = each.readOnly, share.status = 0;
+    SHARE_PRIVILEGE found;
+    EQUAL(TEBOShareUGPrivGet("CORP\\ann", &share, groups, &found), 0);
+    EQUAL(Format("%d %d %d", found.byName, found.byGroup, found.result), each.privilege);
+  }
+  TLIBCSzListFree(groups);
 }
 
 TEST("single settings of a record") {

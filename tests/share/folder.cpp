@@ -8,7 +8,8 @@ TEST("only a share's folder on a volume is removed, with its metadata") {
       "mkdir /volume1 && mount -t tmpfs new /volume1 && mkdir -p /volume1/a /volume1/b /volume1/@eaDir /tmp/a && touch "
       "/volume1/@eaDir/a@TeboResource "
       "/volume1/@eaDir/b@TeboResource /volume1/file");
-  for (const char *path : {"/volume1/a", "/volume1/file", "/volume1/missing", "/tmp/a"})
+  for (const char *path :
+       {"/volume1/a", "/volume1/file", "/volume1/missing", "/tmp/a", "/volume1/../tmp/a", "/volume1/b/.."})
     EQUAL(SHAREIRemoveDir(path, 0), 1);
   EQUAL(SHAREIRemoveDir("/volume1/b", 1), 1);
   EQUAL(SHAREIRemoveDir("/volume1/b", -1), -1);
@@ -27,7 +28,10 @@ TEST("a destination folder is made, emptied or kept") {
   EQUAL(Shell("cd /tmp && find a -printf '%p %m\n'"), "a 750\na/file 666\n");
   EQUAL(TEBOShareSetDestFolder("/tmp/a", 0, 0777), 0);
   EQUAL(Shell("cd /tmp && find a -printf '%p %m\n'"), "a 777\n");
-  EQUAL(TEBOShareSetDestFolder("/tmp/a/b/c", 0, 0777), -1);
+  umask(027);
+  EQUAL(TEBOShareSetDestFolder("/tmp/a/b", 1, 0777), 0);
+  EQUAL(Shell("stat -c %a /tmp/a/b"), "777\n");
+  EQUAL(TEBOShareSetDestFolder("/tmp/a/c/d", 0, 0777), -1);
   EQUAL(TLIBCErrGet(), 0x3C00);
 }
 

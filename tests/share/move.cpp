@@ -16,7 +16,7 @@ void MountVolumes() {
 // A share with what copies leave out, and something else in its new place.
 void MakeShare() {
   Shell(
-      "rm -rf /volumeUSB?/usbshare/web /volumeUSB?/usbshare/@*; cd /volumeUSB1/usbshare && mkdir -p web/sub/@tmp "
+      "rm -rf /volumeUSB?/usbshare/web* /volumeUSB?/usbshare/@*; cd /volumeUSB1/usbshare && mkdir -p web/sub/@tmp "
       "@eaDir && "
       "echo page > web/index && echo mac > web/._index && echo more > web/sub/page && echo t > web/sub/@tmp/t && ln -s "
       "index web/link && echo icon > @eaDir/web@TeboResource && mkdir /volumeUSB2/usbshare/web && echo stale > "
@@ -110,6 +110,50 @@ TEST("every file of a share is in the old place or the new one, whatever interru
           MakeShare();
         });
   }
+}
+
+TEST("a move that was cut off is done by the next try, with what was written last, and nothing else is in its way") {
+  MountVolumes();
+  const auto prepare = [] {
+    MakeShare();
+    EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+    Put(std::string(kOld) + "/late", "the only copy");
+  };
+  prepare();
+  SpoilEachWrite(
+      kKilled, [] { return ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr) == 0; },
+      [&](bool ended, bool) {
+        const bool isDone = access(kOld, F_OK) != 0 && Files(kNew).find("late") != std::string::npos;
+        if (!ended) EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr) == 0 || isDone, true);
+        EQUAL(Text(std::string(kNew) + "/late"), "the only copy");
+        EQUAL(Shell("stat -c %a /volumeUSB2/usbshare/web; ls -d /volumeUSB1/usbshare/*web* 2> /dev/null || :"),
+              "777\n");
+        // What somebody else had there has another name, and no copy of ours is left.
+        EQUAL(Shell("cd /volumeUSB2/usbshare && find web.* -type f | sed 's/[0-9]*//g'"), "web./stale\n");
+        prepare();
+      },
+      2);
+}
+
+TEST("two shares don't move to one place at once, nor one share to two") {
+  MountVolumes();
+  MakeShare();
+  Shell("cp -a /volumeUSB1/usbshare/web /volumeUSB1/usbshare/other");
+  static std::string answers;
+  const TEBOCopyArgs copy = {.progress = [](uint64_t, uint64_t) {
+    if (!answers.empty()) return;
+    for (const auto &[source, target] :
+         {std::pair("/volumeUSB1/usbshare/other", kNew), {kOld, "/volumeUSB2/usbshare/b"}}) {
+      const pid_t other = fork();
+      if (other == 0) _exit(ShareMove(source, target, SHARE_MOVE_BOTH, nullptr) < 0 ? TLIBCErrGet() >> 8 : 0);
+      int status;
+      waitpid(other, &status, 0);
+      answers += Format("%d ", WEXITSTATUS(status));
+    }
+  }};
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, &copy), 0);
+  EQUAL(answers, "4 4 ");
+  EQUAL(Files(kNew), kFiles);
 }
 
 TEST("a client may write while a share moves: nothing that it has written is lost") {

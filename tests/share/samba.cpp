@@ -85,12 +85,16 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
   }
   StoreShare("glo bal", "/volume1");
   StoreShare("Printers", "/volume1");
+  StoreShare("Gr\xF6\xDF", "/volume1");  // of a system with another encoding
+  EQUAL(StoreShare({.szName = "noted", .szComment = "Gr\xF6\xDF", .szPath = "/volume1", .browseable = 1}), 0);
   WriteShares();
   for (const auto &each : cases) {
     const std::string name = each.name;
     EQUAL(name + " " + RealRights(name == "homes" ? "homes$" : name), name + " " + each.rights);
     if (name != "locked" && name != "unknown") EQUAL(name + " " + Rights(each.name), name + " " + each.rights);
   }
+  const std::string list = Shell("smbclient -N -L //127.0.0.1 2>&1");
+  CHECK(list.find("blanks") != std::string::npos && list.find("noted") != std::string::npos);
   EQUAL(RealRights("bob"), "444444");  // nobody's home is a share by itself
   EQUAL(RealRights("old share"), "444444");
 

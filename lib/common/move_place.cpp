@@ -1,0 +1,104 @@
+#include "common/move_place.h"
+
+#include <sys/xattr.h>
+#include <tebosdk/ea.h>
+#include <tebosdk/share.h>
+
+#include "common/common.h"
+#include "common/draft.h"
+#include "common/folders.h"
+#include "common/share_map.h"
+#include "common/tree.h"
+
+namespace {
+
+// Only root can set and read such a mark. Where a file system has none, a copy is kept like anything else.
+constexpr char kCopyMark[] = "trusted.tebo.copy-of";
+
+// No other folder is ever the same, also when it gets the number of one that was deleted.
+std::string IdentityOf(const std::string &folder) {
+  struct statx status;
+  if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &status) != 0) return {};
+  return Format("%llu %lld.%09u", static_cast<unsigned long long>(status.stx_ino),
+                static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
+}
+
+bool IsUnfinishedCopy(const std::string &place, const std::string &folder) {
+  char mark[64];
+  const ssize_t length = lgetxattr(place.c_str(), kCopyMark, mark, sizeof mark);
+  return length > 0 && std::string_view(mark, static_cast<size_t>(length)) == IdentityOf(folder);
+}
+
+bool IsAtOrBelow(std::string_view path, std::string_view folder) {
+  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+struct Move {
+  std::string_view folder, place;
+  int code;
+  std::string share;
+};
+
+int JudgeShare(const TEBOSHARE *share, void *argument) {
+  Move &move = *static_cast<Move *>(argument);
+  const bool isMoving = share->szPath == move.folder;
+  if (isMoving && share->status & SHARE_ENCRYPTED) move.code = kErrEncryptedShare;
+  if (!isMoving && IsAtOrBelow(share->szPath, move.place)) move.code = kErrShareExists;
+  if (move.code) move.share = share->szName;
+  return move.code ? SHARE_STOP : SHARE_SKIP;
+}
+
+}  // namespace
+
+bool IsOnVolume(std::string path) {
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  const size_t name = path.rfind('/') + 1;
+  const Heap<char> folder(realpath(path.substr(0, name).c_str(), nullptr));
+  return path.starts_with("/volume") && IsEntryName(std::string_view(path).substr(name)) && folder &&
+         std::string_view(folder.get()).starts_with("/volume");
+}
+
+int JudgeMove(const std::string &folder, const std::string &place, Place caller) {
+  if (access(kShareDb, F_OK) != 0 && errno == ENOENT) return 0;  // there are no shares yet
+  Move move = {folder, place, 0, {}};
+  const TEBOSHARE_FILTER filter = {JudgeShare, &move};
+  StringList none;
+  if (TLIBShareEnum(&none.get, &filter) < 0) {
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to look for shares at %s", place.c_str());
+    return -1;
+  }
+  if (!move.code) return 0;
+  return FAIL_AT(caller, move.code, "%s can't move to %s: %s is %s", folder.c_str(), place.c_str(), move.share.c_str(),
+                 move.code == kErrShareExists ? "there" : "encrypted");
+}
+
+void MarkCopy(const std::string &copy, const std::string &folder) {
+  const std::string identity = IdentityOf(folder);
+  lsetxattr(copy.c_str(), kCopyMark, identity.data(), identity.size(), 0);
+}
+
+void FinishCopy(const std::string &copy) { lremovexattr(copy.c_str(), kCopyMark); }
+
+int MakeWay(const std::string &place, const std::string &folder, std::string *aside, Place caller) {
+  aside->clear();
+  struct stat status;
+  if (lstat(place.c_str(), &status) != 0 && errno == ENOENT) return 0;
+  if (IsUnfinishedCopy(place, folder)) {
+    if (RemoveTree(place, caller) < 0) return -1;
+    TEBOEARemove(place.c_str(), -1, nullptr);
+    return 0;
+  }
+  int result = -1;
+  errno = EEXIST;
+  for (time_t mark = time(nullptr), last = mark + 100; result != 0 && errno == EEXIST && mark < last; mark++) {
+    *aside = Format("%s.%lld", place.c_str(), static_cast<long long>(mark));
+    result = RenameToNew(AT_FDCWD, place, AT_FDCWD, *aside);
+  }
+  if (result != 0)
+    return FAIL_AT(caller, errno == EROFS ? kErrReadOnly : kErrMove, "Failed to rename %s to %s, errno=%m",
+                   place.c_str(), aside->c_str());
+  constexpr TEBO_EA_INDEX kNone = {};
+  TEBOEARename(place.c_str(), aside->c_str(), -1, &kNone);
+  LogLine(LOG_WARNING, caller.file, caller.line, "What was at %s is at %s now", place.c_str(), aside->c_str());
+  return 0;
+}

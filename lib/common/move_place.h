@@ -1,0 +1,21 @@
+// The place that a share, or the data of a service, moves to. What lies there is somebody's, unless an earlier try has left it.
+#pragma once
+
+#include <string>
+
+#include "common/failure.h"
+
+// Whether a path names something on a volume, and no "..", link or mere beginning leads elsewhere.
+bool IsOnVolume(std::string path);
+
+// Refuses, recorded, a place in which another share lies, and to move an encrypted share: what is seen of that is nothing, or its
+// data in the clear. 0 or -1.
+int JudgeMove(const std::string &folder, const std::string &place, Place caller = Here());
+
+// Tells of a copy that what it was made from is still there. Retire, or FinishCopy, takes that back when the copy counts.
+void MarkCopy(const std::string &copy, const std::string &folder);
+void FinishCopy(const std::string &copy);
+
+// Makes way for a copy of the folder: an unfinished one is deleted, anything else gets a name like "homes.1734562000" beside its
+// place, which is written to *aside. 0, also when nothing was there; or -1, recorded.
+int MakeWay(const std::string &place, const std::string &folder, std::string *aside, Place caller = Here());

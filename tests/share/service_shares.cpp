@@ -1,0 +1,130 @@
+// Shares that services and homes have: how they are made, and how they move.
+#include <tebosdk/error.h>
+#include <tebosdk/home.h>
+#include <tebosdk/servicedata.h>
+
+#include "tests/copy/copy_test.h"
+#include "tests/share/shares.h"
+#include "tests/user/file_server.h"
+
+namespace {
+
+constexpr char kFrom[] = "/volumeUSB1/usbshare", kTo[] = "/volumeUSB2/usbshare";
+
+void PutVolumes() {
+  PutMachine({"ann", "bob"});
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  Put("/etc/teboinfo.conf", "");
+  for (const char *volume : {kFrom, kTo}) MountNew("ext4", volume, "20M");
+  Shell("mkdir -p /var/services");
+}
+
+int Move(const char *share) { return TLIBServiceShareMoveWraper(share, kTo, 0, 0); }
+
+}  // namespace
+
+TEST("a moved file is open to whom it was open before, and to nobody else") {
+  PutVolumes();
+  StartFileServer();
+  EQUAL(Set({{nullptr, "eve"}, {nullptr, "dan"}}), "0 0000 0000");
+  Shell("echo 'team:x:65540:eve' >> /etc/group; mkdir /volumeUSB1/usbshare/web; chmod 777 /volumeUSB1/usbshare/web");
+  EQUAL(StoreShare({.szName = "web", .szPath = "/volumeUSB1/usbshare/web", .szReadWrite = "@users", .browseable = 1}),
+        0);
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), 0);
+  Shell(
+      "cd /volumeUSB1/usbshare/web && echo salaries > list && chown eve:65540 list && chmod 640 list && echo mine > "
+      "own "
+      "&& chown eve:users own && chmod 600 own && echo acl > some && chown eve:users some && chmod 600 some && setfacl "
+      "-m u:eve:rw some && setfacl -m g::--- some");
+  const auto get = [](const char *user, const char *file) {
+    return Shell(
+        Format("rm -f /tmp/got; smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/web -U %s%%secret -c 'get %s "
+               "/tmp/got' > /tmp/said 2>&1; cat /tmp/got 2> /dev/null || grep -o 'NT_[A-Z_]*' /tmp/said",
+               user, file));
+  };
+  const auto all = [&] {
+    std::string text;
+    for (const char *user : {"eve", "dan"})
+      for (const char *file : {"list", "own", "some"}) text += get(user, file);
+    return text;
+  };
+  const std::string before = all();
+  EQUAL(before, "salaries\nmine\nacl\nNT_STATUS_ACCESS_DENIED\nNT_STATUS_ACCESS_DENIED\nNT_STATUS_ACCESS_DENIED\n");
+  EQUAL(Move("web"), 0);
+  EQUAL(all(), before);
+}
+
+TEST("an encrypted share doesn't move, and no share takes another one's place") {
+  PutVolumes();
+  Put("/volumeUSB1/usbshare/@secret@/file", "cipher");
+  Put("/volumeUSB1/usbshare/open/file", "clear");
+  Put("/volumeUSB1/usbshare/web/page", "new");
+  Put("/volumeUSB2/usbshare/web/thesis", "the only copy");
+  Shell("mkdir /volumeUSB1/usbshare/secret");
+  EQUAL(StoreShare("secret", "/volumeUSB1/usbshare/secret", SHARE_ENCRYPTED | SHARE_LOCKED), 0);
+  EQUAL(StoreShare("open", "/volumeUSB1/usbshare/open", SHARE_ENCRYPTED), 0);
+  EQUAL(StoreShare("web", "/volumeUSB1/usbshare/web"), 0);
+  EQUAL(StoreShare("old pages", "/volumeUSB2/usbshare/web"), 0);
+  for (const auto &[share, code] :
+       {std::pair("secret", kErrEncryptedShare), {"open", kErrEncryptedShare}, {"web", kErrShareExists}}) {
+    EQUAL(Move(share), -1);
+    EQUAL(TLIBCErrGet(), code);
+    EQUAL(ReadShare(share)->szPath, std::string(kFrom) + "/" + share);
+  }
+  EQUAL(Shell("cd /volumeUSB2/usbshare && find . -type f"), "./web/thesis\n");
+}
+
+TEST("what is set for a share while it moves stays set, and a deleted one doesn't return") {
+  PutVolumes();
+  const struct {
+    const char *name, *denied;  // what becomes of it meanwhile; no name: it is deleted
+    const char *left;
+  } cases[] = {{"web", "ann", "0 /volumeUSB2/usbshare/web ann"},
+               {"pages", "", "0 /volumeUSB2/usbshare/web "},
+               {nullptr, "", "-1 none"}};
+  for (const auto &each : cases) {
+    Shell("rm -rf /volumeUSB?/usbshare/*");
+    Put("/volumeUSB1/usbshare/web/page", "text");
+    EQUAL(StoreShare("web", "/volumeUSB1/usbshare/web"), 0);
+    const pid_t mover = fork();
+    if (mover == 0) {
+      raise(SIGSTOP);
+      _exit(Move("web") == 0 ? 0 : 1);
+    }
+    int status;
+    waitpid(mover, &status, WUNTRACED);
+    CHECK(TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_SHARED, 5) == 0);  // it may read the shares, and waits to change them
+    kill(mover, SIGCONT);
+    Shell("for i in $(seq 600); do [ -e /volumeUSB1/usbshare/web ] || exit 0; sleep 0.1; done; exit 1");
+    TEBOSHARE_DB *db = TEBOShareDBOpen();
+    const TEBOSHARE now = {.szName = each.name, .szPath = "/volumeUSB1/usbshare/web", .szDeny = each.denied};
+    EQUAL(each.name ? TEBOShareDBSet(db, "web", &now) : TEBOShareDBDelete(db, "web"), 0);
+    TEBOShareDBClose(db);
+    TLIBCFileUnlock(LOCK_SHARE);
+    waitpid(mover, &status, 0);
+    const TestShare share = ReadShare(each.name ? each.name : "web");
+    EQUAL((status == 0 ? "0 " : "-1 ") + (share ? share->szPath + std::string(" ") + share->szDeny : "none"),
+          each.left);
+    if (each.name) EQUAL(ChangeShares([&](TEBOSHARE_DB *all) { return TEBOShareDBDelete(all, each.name); }), 0);
+    EQUAL(ReadShare("web").get(), nullptr);
+  }
+}
+
+TEST("a service's share is served and open to administrators, also when its maker was cut off") {
+  PutVolumes();
+  StartFileServer();
+  EQUAL(Set({{nullptr, "eve"}}), "0 0000");
+  Shell("sed -i 's/^administrators:.*/&,eve/' /etc/group");
+  umask(022);
+  EQUAL(TLIBServiceShareDefaultShareCreateWrapper("web", "/volumeUSB1/usbshare/web"), 0);
+  // That far others came before they told the file server.
+  Shell("mkdir -m 777 /volumeUSB1/usbshare/photo");
+  EQUAL(StoreShare({.szName = "photo", .szPath = "/volumeUSB1/usbshare/photo", .szReadWrite = "@administrators"}), 0);
+  EQUAL(TLIBServiceShareDefaultShareCreateWrapper("photo", "/volumeUSB1/usbshare/photo"), -1);
+  EQUAL(TLIBCErrGet(), kErrShareExists);
+  for (const char *share : {"web", "photo"}) {
+    Shell(Format("smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/%s -U eve%%secret -c 'put /etc/hostname file' 2>&1",
+                 share));
+    CHECK(access(Format("/volumeUSB1/usbshare/%s/file", share).c_str(), F_OK) == 0);
+  }
+}
