@@ -2,9 +2,36 @@
 #pragma once
 
 #include "common/common.h"
+
+#include <tebosdk/user.h>
+
+#include "common/as_user.h"
 #include "common/folders.h"
 
 inline constexpr char kPreferences[] = "/usr/tebo/etc/preference";
+
+// The settings in a user's own folder; an empty path, recorded, when he has none.
+inline std::string UserSettings(const char *user) {
+  char folder[PATH_MAX];
+  return TEBOUserPreferenceDirGet(user, folder, sizeof folder) < 0 ? "" : std::string(folder) + "/teboinfo.conf";
+}
+
+// He may have put anything there, also a link to a file of the system: all is done with no more rights than his. 0 or -1.
+inline int SetUserSetting(const char *user, const char *key, const char *value) {
+  const AsRoot root;
+  Owned<TEBOUSER, TEBOUserFree> account;
+  const std::string path = UserSettings(user);
+  if (path.empty() || TEBOUserGet(user, Out(account)) < 0) return -1;
+  // Older versions wrote it as root.
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  struct stat status;
+  if (file && fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+      status.st_uid == 0 && fchown(file.Get(), account->uid, account->gid) != 0)
+    return FAIL(kErrPermission, "Failed to give %s to its user, errno=%m", path.c_str());
+  const AsUser self(account->szName, account->uid, account->gid);
+  if (!self) return FAIL(kErrPermission, "Failed to act as %s, errno=%m", user);
+  return TLIBCFileSetKeyValue(path.c_str(), key, value, nullptr) == 1 ? 0 : -1;
+}
 
 inline void MakePreferenceFolder(const char *path, mode_t mode, uid_t uid, gid_t gid) {
   const AsRoot root;

@@ -1,5 +1,5 @@
 // Single daemons, each with a script or settings of its own.
-#include "common/common.h"
+#include "common/account_folders.h"
 
 #include <signal.h>
 #include <tebosdk/backup.h>
@@ -59,15 +59,10 @@ int TEBOPPhotoService(int on) {
   return TLIBServiceRestart("avahi") < 0 || written != 1 ? -1 : 0;
 }
 
-static std::string AlbumSettings(const char *user) {
-  char folder[PATH_MAX];
-  return TEBOUserPreferenceDirGet(user, folder, sizeof folder) < 0 ? "" : std::string(folder) + "/teboinfo.conf";
-}
-
 int TEBOUserAlbumDefRightGet(const char *user, int *isPublic) {
   const AsRoot root;
   if (INVALID(!user || !isPublic)) return -1;
-  const std::string path = AlbumSettings(user);
+  const std::string path = UserSettings(user);
   if (path.empty()) return -1;
   *isPublic = TLIBCFileCheckKeyValue(path.c_str(), "albumdefpublic", "yes", 0) == 1;
   return 0;
@@ -76,9 +71,7 @@ int TEBOUserAlbumDefRightGet(const char *user, int *isPublic) {
 int TEBOUserAlbumDefRightSet(const char *user, int isPublic) {
   const AsRoot root;
   if (INVALID(!user || (isPublic != 0 && isPublic != 1))) return -1;
-  const std::string path = AlbumSettings(user);
-  if (path.empty()) return -1;
-  return TLIBCFileSetKeyValue(path.c_str(), "albumdefpublic", isPublic ? "yes" : "no", nullptr) == 1 ? 0 : -1;
+  return SetUserSetting(user, "albumdefpublic", isPublic ? "yes" : "no");
 }
 
 int TEBOWebService(int on) {

@@ -1,11 +1,9 @@
-#include "common/common.h"
+#include "common/account_folders.h"
 
 #include <sys/fsuid.h>
 #include <tebosdk/home.h>
 #include <tebosdk/share.h>
-#include <tebosdk/user.h>
 
-#include "common/as_user.h"
 #include "common/homes.h"
 #include "common/sqlite.h"
 #include "index/index_internal.h"
@@ -18,11 +16,6 @@ constexpr char kSchema[] = "/usr/tebo/teboman/phpsrc/sql/pphoto.sql";
 using User = Owned<TEBOUSER, TEBOUserFree>;
 
 bool IsYes(const char *path, const char *key) { return TLIBCFileCheckKeyValue(path, key, "yes", 0); }
-
-std::string SettingsOf(const char *user) {
-  char folder[PATH_MAX];
-  return TEBOUserPreferenceDirGet(user, folder, sizeof folder) < 0 ? "" : std::string(folder) + "/teboinfo.conf";
-}
 
 int MakeDatabase(const char *path) {
   const auto schema = ReadFile(kSchema);
@@ -74,7 +67,7 @@ int TEBOIndexQPLEnable(int on) {
 
 int TEBOIndexUserQPLIsEnable(const char *user) {
   const AsRoot root;
-  return user && TEBOIndexQPLIsSupport() && TEBOIndexQPLIsEnable() && IsYes(SettingsOf(user).c_str(), kSwitch);
+  return user && TEBOIndexQPLIsSupport() && TEBOIndexQPLIsEnable() && IsYes(UserSettings(user).c_str(), kSwitch);
 }
 
 int TEBOIndexUserQPLEnable(const char *user, int on) {
@@ -88,9 +81,7 @@ int TEBOIndexUserQPLEnable(const char *user, int on) {
   if (on &&
       (MakeFolder(*record) < 0 || Run({"/usr/tebo/bin/teboindex", "-R", std::string("user:") + record->szName}) < 0))
     return -1;
-  const std::string settings = SettingsOf(user);
-  if (settings.empty()) return -1;
-  return TLIBCFileSetKeyValue(settings.c_str(), kSwitch, on ? "yes" : "no", "%s=\"%s\"\n") < 0 ? -1 : 0;
+  return SetUserSetting(user, kSwitch, on ? "yes" : "no");
 }
 
 int TEBOIndexQPLPhotoPathGet(const char *user, char *path, int size) {

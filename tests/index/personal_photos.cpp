@@ -1,3 +1,4 @@
+#include <tebosdk/daemon.h>
 #include <tebosdk/index.h>
 
 #include "tests/test.h"
@@ -28,4 +29,17 @@ TEST("a user's folder of photos is made with the user's own rights") {
         "photo 777 alice\nphoto/.TEBOQPLDB 777 alice\n-R user:alice\n");
   EQUAL(TEBOIndexUserQPLEnable("alice", 0), 0);
   EQUAL(TEBOIndexUserQPLIsEnable("alice"), 0);
+
+  // Nor are her settings a way to a file of the system's.
+  Shell("cd /usr/tebo/etc/preference/alice && rm teboinfo.conf && ln -s /etc/nologin teboinfo.conf");
+  EQUAL(TEBOIndexUserQPLEnable("alice", 1), -1);
+  EQUAL(TEBOUserAlbumDefRightSet("alice", 1), -1);
+  EQUAL(access("/etc/nologin", F_OK), -1);
+  Shell("cd /usr/tebo/etc/preference/alice && rm teboinfo.conf && echo 'theme=\"dark\"' > teboinfo.conf");  // by root
+  EQUAL(TEBOUserAlbumDefRightSet("alice", 1), 0);
+  int isPublic = 0;
+  EQUAL(TEBOUserAlbumDefRightGet("alice", &isPublic), 0);
+  EQUAL(isPublic, 1);
+  EQUAL(Shell("cd /usr/tebo/etc/preference/alice && cat teboinfo.conf && stat -c %U teboinfo.conf"),
+        "theme=\"dark\"\nalbumdefpublic=\"yes\"\nalice\n");
 }
