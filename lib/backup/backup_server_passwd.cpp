@@ -99,9 +99,11 @@ std::string ChangedSecrets(std::string_view text, std::string_view oldName, std:
   return WithLine(text, isOf, password ? line.c_str() : nullptr);
 }
 
-// Not what rsync takes for a group, a comment, two names or a pattern.
+// Not what rsync takes for a group, a comment, two names or a pattern, nor a line that it would read as two.
 bool CanBeStored(const char *name, const char *password) {
-  return *name && *password && !strchr("@#", *name) && IsFieldText(name, " :,*?[\\%") && IsFieldText(password, "");
+  constexpr size_t kLongestLine = 1022;
+  return RsyncName(name).size() + 1 + strlen(password) <= kLongestLine && *name && *password && !strchr("@#", *name) &&
+         IsFieldText(name, " :,*?[\\%") && IsFieldText(password, "");
 }
 
 }  // namespace

@@ -38,9 +38,12 @@ TEST("an account of the backup server gets in with its password, and nobody else
   EQUAL(TEBONetBackupGetServerPasswd("rsync", password, sizeof password), 0);
   EQUAL(password, "newer");
   EQUAL(TEBONetBackupGetServerPasswd("admin", password, sizeof password), -1);
-  for (const char *bad : {"", "x\nroot:y"})
-    EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", bad, NETBACKUP_CHANGE), -1);
+  // The server reads so much of a line, and takes the rest for the next one.
+  const std::string longest(1022 - strlen("rsync:"), 'x');
+  for (const std::string &bad : {std::string(), std::string("x\nroot:y"), longest + "root:y"})
+    EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", bad.c_str(), NETBACKUP_CHANGE), -1);
   CHECK(GetsIn("rsync", "newer"));
+  EQUAL(TEBONetBackupSetServerPasswd("rsync", "rsync", longest.c_str(), NETBACKUP_CHANGE), 0);
   EQUAL(TEBONetBackupSetServerPasswd("rsync", nullptr, nullptr, NETBACKUP_REMOVE), 0);
   CHECK(!GetsIn("rsync", "newer") && !GetsIn("", ""));
   EQUAL(TEBONetBackupSetServerPasswd(nullptr, "root", "again", NETBACKUP_ADD), 0);
