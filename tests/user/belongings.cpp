@@ -22,16 +22,17 @@ TEST("a user has the shares that he may use and that are there, and a home of hi
   PutMachine({"ann", "bob"});
   PutHomes();
   TEBOSHARE_DB *db = TEBOShareDBOpen();
-  for (const char *name : {"docs", "gone"}) {
+  for (const char *name : {"docs", "gone", "secret"}) {
     const std::string path = std::string("/volume1/") + name;
     TEBOSHARE share{};
     share.szName = name;
     share.szPath = path.c_str();
     share.szReadOnly = "ann,bob";
+    share.status = strcmp(name, "secret") == 0 ? SHARE_ENCRYPTED | SHARE_LOCKED : 0;
     EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
   }
   TEBOShareDBClose(db);
-  Shell("mkdir /volume1/photos /volume1/docs");
+  Shell("mkdir /volume1/photos /volume1/docs /volume1/secret");
   EQUAL(Shares("ann"), "docs home photos");
   EQUAL(Shares("ann", true), "home photos");
   EQUAL(Shares("bob"), "docs home");  // who is denied photos by name
