@@ -100,8 +100,8 @@ typedef struct TEBOSHARE_DB {
 TEBOSHARE_DB *TEBOShareDBOpen(void); /* to read only where the process may not act as root. NULL on failure */
 void TEBOShareDBClose(TEBOSHARE_DB *db);
 int TEBOShareDBGet(TEBOSHARE_DB *db, const char *name, TEBOSHARE **share);
-/* Adds a share, or puts it in the place of the one with the old name. -1: that one is still there, perhaps beside the new
- * one. */
+/* Adds a share, or puts it in the place of the one with the old name, and of one that has its new name already. -1: that
+ * with the old name is still there, perhaps beside the new one. */
 int TEBOShareDBSet(TEBOSHARE_DB *db, const char *oldName, const TEBOSHARE *share);
 int TEBOShareDBDelete(TEBOSHARE_DB *db, const char *name);
 /* 1 when there is such a share, whose name as it is stored is copied unless name is NULL; else 0. The key is the name in
@@ -118,7 +118,8 @@ int TEBOShareDBUnpack(const void *packed, TEBOSHARE **share);
 /* ---- Samba's configuration: /usr/tebo/etc/smb.conf. Its reserved sections "global", "home" and "printers" are changed in
  *      place; all others are the shares. Callers hold the LOCK_SHARE class exclusively ---- */
 
-/* Writes the shares anew, after any change of the database. The share "homes", which has a meaning of its own for Samba, is
+/* Writes the shares anew, after any change of the database. New connections follow it: who is denied while he is connected
+ * goes on, also to write, until his connection ends. The share "homes", which has a meaning of its own for Samba, is
  * served as "homes$". */
 int TEBOShareDBDump(TEBOSHARE_DB *db);
 /* A new record of what a share's section says; NULL on failure. With check its lists keep only known users and groups. */
@@ -200,7 +201,8 @@ int TEBOShareTmpPathGet(const char *path, char *folder, int size); /* its "@tmp"
 
 /* Moves a share's folder to another place, by way of the "@tmp" of its volume: copies it there, puts the copy in its place,
  * both, or removes a copy that waits there. The last one copies straight into place. The old folder goes when all that it
- * holds is in the new one. Of the options, a move copies, stops at the first failure and lets files inherit lists. */
+ * holds is in the new one. Something else in that place gets a name like "web.1734562000". Where another share lies, none
+ * moves (0x1300), nor does an encrypted one (0xE000): what is seen of it is nothing, or its data in the clear. Of the options, a move copies, stops at the first failure and lets files inherit lists. */
 enum { SHARE_MOVE_COPY = 1, SHARE_MOVE_PLACE = 2, SHARE_MOVE_BOTH = 3, SHARE_MOVE_CLEAN = 4, SHARE_MOVE_STRAIGHT = 8 };
 int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options);
 /* Takes a folder out of the way, into the "@tmp" of its volume, and writes its new path. */

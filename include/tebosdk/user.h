@@ -95,7 +95,8 @@ int TEBOUserEnumBySubstr(PTLIBSZLIST *names, uint32_t authType, const char *text
 
 /* 1 when an account with this last day has ended, by the machine's own time zone; else 0. */
 int TEBOUserIsExpired(int32_t expire);
-/* 1 when a text can be a user's name: up to 64 letters, digits, "_", "-", "." and blanks; else 0. */
+/* 1 when a text can be a user's name: up to 64 letters, digits, "_", "-", "." and blanks; else 0. The file
+ * server lets nobody in whose name has over 50 Chinese letters. */
 int TLIBUserNameIsValid(const char *name);
 /* 1 when a text has the form of a stored password, by its method; else 0. Others, such as "$y$", are neither. */
 int TEBOUserIsPasswordMd5Encrypted(const char *password);
