@@ -5,32 +5,42 @@
 
 namespace {
 
+// Hands leave blanks around what they type.
+std::string Typed(const char *text) { return std::string(Trim(text ? text : "")); }
+
+bool IsAddress(const std::string &text) {
+  const size_t at = text.find('@');
+  return at != 0 && at < text.size() - 1 && text.find_first_of(" \t\r\n<>,;\"\\") == std::string::npos;
+}
+
 // Puts an address in front of a list. Without one, the node tells that there is none.
-bool Add(TEBOSMTPADDRESS **list, const char *name, const char *address) {
+bool Add(TEBOSMTPADDRESS **list, const char *name, const std::string &address) {
   auto *node = static_cast<TEBOSMTPADDRESS *>(calloc(1, sizeof(TEBOSMTPADDRESS)));
   if (!node) return false;
   node->next = std::exchange(*list, node);
-  return (!name || (node->name = strdup(name))) && (!IsSet(address) || (node->address = strdup(address)));
+  return (!name || (node->name = strdup(name))) && (address.empty() || (node->address = strdup(address.c_str())));
 }
 
 }  // namespace
 
 int TEBOMailFillSMTPStruct(TEBOSMTP *smtp, const TEBOMAIL *mail, const char *senderName, const char *recipient) {
   if (!smtp || !mail || !senderName) return FAIL(kErrBadParameter, "Bad parameter.");
-  if (!IsSet(mail->server)) return FAIL(kErrBadParameter, "SMTP server can't be empty.");
+  const std::string server = Typed(mail->server);
+  if (server.empty()) return FAIL(kErrBadParameter, "SMTP server can't be empty.");
   smtp->port = mail->port;
   smtp->auth = mail->auth;
   smtp->ssl = mail->ssl;
   const auto copy = [](char **to, const char *text) { return !text || (*to = strdup(text)); };
-  if (!copy(&smtp->server, mail->server) ||
+  if (!copy(&smtp->server, server.c_str()) ||
       (mail->auth && (!copy(&smtp->user, mail->user) || !copy(&smtp->password, mail->password))))
     return FAIL(kErrNoMemory, "Failed to copy the SMTP settings.");
 
-  const char *sender = IsSet(mail->senderAddress) ? mail->senderAddress : IsSet(mail->mail1) ? mail->mail1 : recipient;
+  const std::string first = Typed(mail->mail1), second = Typed(mail->mail2), given = Typed(recipient);
+  std::string sender = Typed(mail->senderAddress);
+  if (!IsAddress(sender)) sender = first.empty() ? given : first;
   if (!Add(&smtp->sender, senderName, sender)) return FAIL(kErrNoMemory, "Failed to malloc pFrom.");
-  const bool isGiven = IsSet(recipient);
-  if (!Add(&smtp->recipients, nullptr, isGiven ? recipient : mail->mail1) ||
-      (!isGiven && IsSet(mail->mail2) && !Add(&smtp->recipients, nullptr, mail->mail2)))
+  if (!Add(&smtp->recipients, nullptr, given.empty() ? first : given) ||
+      (given.empty() && !second.empty() && !Add(&smtp->recipients, nullptr, second)))
     return FAIL(kErrNoMemory, "Failed to malloc pTo.");
   return 0;
 }

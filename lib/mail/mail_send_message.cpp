@@ -4,6 +4,7 @@
 
 #include "common/background.h"
 #include "common/mail_texts.h"
+#include "common/spare_descriptors.h"
 #include "common/system_values.h"
 #include "mail/mail_internal.h"
 
@@ -93,6 +94,7 @@ void Send(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEB
 void TEBOMailSendMessage(const char *tag, PTLIBSZHASH *values, const char *recipient, const TEBOMAIL *mail) {
   const AsRoot root;
   if (!IsSet(tag)) return;
+  const SpareDescriptors spare;
   if (mail) return Send(tag, values, recipient, *mail);
   TEBOMAIL settings{};
   if (ReadSettings(tag, &settings) == 0) Send(tag, values, recipient, settings);
@@ -103,5 +105,6 @@ void TEBOMailSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const
                                      const TEBOMAIL *mail) {
   const AsRoot root;
   if (!IsSet(tag)) return;
+  const SpareDescriptors spare;
   InBackground([=] { TEBOMailSendMessage(tag, values, recipient, mail); });
 }

@@ -12,9 +12,12 @@ std::optional<std::string> NotificationTargets(const char *tag, const char *filt
   if (strcmp(filterFile, kFilterFile) == 0 && access(filterFile, F_OK) != 0)
     RunForNotification({kNotificationTool, "--sync_setting"});
   const auto targets = KeyValue(filterFile, tag);
-  // The rest of a file that is empty, or ends within a line, is lost.
-  if (!targets && !ReadFile(filterFile).value_or("").ends_with('\n')) return std::nullopt;
-  return targets.value_or("");
+  const std::string text = ReadFile(filterFile).value_or("");
+  if (text.ends_with('\n')) return targets.value_or("");
+  // The rest of a file that is empty, or ends within a line, is lost. A line may end with its value's quotes.
+  const std::string_view last = std::string_view(text).substr(text.rfind('\n') + 1);
+  const bool isCut = Trim(last.substr(0, last.find('='))) == tag && std::count(last.begin(), last.end(), '"') != 2;
+  return isCut ? std::nullopt : targets;
 }
 
 int TEBOSysNotifyCheckNotificationTargetCustomized(const char *tag, const char *target, const char *filterFile) {

@@ -7,6 +7,7 @@
 
 #include "common/background.h"
 #include "common/mail_texts.h"
+#include "common/spare_descriptors.h"
 #include "common/tmp_files.h"
 #include "sysnotify/sysnotify_internal.h"
 
@@ -131,6 +132,7 @@ int TEBOSysNotifySendNotificationCustomizedExWithExtraData(const char *tag, cons
                                                            int phoneMode, PTLIBSZHASH *extraData) {
   const AsRoot root;
   if (!tag || !filterFile) return FAIL(kErrBadParameter, "Wrong parameters");
+  const SpareDescriptors spare;
   const std::string language = MailLanguage(KeyValue(kSettings, "maillang").value_or(""));
   const std::string folder = textFolder ? textFolder : "", file = MailsFile(folder, language);
   const bool hasText = HasSubject(EventSection(folder, language, tag));

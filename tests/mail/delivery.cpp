@@ -77,6 +77,18 @@ TEST("who waits for a mail learns why it has not gone out") {
   EQUAL(access("/tmp/mails/2", F_OK), -1);
 }
 
+TEST("a relay that greets late gets the mail, and one without encryption no password") {
+  MakeCertificate();
+  StartMailServer();
+  Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"yes\"\n");
+  Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: x\n");
+  Settings settings;
+  settings.port = 24;
+  TEBOMailSendMessage("Disk", nullptr, nullptr, &settings);
+  CHECK(Text("/tmp/heard").starts_with("EHLO"));
+  CHECK(!Has(Text("/tmp/heard"), "AUTH") && !Has(Text("/tmp/heard"), "MAIL"));
+}
+
 TEST("a mail's record holds a login only where one is wanted, and the second recipient first") {
   Settings settings;
   settings.auth = 0;
@@ -96,6 +108,13 @@ TEST("a mail's record holds a login only where one is wanted, and the second rec
   EQUAL(smtp.sender->name, "Box");
   EQUAL(smtp.sender->address, "ann@home.test");
   EQUAL(smtp.recipients->next, nullptr);
+  release(&smtp);
+  // As somebody has typed it.
+  char typed[][24] = {" mail.test ", "joe@home.test ", "the box"};
+  settings.server = typed[0], settings.mail1 = typed[1], settings.senderAddress = typed[2];
+  EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), 0);
+  EQUAL(Format("%s|%s|%s", smtp.server, smtp.sender->address, smtp.recipients->next->address),
+        "mail.test|joe@home.test|joe@home.test");
   settings.server = nullptr;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), -1);
   release(&smtp);

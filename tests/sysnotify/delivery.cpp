@@ -1,5 +1,6 @@
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <tebosdk/mail.h>
@@ -41,7 +42,10 @@ void SetUp() {
 void Notify() {
   PTLIBSZHASH values = TLIBCSzHashAlloc(8);
   TLIBCSzHashSetValue(&values, "%WHAT%", "pxm:disk:one");
-  EQUAL(TEBOSysNotifySendNotifiction("DiskFailed", &values), 0);
+  EQUAL(seteuid(1000), 0);  // a program that acts for a user
+  const int sent = TEBOSysNotifySendNotifiction("DiskFailed", &values);
+  EQUAL(seteuid(0), 0);
+  EQUAL(sent, 0);
   TLIBCSzHashFree(values);
 }
 
@@ -161,4 +165,15 @@ TEST("an alert arrives though texts, settings and tools are not as they should b
   CHECK(HasMail(1, "Disk 1 has failed"));
   EQUAL(CountRequests(3, "GET /?to=%2B491&text=Disk+1+has+failed"), 1);
   EQUAL(CountRequests(3, "POST /event.php"), 1);
+  // The rest of the line is lost, and the caller has used up all descriptors.
+  Put(kFilter, "Fan=\"mail\"\nDiskFailed=\"mobi");
+  rlimit limit;
+  EQUAL(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  limit.rlim_cur = 64;
+  EQUAL(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  std::vector<Fd> all;
+  while (all.empty() || all.back()) all.push_back(Open("/dev/null", O_RDONLY));
+  Notify();
+  all.clear();
+  CHECK(HasMail(2, "Disk 1 has failed"));
 }
