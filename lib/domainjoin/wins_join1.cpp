@@ -23,9 +23,9 @@ void ReportAnew(const char *state) {
 }
 
 struct Membership {
-  char domain[256];
+  char domain[256] = "";
   std::string sid;
-  int joined;
+  int joined = 0;
 
   bool Read() {
     if (WINIQuery1(domain, sizeof domain, &joined, nullptr) < 0) return FAILED("Failed to get domain info."), false;
@@ -132,7 +132,8 @@ int TEBOWinJoin1(const WIN_JOIN_INFO *request) {
     return Stop(kFunction, kSystemError);
   Membership before;
   if (TakeBack() < 0) return Stop(kFunction, kSystemError);  // what a killed one has left
-  if (!before.Read()) return -1;
+  // A configuration that says nothing of a domain is no member's.
+  if (!before.Read() && !ReadFile(kSambaConf)) return Stop(kFunction, kSystemError);
 
   WIN_JOIN_INFO info = *request;
   char domain[1024];

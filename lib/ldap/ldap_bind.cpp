@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr char kAuthority[] = "/usr/tebo/etc/ssl/ssl.crt/ca.crt";
-
 // What the client's configuration says already, or will say by its template, stands.
 bool SetWhereMissing(StringHash &values, const char *key, const char *value) {
   const AsRoot root;
@@ -36,6 +34,13 @@ int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) 
   return hasAuthority ? 0 : TEBOLDAPNslcdConfSetOne("tls_cacertfile", "", 1);
 }
 
+// Whether the server refuses the login. One that can't be asked now may be there later.
+bool Refuses(const DirectoryServer &server, const char *baseDN) {
+  constexpr int kRefusals[] = {7, 8, 13, 48, 49, 53};  // this way, without encryption, or this name and password
+  const int status = AskDirectory(server, 10, {"-b", baseDN, "-s", "base", "1.1"}).status;
+  return std::find(std::begin(kRefusals), std::end(kRefusals), status) != std::end(kRefusals);
+}
+
 int StartClient() {
   if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_RESTART, nullptr) < 0) return RECORD(kErrFeatureOff);
   for (int tries = 0; tries < 20; tries++) {
@@ -57,6 +62,8 @@ int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const ch
   const int type = TEBOLDAPSSLToType(ssl);
   const std::string uri = Format(type == 1 ? "ldaps://%s" : "ldap://%s", host);
   LOG(LOG_ERR, "Binding LDAP server: uri:[%s], basedn:[%s]", uri.c_str(), baseDN);
+  if (Refuses({uri.c_str(), type, bindDN, password}, baseDN))
+    return FAIL(kErrPermission, "The directory refuses the login");  // the binding in force stands
   const bool again = TEBOLDAPIsBinded(nullptr) && TEBOLDAPDomainName(old, sizeof old) == 0 && strcmp(old, domain) == 0;
   again ? TEBOLDAPResetConfig() : TEBOLDAPUnBind();
 

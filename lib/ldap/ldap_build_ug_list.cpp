@@ -49,6 +49,28 @@ int ListNames(std::string_view output, std::string_view attribute, const std::st
 
 }  // namespace
 
+ToolOutput AskDirectory(const DirectoryServer &server, int seconds, const Arguments &question) {
+  const AsRoot root;
+  const std::string limit = std::to_string(seconds);
+  const std::string settings = ReadConfOrTemplate(kClientConf, kClientTemplate).value_or("");
+  std::string check = "never";
+  for (const std::string_view line : Split(std::string_view(settings), "\n"))
+    if (const auto value = ValueInLine(line, "tls_reqcert")) check = *value;
+  Arguments search = {"/usr/bin/env",
+                      "LDAPTIMEOUT=" + limit,
+                      "LDAPNETWORK_TIMEOUT=" + limit,
+                      "LDAPTLS_REQCERT=" + check,
+                      "/usr/tebo/bin/ldapsearch",
+                      "-LLL",
+                      "-x"};
+  if (TLIBCFileExist(kAuthority)) search.insert(search.begin() + 1, std::string("LDAPTLS_CACERT=") + kAuthority);
+  if (server.ssl == 2) search.emplace_back("-ZZ");  // with "-Z" it would go on in the clear
+  search.insert(search.end(), {"-H", server.uri});
+  if (server.bindDN) search.insert(search.end(), {"-D", server.bindDN, "-y", "/dev/stdin"});
+  search.insert(search.end(), question.begin(), question.end());
+  return RunWithInput(search, server.bindDN ? server.password : "");
+}
+
 int TEBOLDAPBuildUGList(int type) {
   if (INVALID(type != 0 && type != 1)) return -1;
   if (!TEBOLDAPIsBinded(nullptr)) return FAIL(kErrFailure, "LDAP is not binded.");
@@ -58,17 +80,12 @@ int TEBOLDAPBuildUGList(int type) {
   if (TEBOLDAPBaseDNGet(base, sizeof base) < 0 || TEBOLDAPUriGet(uri, sizeof uri) < 0 ||
       TEBOLDAPLoginSuffixGet(suffix, sizeof suffix) < 0)
     return -1;
-  Arguments search = {"/usr/tebo/bin/ldapsearch", "-b", base, "-s", "sub", "-LLL", "-x"};
-  if (TEBOLDAPSSLTypeGetFromNslcd() == 2) search.emplace_back("-ZZ");  // with "-Z" it would go on in the clear
-  search.insert(search.end(), {"-H", uri});
   const bool known = TEBOLDAPSecretGet(password, sizeof password) == 0 && TEBOLDAPBindDNGet(bindDN, sizeof bindDN) == 0;
-  if (known) search.insert(search.end(), {"-D", bindDN, "-y", "/dev/stdin"});
-  search.insert(search.end(), {Format("(%s)", option->szFilter), "dn", option->szAttr});
-  // A big list takes its time, but a server that says nothing for so many seconds hangs.
-  search.insert(search.begin(), {"/usr/bin/env", "LDAPTIMEOUT=30", "LDAPNETWORK_TIMEOUT=30"});
-
   const AsRoot root;
-  const ToolOutput found = RunWithInput(search, known ? password : "");
+  // A big list takes its time, but a server that says nothing for so many seconds hangs.
+  const ToolOutput found =
+      AskDirectory({uri, TEBOLDAPSSLTypeGetFromNslcd(), known ? bindDN : nullptr, known ? password : nullptr}, 30,
+                   {"-b", base, "-s", "sub", Format("(%s)", option->szFilter), "dn", option->szAttr});
   // A server that is down has not lost its users.
   if (found.status != 0 && found.status != kPartOnly) return FAIL(kErrCommand, "The directory doesn't answer");
   std::string list;

@@ -13,11 +13,17 @@ constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ld
                                      "ldap passwd sync", "ldap user suffix", "ldap group suffix", "ldap machine suffix",
                                      "tebo ldap support"};
 
+// A Samba that knows only one place for passwords takes each user of the directory for the local one of that name. Its
+// program for names gives who has a local one another, which nobody can have.
+constexpr char kNameKey[] = "username map script", kNameProgram[] = "/usr/tebo/etc/private/not_local";
+constexpr char kNameScript[] = "#!/bin/sh\ncut -d: -f1 /etc/passwd | grep -ixF -e \"$1\" | sed 's/^/local:/'\n";
+
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
   const auto replace = [&](StringHash &global) -> int {
     TrimMarkElements(global.get);
     for (const char *key : kLdapKeys) TLIBCSzHashRemoveKey(global.get, key);
+    if (global[kNameKey] && strcmp(global[kNameKey], kNameProgram) == 0) TLIBCSzHashRemoveKey(global.get, kNameKey);
     for (const auto &[key, value] : values)
       if (!global.Set(key, value.c_str())) return RECORD(kErrNoMemory);
     return 0;
@@ -67,6 +73,11 @@ int TEBOLDAPSetSMBSupportLdapsam() {
       {"tebo ldap support", "yes"},
       {"passdb backend", Format(multi ? "multi:smbpasswd,ldapsam:%s" : "ldapsam:%s", uri)},
       {"encrypt passwords", "yes"}};
+  if (!multi) {
+    if (const int code = ReplaceFile(kNameProgram, kNameScript, 0700))
+      return FAIL(code, "Failed to write %s, errno=%m", kNameProgram);
+    values.emplace_back(kNameKey, kNameProgram);
+  }
   const int ssl = TEBOLDAPSSLTypeGetFromNslcd();
   if (ssl != 1) values.emplace_back("ldap ssl", ssl == 2 ? "start tls" : "Off");
   return SetGlobal(values);

@@ -28,10 +28,14 @@ TEST("the machine is bound to a directory and leaves it") {
 
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // slips
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test\nssl no", nullptr, nullptr), -1);
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, "pass wort"), -1);
+  EQUAL(Shell("id -un ann; cat /usr/tebo/etc/private/ldap.secret"), "ann\npass word\n");
   EQUAL(TEBOLDAPIsBinded(nullptr), 1);
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", nullptr, nullptr), 0);
   CHECK(access("/usr/tebo/etc/private/ldap.secret", F_OK) != 0);
   CHECK(Text(kClientConf).find("binddn") == std::string::npos);
+
+  EQUAL(TEBOLDAPBind("no", "127.0.0.9", "dc=corp,dc=test", kAdmin, "pass word"), 0);  // it may come back
 
   EQUAL(TEBOLDAPUnBind(), 0);
   EQUAL(Told("--post", "DOMAIN TYPE"), "DOMAIN=corp.test TYPE=ldap ");

@@ -9,6 +9,10 @@ TEST("a directory's users and groups log in to the file server and have their ri
         "dn: uid=%s,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: %s\nsn: x\n"
         "uid: %s@corp.test\nuid: %s\nuidNumber: %d\ngidNumber: 5100\nhomeDirectory: /\n\n",
         name, name, name, name, ++uid);
+  // Another one than the machine's own.
+  entries +=
+      "dn: uid=admin,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: x\nsn: x\n"
+      "uid: admin\nuidNumber: 5200\ngidNumber: 5000\nhomeDirectory: /\n\n";
   entries +=
       "dn: cn=staff,dc=corp,dc=test\nobjectClass: posixGroup\ncn: staff@corp.test\ncn: staff\ngidNumber: 5101\n"
       "memberUid: lea@corp.test\nmemberUid: lea\n\n";
@@ -19,11 +23,13 @@ TEST("a directory's users and groups log in to the file server and have their ri
   EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
   for (const char *name : {"kim", "lea", "max"})
     Shell(Format("printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a %s@corp.test", name));
-  PutShare("kim@corp.test", "@staff@corp.test");
+  Shell("printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a admin");
+  PutShare("kim@corp.test,admin", "@staff@corp.test");
   StartServer();
   EQUAL(Right("kim@corp.test", "x"), "write");
   EQUAL(Right("lea@corp.test", "x"), "read");
   EQUAL(Right("max@corp.test", "x"), "none");
   EQUAL(Right("kim@corp.test", "wrong"), "no login");
+  for (const char *name : {"admin", "ADMIN"}) EQUAL(Right(name, "x"), "no login");
   StopDirectory();
 }

@@ -154,6 +154,11 @@ TEST("a join ends the download of the old lists, and names that can't be are ref
     EQUAL(error, "Invalid workgroup name.");
     EQUAL(Settings(), before);
   }
+  // Who has never been asked about domains isn't in one.
+  Shell(Format("sed -i /security/d %s", kSamba));
+  EQUAL(JoinLab("ann", 1), 0);
+  EQUAL(TEBOWinsIsJoined(), 1);
+  PutMember(false);
   Put(kPrivate + "kdc_ip", "10.0.0.1:389\n");
   EQUAL(JoinLab("eve", 1), -1);
   EQUAL(Text(kPrivate + "kdc_ip"), "10.0.0.1:389\n");

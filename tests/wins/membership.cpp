@@ -1,7 +1,26 @@
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <tebosdk/wins.h>
 
 #include "tests/service/services.h"
 #include "tests/wins/domain.h"
+
+TEST("a password is judged by the first controller that says anything, and by no other") {
+  Shell("ip link set lo up");
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(445)};
+  const Fd server(socket(AF_INET, SOCK_STREAM, 0));
+  CHECK(bind(server.Get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
+        listen(server.Get(), 99) == 0);
+  Put(kPrivate + "pdc_ip", "127.0.0.1\n127.0.0.2\n127.0.0.3\n");
+  Put("/usr/bin/net",
+      "#!/bin/sh\necho \"$8\" >> /tmp/asked\n[ $8 != 127.0.0.1 ] || { echo 'protocol negotiation failed: "
+      "NT_STATUS_IO_TIMEOUT'; exit 255; }\n[ $PASSWD = right ] || { echo 'session setup failed: "
+      "NT_STATUS_LOGON_FAILURE'; exit 255; }\n");
+  for (const char *password : {"right", "wrong"}) {
+    EQUAL(BlTLIBUserPassDCAuth("ann", password), strcmp(password, "right") == 0);
+    EQUAL(Shell("cat /tmp/asked; rm /tmp/asked"), "127.0.0.1\n127.0.0.2\n");
+  }
+}
 
 TEST("a membership that the controllers no longer know is renewed") {
   Put(kSamba, "[global]\n\tsecurity=ads\n\trealm=LAB.TEST\n\tworkgroup=LAB\n\tpassword server=10.0.0.1:389,*\n");
