@@ -1,4 +1,5 @@
 #include "tests/ldap/client.h"
+#include "tests/user/directory_accounts.h"
 
 namespace {
 
@@ -37,7 +38,9 @@ TEST("the machine is bound to a directory and leaves it") {
 
   EQUAL(TEBOLDAPBind("no", "127.0.0.9", "dc=corp,dc=test", kAdmin, "pass word"), 0);  // it may come back
 
+  PutDirectoryAccounts("enableluserhome");
   EQUAL(TEBOLDAPUnBind(), 0);
+  EQUAL(DirectoryAccounts("enableluserhome"), "no, [1024] []");
   EQUAL(Told("--post", "DOMAIN TYPE"), "DOMAIN=corp.test TYPE=ldap ");
   EQUAL(TEBOLDAPIsBinded(nullptr), 0);
   EQUAL(Shell("nslcd -c 2> /dev/null; echo $?"), "1\n");

@@ -5,6 +5,7 @@
 #include "base/lock_file.h"
 #include "tests/faults.h"
 #include "tests/service/services.h"
+#include "tests/user/directory_accounts.h"
 #include "tests/wins/domain.h"
 
 namespace {
@@ -134,6 +135,15 @@ TEST(
       for (Deadline end(60); access(kUnfinished, F_OK) == 0;) CHECK(end.Sleep());
       EQUAL(Settings(), before);
     }
+}
+
+TEST("who leaves a domain keeps neither its users' homes nor its administrators") {
+  PutInit();
+  PutDomainTools();
+  PutMember(true);
+  PutDirectoryAccounts("enableduserhome");
+  EQUAL(LeaveLab(1), 0);
+  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1024] []");
 }
 
 TEST("a join ends the download of the old lists, and names that can't be are refused before anything changes") {
