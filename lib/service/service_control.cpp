@@ -17,9 +17,10 @@ bool IsNoService(const char *service, Place caller = Here()) {
   return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), true;
 }
 
+// It starts with the system, also when it was off until now.
 int SetPaused(const char *service, int why) {
   const KeepRecord record;
-  if (TLIBServicecfgRunKeySet(service, TLIB_SERVICE_RUNKEY_PAUSE) < 0)
+  if (TLIBServicecfgRunKeySet(service, TLIB_SERVICE_RUNKEY_PAUSE) < 0 || ServiceSetOverride(service, 1) < 0)
     FAILED_BY("Failed to set service [%s] runekey to pause.", service);
   else
     LOG(LOG_INFO, "teboservice: required resource/service is not ready, change [%s] status to pause.[0x%04X]", service,
@@ -81,11 +82,13 @@ int SwitchOver(const Names &rivals, const Names &order) {
   const KeepRecord record;
   for (auto each = on.rbegin(); each != on.rend(); ++each)
     if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE) SwitchOff(each->service, each->runKey);
-  for (auto each = off.rbegin(); each != off.rend(); ++each)
-    if (each->runKey == TLIB_SERVICE_RUNKEY_ENABLE)
-      TLIBServiceStart(each->service.c_str(), 0);
-    else
+  for (auto each = off.rbegin(); each != off.rend(); ++each) {
+    const char *name = each->service.c_str();
+    if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE)
       SwitchOff(each->service, each->runKey);
+    else if (TLIBServicecfgRunKeySet(name, each->runKey) == 0 && ServiceInitJobAction(name, ACTION_SERVICE_START) == 0)
+      TLIBServiceEventEmit(name, ACTION_SERVICE_START);
+  }
   return -1;
 }
 
@@ -212,7 +215,7 @@ int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZL
   if (INVALID(!service || !required || !*required || !conflicts || !*conflicts)) return -1;
   auto needed = RequirementsOf(service);
   if (!needed) return -1;
-  std::erase(*needed, "system");
+  std::erase(*needed, kSystem);
   Names all = *needed;
   all.emplace_back(service);
   const int ready = AreResourcesReady(all, TLIB_SERVICECFG_VOLUME | TLIB_SERVICECFG_SHARE | TLIB_SERVICECFG_CUSTOM);

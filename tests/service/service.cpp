@@ -1,4 +1,5 @@
 #include <tebosdk/home.h>
+#include <tebosdk/servicectl.h>
 
 #include "base/deadline.h"
 #include "tests/faults.h"
@@ -54,8 +55,10 @@ TEST("services that may not run together, and what they need, are looked at befo
   EQUAL(Done(), "-users -ldap +ldap +users ");
   EQUAL(TLIBServiceIsEnabled("nis"), 0);
   Put("/sbin/initctl", init);
+  EQUAL(TLIBServicectlJobDisable("backup"), 0);  // it was off
   EQUAL(TLIBServiceStart("backup", 1), -2);
   EQUAL(TLIBCErrGet(), kErrNotReady);
+  EQUAL(Shell("readlink /etc/init/backup.override"), "/run/teboservice/manual/backup\n");  // until the system starts
   // Another share doesn't make it forget its volume.
   EQUAL(TLIBServiceShareRegister("backup", "Photo"), 0);
   EQUAL(TLIBServicecfgInfoFind("backup", "volume7", TLIB_SERVICECFG_VOLUME), 1);
