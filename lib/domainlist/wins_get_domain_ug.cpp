@@ -9,6 +9,7 @@
 #include "common/domain_download.h"
 #include "common/domain_names.h"
 #include "common/domain_tools.h"
+#include "common/pause.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -1,3 +1,4 @@
+#include "base/deadline.h"
 #include "common/colon_files.h"
 #include "common/plugin_event.h"
 #include "ldap/ldap_internal.h"
@@ -43,11 +44,9 @@ bool Refuses(const DirectoryServer &server, const char *baseDN) {
 
 int StartClient() {
   if (TLIBNetService(NET_SERVICE_NSLCD, ACTION_RESTART, nullptr) < 0) return RECORD(kErrFeatureOff);
-  for (int tries = 0; tries < 20; tries++) {
-    if (TEBOLDAPIsBinded(nullptr)) return 0;
-    Pause(100000);
-  }
-  return FAIL(kErrFeatureOff, "Start Nslcd service failed");
+  for (Deadline end(10); !TEBOLDAPIsBinded(nullptr);)
+    if (!end.Sleep()) return FAIL(kErrFeatureOff, "Start Nslcd service failed");
+  return 0;
 }
 
 }  // namespace
