@@ -17,7 +17,7 @@ std::optional<std::string> NotificationTargets(const char *tag, const char *filt
   // The rest of a file that is empty, or ends within a line, is lost. A line may end with its value's quotes.
   const std::string_view last = std::string_view(text).substr(text.rfind('\n') + 1);
   const bool isCut = Trim(last.substr(0, last.find('='))) == tag && std::count(last.begin(), last.end(), '"') != 2;
-  return isCut ? std::nullopt : targets;
+  return isCut ? kEverybody : targets;
 }
 
 int TEBOSysNotifyCheckNotificationTargetCustomized(const char *tag, const char *target, const char *filterFile) {

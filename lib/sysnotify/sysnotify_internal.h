@@ -8,6 +8,8 @@
 inline constexpr char kFilterFile[] = "/usr/tebo/etc/notification/notification_filter.settings";
 inline constexpr char kNotificationTool[] = "/usr/tebo/bin/notification_utils";
 
+inline constexpr char kEverybody[] = "mail,sms,mobile,krl";  // is told of an event when nobody can say who is to be
+
 // Runs one of the appliance's tools for a minute at most: one that hangs keeps nobody from being told. Whether it succeeds.
 bool RunForNotification(const Arguments &command);
 

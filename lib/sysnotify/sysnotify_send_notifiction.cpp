@@ -108,8 +108,7 @@ void Deliver(Notification &event, const char *filterFile, bool hasText, bool blo
   const auto take = [&](const auto &way) {
     if (blocking || InBackground([&] { way(event); }) < 0) way(event);
   };
-  // When nobody can say who is to be told, everybody is.
-  event.targets = NotificationTargets(event.tag, filterFile).value_or("mail,sms,mobile,krl");
+  event.targets = NotificationTargets(event.tag, filterFile).value_or(kEverybody);
   if (!event.IsRelayed() && IsOn("notification_krl_enable") && IsOn("join_pxm_krl")) {
     // Where the central management is here, it tells the others, unless it can't.
     if (IsOn("pxm_krl_self_join"))
