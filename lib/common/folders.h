@@ -13,6 +13,11 @@ inline bool IsFolder(const std::string &path) {
   return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+// Makes a folder of the system's own that all may enter, whatever the caller's umask, or opens it to them; false with errno.
+inline bool MakeOpenFolder(const std::string &path) {
+  return (mkdir(path.c_str(), 0755) == 0 || errno == EEXIST) && chmod(path.c_str(), 0755) == 0;
+}
+
 // Puts a file's content, or a folder's names, on the disk; false with errno.
 inline bool IsSynced(const std::string &path) {
   const Fd file = Open(path.c_str(), O_RDONLY);

@@ -4,9 +4,13 @@
 
 #include "common/common.h"
 
+static bool isInside = false;
+
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
-  static bool isInside = false;
-  if (isInside) return work();
+  return isInside ? work() : InOwnProcess(work, caller);
+}
+
+std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
   const Fd reader(ends[0]);

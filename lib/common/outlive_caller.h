@@ -11,3 +11,6 @@
 // its error record; nothing, recorded, when that process could not be made or was killed itself. The work holds none of this
 // process's locks: whoever calls this with a lock that the work takes waits for himself. Inside of such work it just runs.
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller = Here());
+
+// The same, but never in this process: for work that changes the process itself, such as what it sees mounted.
+std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller = Here());

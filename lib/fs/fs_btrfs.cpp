@@ -58,8 +58,9 @@ int TEBOBtrfsResize(const char *path) {
   if (!path) return RECORD(kErrBadParameter);
   char device[PATH_MAX];
   if (TEBOVolPathToDevPath(path, device, sizeof device) < 0) return -1;
-  const MountedDevice mounted(device);  // the tool wants the folder
-  return mounted && RunBtrfs({"filesystem", "resize", "max", mounted.path}) == 0 ? 0 : -1;
+  return OnMounted(device, [](const std::string &folder) {  // the tool wants no device
+    return RunBtrfs({"filesystem", "resize", "max", folder}) == 0 ? 0 : -1;
+  });
 }
 
 int TEBOBtrfsResizeQuery(const char *path) {

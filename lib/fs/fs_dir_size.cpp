@@ -24,17 +24,20 @@ struct Met : std::set<std::pair<dev_t, ino_t>> {
   bool IsNew(const struct stat &file) { return insert({file.st_dev, file.st_ino}).second; }
 };
 
-// All that a copy would bring; nothing when some of it can't be read.
-std::optional<uint64_t> SizeOfCopy(const std::string &folder) {
-  const Walk walk = StartWalk(folder, FTS_PHYSICAL | FTS_COMFOLLOW);
+// The sum of what a function tells of each entry, links not followed; nothing when some can't be read. What has gone since
+// its folder was read counts nothing.
+template <class SizeOf>
+std::optional<uint64_t> Sum(const std::string &folder, int links, SizeOf sizeOf) {
+  const Walk walk = StartWalk(folder, FTS_PHYSICAL | links);
   if (!walk) return std::nullopt;
-  Met met;
   uint64_t size = 0;
   errno = 0;
   while (const FTSENT *entry = fts_read(walk.get())) {
-    if (entry->fts_info == FTS_ERR || entry->fts_info == FTS_DNR || entry->fts_info == FTS_NS) return std::nullopt;
-    if (entry->fts_info == FTS_F && (entry->fts_statp->st_nlink == 1 || met.IsNew(*entry->fts_statp)))
-      size += static_cast<uint64_t>(entry->fts_statp->st_size);
+    if (entry->fts_info != FTS_ERR && entry->fts_info != FTS_DNR && entry->fts_info != FTS_NS)
+      size += sizeOf(*entry);
+    else if (errno = entry->fts_errno; entry->fts_level == FTS_ROOTLEVEL || errno != ENOENT)
+      return std::nullopt;
+    errno = 0;
   }
   return errno == 0 ? std::optional(size) : std::nullopt;
 }
@@ -61,19 +64,22 @@ uint64_t TLIBGetFullDirSize(const char *folder) {
 
 int TLIBGetDirSize(const char *folder, uint64_t *bytes) {
   if (!folder || !bytes) return RECORD(kErrBadParameter);
-  const ToolOutput output = RunForOutput({"/usr/bin/du", "-slk", "--", folder});
-  const auto fields = Split(std::string_view(output.text));
-  const auto kibibytes = fields.empty() ? std::nullopt : ParseNumber<uint64_t>(fields[0]);
-  if (output.status != 0 || !kibibytes)
-    return FAIL(kErrCommand, "failed to get size of %s, maybe error occurred, result=%s", folder, output.text.c_str());
-  *bytes = *kibibytes << 10;
+  const auto blocks = Sum(folder, 0, [](const FTSENT &entry) {
+    return entry.fts_info == FTS_DP ? 0 : static_cast<uint64_t>(entry.fts_statp->st_blocks);  // a folder comes twice
+  });
+  if (!blocks) return FAIL(kErrCommand, "failed to get size of %s, errno=%m", folder);
+  *bytes = (*blocks + 1) / 2 << 10;
   return 0;
 }
 
 int CheckTargetFolderSize(const char *name, const char *sub, const char *base, const char *target) {
   if (!name || !*name || !base || !*base || !target || !*target) return FAIL(kErrBadParameter, "Bad parameters.");
   const std::string folder = std::string(base) + '/' + (sub ? std::string(sub) + '/' : "") + name;
-  const auto size = SizeOfCopy(folder);
+  Met met;  // a copy brings a file with several names once
+  const auto size = Sum(folder, FTS_COMFOLLOW, [&met](const FTSENT &entry) {
+    const struct stat &file = *entry.fts_statp;
+    return entry.fts_info == FTS_F && (file.st_nlink == 1 || met.IsNew(file)) ? static_cast<uint64_t>(file.st_size) : 0;
+  });
   if (!size) return FAIL(kErrRead, "Failed to get the size of %s, errno=%m", folder.c_str());
   struct stat status;
   if (stat(target, &status) != 0) return FAIL(kErrStat, "Failed to find %s, errno=%m", target);

@@ -78,11 +78,11 @@ int ExpandExt(const char *device) {
   if (size < super->Size())  // the tool would cut off what doesn't fit
     return FAIL(kErrTooSmall, "%s is smaller than its file system", device);
   // Only the kernel grows a file system so that it outlives a power cut.
-  const MountedDevice mounted(device);
-  if (!mounted) return -1;
-  const TemporarySwap swap;
-  const int status = RunWithProgress(device, mounted.path, size);
-  return status == 0 ? 0 : FAIL(kErrCommand, "Failed to grow the file system of %s, status %d", device, status);
+  return OnMounted(device, [&](const std::string &folder) -> int {
+    const TemporarySwap swap;
+    const int status = RunWithProgress(device, folder, size);
+    return status == 0 ? 0 : FAIL(kErrCommand, "Failed to grow the file system of %s, status %d", device, status);
+  });
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <tebosdk/fs.h>
 
+#include <functional>
+
 #include "common/mounts.h"
 #include "common/run.h"
 
@@ -31,19 +33,9 @@ struct ExtSuper {
 // Nothing, recorded, for anything else.
 std::optional<ExtSuper> ReadExtSuper(const char *device, Place caller = Here());
 
-// Where a device is mounted; when it isn't, it is for the time of this object, where only root gets to.
-class MountedDevice {
- public:
-  explicit MountedDevice(const char *device, Place caller = Here());
-  ~MountedDevice();
-  MountedDevice(const MountedDevice &) = delete;
-  MountedDevice &operator=(const MountedDevice &) = delete;
-  explicit operator bool() const { return !path.empty(); }  // false: recorded
-  std::string path;
-
- private:
-  std::string own_;
-};
+// Does some work in the folder where a device is mounted, and gives its result. A device that isn't mounted is for that time,
+// in a process that alone sees it there: whatever ends the work ends the mount, too. -1, recorded, when it can't be mounted.
+int OnMounted(const char *device, const std::function<int(const std::string &folder)> &work, Place caller = Here());
 
 // A file in /tmp that tells others how far a long task is. Only what root wrote there is believed.
 int WriteProgress(const std::string &path, const std::string &text, Place caller = Here());

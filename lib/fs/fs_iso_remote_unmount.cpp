@@ -4,11 +4,28 @@
 #include <tebosdk/user.h>
 
 #include "common/homes.h"
+#include "common/time_limit.h"
 #include "fs/fs_internal.h"
 
 namespace {
 
 constexpr unsigned int kImageOrRemote = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
+
+bool IsMounted(const std::string &path) {
+  const auto mounts = ReadMounts();
+  return !mounts || std::any_of(mounts->begin(), mounts->end(), [&](const Mount &each) { return each.path == path; });
+}
+
+// A file server that is gone holds up whoever looks at its folder, for minutes: that is detached then, without a look.
+bool Unmount(const std::string &path) {
+  constexpr int kSeconds = 5, kStopped = 124;                 // what the limit's own answers begin with
+  constexpr char kMountHelper[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user
+  const bool hasTool = access(kMountHelper, X_OK) == 0;
+  const int status = Run(
+      WithinSeconds(kSeconds, hasTool ? Arguments{kMountHelper, "--remove", path} : Arguments{"/bin/umount", path}));
+  if (status >= 0 && status < kStopped) return status == 0;
+  return !IsMounted(path) || Run(WithinSeconds(kSeconds, {"/bin/umount", "-l", "-c", path})) == 0 || !IsMounted(path);
+}
 
 // Unmounts those of the types that are chosen. The last comes first: it may lie inside another.
 template <class Chosen>
@@ -17,10 +34,7 @@ int UnmountEach(unsigned int filter, const Chosen &isChosen, Place caller = Here
   if (!mounts) return -1;
   for (auto mount = mounts->rbegin(); mount != mounts->rend(); ++mount) {
     if (!(TEBOFSType2fsFilter(mount->type.c_str()) & filter) || !isChosen(*mount)) continue;
-    constexpr char kMountHelper[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user
-    const bool hasTool = access(kMountHelper, X_OK) == 0;
-    if (Run(hasTool ? Arguments{kMountHelper, "--remove", mount->path} : Arguments{"/bin/umount", mount->path}) != 0)
-      return FAIL_AT(caller, kErrUnmount, "Fail to umount %s", mount->path.c_str());
+    if (!Unmount(mount->path)) return FAIL_AT(caller, kErrUnmount, "Fail to umount %s", mount->path.c_str());
   }
   return 0;
 }

@@ -1,7 +1,9 @@
 #include "common/common.h"
 
+#include <sched.h>
 #include <sys/mount.h>
 
+#include "common/outlive_caller.h"
 #include "fs/fs_internal.h"
 
 // A device has many names, and btrfs hides its number.
@@ -11,33 +13,33 @@ static bool IsSource(const Mount &mount, dev_t device) {
          source.st_rdev == device;
 }
 
-MountedDevice::MountedDevice(const char *device, Place caller) {
-  struct stat node;
+// In a process that sees its own mounts alone. Other volumes may be unmounted meanwhile: it keeps none of them.
+static int MountAndWork(const char *device, int type, const std::function<int(const std::string &)> &work,
+                        Place caller) {
+  constexpr char kFolder[] = "/run/tebomount";  // empty for all others, who leave it there
+  if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) != 0)
+    return FAIL_AT(caller, kErrCommand, "Failed to have mounts of its own, errno=%m");
   const auto mounts = ReadMounts(caller);
-  if (!mounts) return;
-  if (stat(device, &node) != 0 || !S_ISBLK(node.st_mode)) {
-    FAIL_AT(caller, kErrDevice, "%s is no device", device);
-    return;
-  }
-  for (const Mount &mount : *mounts)
-    if (IsSource(mount, node.st_rdev)) {
-      path = mount.path;
-      return;
-    }
-  std::string folder = "/run/teboXXXXXX";
-  const int type = TEBOFSTypeGetFromDisk(device);
-  if (type < 0 || !mkdtemp(folder.data())) {
-    FAIL_AT(caller, kErrMakeFolder, "Failed to find a place for %s, errno=%m", device);
-  } else if (Run({"/bin/mount", "-t", rgszFsType[type], device, folder}) != 0) {
-    rmdir(folder.c_str());
-    FAIL_AT(caller, kErrCommand, "Failed to mount %s", device);
-  } else {
-    path = own_ = folder;
-  }
+  if (!mounts) return -1;
+  for (auto other = mounts->rbegin(); other != mounts->rend(); ++other)
+    if (other->path.starts_with("/volume")) umount2(other->path.c_str(), MNT_DETACH);
+  if (mkdir(kFolder, 0700) != 0 && errno != EEXIST)
+    return FAIL_AT(caller, kErrMakeFolder, "Failed to find a place for %s, errno=%m", device);
+  if (Run({"/bin/mount", "-t", rgszFsType[type], device, kFolder}) != 0)
+    return FAIL_AT(caller, kErrCommand, "Failed to mount %s", device);
+  const int result = work(kFolder);
+  if (umount2(kFolder, 0) != 0) LOG(LOG_ERR, "Failed to unmount %s, errno=%m", device);
+  return result;
 }
 
-MountedDevice::~MountedDevice() {
-  if (own_.empty()) return;
-  if (umount2(own_.c_str(), 0) != 0) LOG(LOG_ERR, "Failed to unmount %s, errno=%m", own_.c_str());
-  rmdir(own_.c_str());
+int OnMounted(const char *device, const std::function<int(const std::string &folder)> &work, Place caller) {
+  struct stat node;
+  const auto mounts = ReadMounts(caller);
+  if (!mounts) return -1;
+  if (stat(device, &node) != 0 || !S_ISBLK(node.st_mode)) return FAIL_AT(caller, kErrDevice, "%s is no device", device);
+  for (const Mount &mount : *mounts)
+    if (IsSource(mount, node.st_rdev)) return work(mount.path);
+  const int type = TEBOFSTypeGetFromDisk(device);
+  if (type < 0) return -1;
+  return InOwnProcess([&] { return MountAndWork(device, type, work, caller); }, caller).value_or(-1);
 }

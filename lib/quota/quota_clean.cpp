@@ -1,9 +1,8 @@
 #include "common/common.h"
 
 #include <tebosdk/fs.h>
-#include <tebosdk/volume.h>
 
-#include "common/owned.h"
+#include "common/volumes.h"
 #include "quota/quota_internal.h"
 
 int TEBOQuotaClean(PTLIBSZLIST users, const char *device) {
@@ -19,9 +18,10 @@ int TEBOQuotaClean(PTLIBSZLIST users, const char *device) {
 
 int TEBOQuotaCleanAllVols(PTLIBSZLIST users) {
   if (!users) return RECORD(kErrBadParameter);
-  const Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree> volumes(TEBOMountVolInfoEnum(0, 1));
+  const auto volumes = ReadVolumes();
+  if (!volumes) return -1;
   int result = 0;
-  for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next)
+  for (const MOUNT_VOL_INFO *volume = volumes->get(); volume; volume = volume->next)
     if (volume->writable && volume->fsType != FS_BTRFS && volume->fsType != FS_ZFS &&
         TEBOQuotaClean(users, volume->device) < 0)
       result = FAILED("Failed to clean quota on %s, errno=0x%X", volume->device, TLIBCErrGet());

@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <sys/quota.h>
+#include <tebosdk/user.h>
 
 #include "quota/quota_internal.h"
 
@@ -16,7 +17,9 @@ int QuotaControl(int command, const char *device, uint32_t id, void *data, Place
 }
 
 std::optional<uint32_t> UserNumber(const char *name, Place caller) {
-  passwd entry, *found = nullptr;
+  uint32_t uid;
+  if (TEBOUserGetUGID(name, &uid, nullptr) == 0) return uid;
+  passwd entry, *found = nullptr;  // an account that only the system itself knows
   std::string buffer(16384, '\0');
   if (getpwnam_r(name, &entry, buffer.data(), buffer.size(), &found) == 0 && found) return found->pw_uid;
   return FAIL_AT(caller, kErrNoSuchUser, "No user %s", name);

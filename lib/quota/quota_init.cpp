@@ -1,10 +1,12 @@
 // Switching the quotas of a mounted volume.
 #include "common/common.h"
 
+#include <sys/quota.h>
 #include <tebosdk/fs.h>
 
 #include "common/mount_users.h"
 #include "common/mounts.h"
+#include "common/run.h"
 #include "quota/quota_internal.h"
 
 namespace {
@@ -36,6 +38,23 @@ struct QuotaVolume {
   std::string device;
 };
 
+// The tools go no further with a file that a power cut has left without its data.
+bool IsBlank(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW);
+  char block[1024];
+  const ssize_t size = file ? read(file.Get(), block, sizeof block) : -1;
+  return size >= 0 && std::all_of(block, block + size, [](char byte) { return byte == '\0'; });
+}
+
+// With files open for writing the volume can't be held still meanwhile, which -m does without.
+int Count(const char *volumePath, Arguments options, Place caller = Here()) {
+  options.insert(options.begin(), "/sbin/quotacheck");
+  options.insert(options.end(), {"-F", "vfsv0", volumePath});
+  if (Run(options, caller) == 0) return 0;
+  options.insert(options.begin() + 1, "-m");
+  return Run(options, caller) == 0 ? 0 : FAIL_AT(caller, kErrCommand, "Failed to quotacheck %s. %m", volumePath);
+}
+
 }  // namespace
 
 int QuotaCheck(const char *volumePath) {
@@ -49,12 +68,14 @@ int QuotaCheck(const char *volumePath) {
   for (const char *draft :
        {"/aquota.user.new", "/aquota.group.new"})  // left by an interrupted check, it stops all others
     unlink((std::string(volumePath) + draft).c_str());
-  // The option -c would begin with new files, without anybody's limits. With files open for writing the volume can't be
-  // held still meanwhile, which -m does without.
-  Arguments command = {"/sbin/quotacheck", "-g", "-u", "-F", "vfsv0", volumePath};
-  if (Run(command) == 0) return 0;
-  command.insert(command.begin() + 1, "-m");
-  return Run(command) == 0 ? 0 : FAIL(kErrCommand, "Failed to quotacheck %s. %m", volumePath);
+  uint32_t format;
+  if (!volume.device.empty() && quotactl(QCMD(Q_GETFMT, GRPQUOTA), volume.device.c_str(), 0,
+                                         reinterpret_cast<char *>(&format)) == 0)  // a try that failed halfway
+    Run({"/sbin/quotaoff", "-g", volumePath});
+  // The option -c begins with a new file, without anybody's limits: only for one that has none.
+  for (const auto &[name, option] : {std::pair("/aquota.user", "-u"), std::pair("/aquota.group", "-g")})
+    if (IsBlank(std::string(volumePath) + name) && Count(volumePath, {"-c", option}) < 0) return -1;
+  return Count(volumePath, {"-g", "-u"});
 }
 
 int QuotaOn(const char *volumePath) {

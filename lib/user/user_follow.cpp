@@ -3,13 +3,13 @@
 
 #include <tebosdk/quota.h>
 #include <tebosdk/share.h>
-#include <tebosdk/volume.h>
 
 #include "common/account_chores.h"
 #include "common/account_folders.h"
 #include "common/draft.h"
 #include "common/privileges.h"
 #include "common/tree.h"
+#include "common/volumes.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -117,8 +117,9 @@ int DeleteGroupRights(Chores &chores) {
 int RemoveLimits(Chores &chores) {
   const KeepRecord keep;
   constexpr float kNone = 0;
-  const Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree> volumes(TEBOMountVolInfoEnum(0, 1));
-  for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next) {
+  const auto volumes = ReadVolumes();
+  if (!volumes) return -1;
+  for (const MOUNT_VOL_INFO *volume = volumes->get(); volume; volume = volume->next) {
     if (!volume->writable || volume->fsType == FS_BTRFS || volume->fsType == FS_ZFS) continue;
     for (const Chore &each : chores)
       if (TEBOQuotaSetByUID(IdIn(each), volume->device, &kNone, 0) < 0 && TLIBCErrGet() != kErrQuotaOff)

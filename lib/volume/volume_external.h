@@ -18,6 +18,9 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
 // Whether nobody uses a device any more, as after the last of its mounts has ended; also when it is gone.
 bool IsDeviceFree(const std::string &device);
 
+// Lets others have the number of a disk that goes: 0 or -1. Disks of one identifier share theirs, until all of them are gone.
+int FreeNumber(const char *disk, int number, int portType);
+
 // What a machine that lives on external disks alone has on one that goes, a swap file, its database and the queue of its
 // printers, is moved to another, as far as there is one. Nothing of that keeps the disk from going.
 class HandOff {

@@ -5,6 +5,7 @@
 #include <tebosdk/usb.h>
 
 #include "common/external_disks.h"
+#include "common/folders.h"
 #include "volume/volume_event.h"
 
 namespace {
@@ -54,7 +55,7 @@ int MakeMountPoint(const std::string &path, Place caller = Here()) {
   const std::string parent = path.substr(0, path.rfind('/'));
   struct stat folder;
   for (const std::string &each : {parent, path}) {
-    if (mkdir(each.c_str(), each == path ? 0777 : 0755) == 0 || errno == EEXIST)
+    if (MakeOpenFolder(each))
       if (lstat(each.c_str(), &folder) == 0 && S_ISDIR(folder.st_mode)) continue;
     return FAIL_AT(caller, kErrMakeFolder, "mkdir %s failed.(errno:%d/%m)", each.c_str(), errno);
   }

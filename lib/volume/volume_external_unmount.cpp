@@ -7,6 +7,7 @@
 #include <tebosdk/usbcopy.h>
 
 #include "common/external_disks.h"
+#include "common/tmp_files.h"
 #include "volume/volume_external.h"
 
 static void TellOfBadEject(const char *disk) {
@@ -16,6 +17,29 @@ static void TellOfBadEject(const char *disk) {
     TEBOSysNotifySendNotifiction("DeviceEjectedImproperly", &values.get);
   else
     LOG(LOG_ERR, "Failed to TLIBCSzHashSetValue");
+}
+
+// Whether another disk with the same identifier is in the machine, or still mounted though it was pulled out.
+static bool HasTwin(const std::string &disk, const ExternalTables &tables) {
+  const KeepRecord keep;
+  const StringHash guids;
+  PTLIBSZHASH pairs = guids.get;
+  const StringList disks;
+  PTLIBSZLIST names = disks.get;
+  if (!guids || !disks || !IsOwnFile(tables.guids) || TLIBCFileGetKeys(tables.guids, nullptr, &pairs, "=") < 0 ||
+      TLIBCSzHashEnumKey(pairs, &names) < 0 || !guids[disk.c_str()])
+    return false;
+  const auto mounts = ReadMounts();
+  return std::any_of(disks.begin(), disks.end(), [&](const char *other) {
+    if (disk == other || strcmp(guids[other], guids[disk.c_str()]) != 0) return false;
+    return access(Format("/sys/class/block/%s", other).c_str(), F_OK) == 0 || !mounts ||
+           std::any_of(mounts->begin(), mounts->end(),
+                       [other](const Mount &mount) { return PartitionOnDisk(mount.source, other).has_value(); });
+  });
+}
+
+int FreeNumber(const char *disk, int number, int portType) {
+  return HasTwin(disk, *TablesOfPort(portType)) ? 0 : TEBOIModifyExternalUsedList(number, 1, portType);
 }
 
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
@@ -39,7 +63,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   if (announce && info->count > 0) TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
   if (info->status == 2) TellOfBadEject(info->name);
   if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number
-  if (info->number > 0 && TEBOIModifyExternalUsedList(info->number, 1, portType) < 0)
+  if (info->number > 0 && FreeNumber(disk, info->number, portType) < 0)
     return FAILED_BY("Modify external used list failed.");
   return 0;
 }

@@ -79,7 +79,7 @@ int FormatDisk(const char *disk, int fsType, int portType) {
     if (TLIBVolumeExternalMount(disk, deviceNumber->c_str(), guid->c_str()) == 0 && IsMounted(disk)) return 0;
     FAILED_BY("Failed to Mount %s Device :%s After Format,", IsUsbPort(portType) ? "USB" : "eSATA", disk);
   }
-  if (number > 0) TEBOIModifyExternalUsedList(number, 1, portType);
+  if (number > 0) FreeNumber(disk, number, portType);
   return -1;
 }
 

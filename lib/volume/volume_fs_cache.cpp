@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/space.h>
+
 #include "common/tmp_files.h"
 #include "volume/volume_internal.h"
 
@@ -68,7 +70,7 @@ int TEBOVolFSCacheDump() {
   for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next)
     text += Format("[%s]\n\t is_expansible=%d \n\t is_64bit=%d \n", volume->device,
                    TEBOVolExpansible(volume->device) == 0, FSCheck64bitFeature(volume->device) == 0);
-  mkdir("/tmp/space", 0755);
+  if (TEBOSpaceTmpFolderCreate() < 0) return -1;
   if (const int code = ReplaceFile(kCache, text, 0644, Links::kReplace))
     return FAIL(code, "failed to write %s, errno=%m", kCache);
   if (volumes) return 0;

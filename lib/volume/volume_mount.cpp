@@ -25,7 +25,7 @@ int MountFs(const char *device, const char *mountPoint, const char *fsName, cons
 int TurnOnQuota(const std::string &mountPoint) {
   const bool counted = access((mountPoint + "/aquota.user").c_str(), F_OK) == 0 &&
                        access((mountPoint + "/aquota.group").c_str(), F_OK) == 0;
-  return counted ? QuotaOn(mountPoint.c_str()) : TEBOQuotaInit(mountPoint.c_str());
+  return counted && QuotaOn(mountPoint.c_str()) == 0 ? 0 : TEBOQuotaInit(mountPoint.c_str());  // also what is damaged
 }
 
 // Whether this device is what lies there already.

@@ -52,7 +52,8 @@ size_t ShareLength(int type, std::string_view number, std::string_view share) {
   const std::string_view rest = share.substr(prefix.size());
   if (isUsb) return Number(number) ? share.size() : 0;
   if (rest.empty() || IsPair(rest, "-")) return number.empty() || Number(number) ? share.size() : 0;
-  return number.empty() && Number(rest) ? prefix.size() : 0;
+  if (!Number(rest)) return 0;
+  return number.empty() ? prefix.size() : Number(number) ? share.size() : 0;  // a whole disk on one of several ports
 }
 
 // The length of the root that a path begins with; 0 when it is on no volume.

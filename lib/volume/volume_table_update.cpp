@@ -2,6 +2,7 @@
 
 #include <base/change.h>
 
+#include "common/folders.h"
 #include "volume/volume_space.h"
 #include "volume/volume_table.h"
 
@@ -61,8 +62,7 @@ std::string Updated(std::string_view table, const SPACE_INFO *spaces) {
 int TLIBVolumeTableUpdate() {
   const AsRoot root;
   const std::string folder = std::string(kVolumeTable).substr(0, std::string_view(kVolumeTable).rfind('/'));
-  if (mkdir(folder.c_str(), 0755) != 0 && errno != EEXIST)
-    return FAIL(kErrMakeFolder, "Fail to mkdir [%s]. errno=%m", folder.c_str());
+  if (!MakeOpenFolder(folder)) return FAIL(kErrMakeFolder, "Fail to mkdir [%s]. errno=%m", folder.c_str());
   const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAIL(kErrLock, "Fail to lock LOCK_SPACE");
   Spaces spaces;  // as they are now: an older view could replace a newer one

@@ -1,3 +1,4 @@
+#include <signal.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
 
@@ -113,6 +114,17 @@ TEST("a folder fits on another volume when all of it does") {
   EQUAL(TLIBGetDirSize("/etc", &bytes), 0);
   EQUAL(std::to_string(bytes / 1024), std::string(Trim(Shell("du -skl /etc | cut -f1"))));
   EQUAL(TLIBGetDirSize("--help", &bytes), -1);
+  // Files that go meanwhile count nothing.
+  const pid_t busy = fork();
+  for (int i = 0; busy == 0; i++) {
+    const std::string folder = Format("/volume1/y/sub/%d", i % 100);
+    if (mkdir(folder.c_str(), 0755) != 0) rmdir(folder.c_str());
+  }
+  for (int i = 0; i < 1000; i++) {
+    EQUAL(TLIBGetDirSize("/volume1/y/sub", &bytes), 0);
+    EQUAL(CheckTargetFolderSize("sub", "y", "/volume1", "/volume2"), 0);
+  }
+  kill(busy, SIGKILL);
   EQUAL(TEBOFSHasFreeSizeForMetaDataStore("/volume2"), 0);
   EQUAL(TEBOFSHasFreeSizeForMetaDataStore("/missing"), -1);
 }

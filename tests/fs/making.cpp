@@ -1,3 +1,4 @@
+#include <signal.h>
 #include <sys/wait.h>
 #include <tebosdk/fs.h>
 
@@ -77,6 +78,22 @@ TEST("a file system larger than its device is not cut off") {
   EQUAL(TEBOFSExpand(half.c_str()), -1);
   Shell("losetup -d " + half);
   EQUAL(TEBOFSCheck(disk.path), 0);
+}
+
+TEST("a device that grew out of use is free again after whoever grew it was killed") {
+  Device disk("20M");
+  EQUAL(FSCreate(disk.path, FS_EXT4), 0);
+  disk.Grow("40M");
+  Put("/sbin/resize2fs", "#!/bin/sh\ntouch /tmp/growing\nwhile [ -e /tmp/growing ]; do sleep 0.1; done\n");
+  const pid_t worker = fork();
+  if (worker == 0) _exit(TEBOFSExpand(disk.path));
+  Shell("until [ -e /tmp/growing ]; do sleep 0.1; done");
+  EQUAL(Shell(Format("grep -c %s /proc/mounts || true", disk.path)), "0\n");  // nobody else can get there
+  kill(worker, SIGKILL);
+  Shell("rm /tmp/growing");
+  int result = -1;
+  for (int i = 0; i < 300 && (result = TEBOFSCheck(disk.path)) < 0; i++) usleep(100'000);
+  EQUAL(result, 0);
 }
 
 TEST("external disks are made with what their tools take") {

@@ -139,6 +139,22 @@ TEST("images and remote folders of users are unmounted where they are asked for,
   EQUAL(TEBOFSISORemoteUnmount("/volume1/busy", FS_FILTER_UDF, 1), -1);
 }
 
+KERNEL_TEST("a remote folder whose server doesn't answer is detached") {
+  Put("/tmp/smb.conf",
+      "[global]\nmap to guest = Bad User\nguest account = nobody\nlog file = /tmp/smbd.log\n"
+      "[remote]\npath = /srv\nguest ok = yes\n");
+  Shell(
+      "modprobe cifs; mkdir -p /volume1/far /var/lib/samba/private /run/samba; "
+      "smbd -F -s /tmp/smb.conf < /dev/null > /dev/null 2>&1 & echo $! > /tmp/smbd.pid; "
+      "for i in $(seq 60); do mount -t cifs -o ip=127.0.0.1,username=nobody9,password=x,vers=3.0 "
+      "//127.0.0.1/remote /volume1/far 2> /dev/null && exec ls /volume1/far; sleep 1; done; exit 1");
+  Shell("kill -STOP -$(cat /tmp/smbd.pid)");
+  const time_t start = time(nullptr);
+  EQUAL(TEBOFSISORemoteUnmount("/volume1", FS_FILTER_CIFS, 1), 0);
+  CHECK(time(nullptr) < start + 60);  // and not some minutes
+  Shell("kill -CONT -$(cat /tmp/smbd.pid); ! grep /volume1/far /proc/mounts");
+}
+
 TEST("what a device holds is told from its content, whatever was on it before") {
   const struct {
     const char *make;

@@ -1,6 +1,7 @@
 #include <limits.h>
 #include <sys/prctl.h>
 #include <tebosdk/ha.h>
+#include <tebosdk/volume.h>
 
 #include "base/replace.h"
 #include "tests/test.h"
@@ -118,4 +119,18 @@ TEST("high availability is stopped by its own script") {
   Put("/usr/tebo/teboha/etc.defaults/rc.ha", "#!/bin/sh\necho $* > /tmp/rc.ha\nexit 4\n");
   EQUAL(TEBOHAStop(), 4);
   EQUAL(Text("/tmp/rc.ha"), "stop\n");
+}
+
+TEST("after a crash services start again on the active node of a pair alone") {
+  InstallPackage();
+  Put("/usr/tebo/bin/tebopkg", "#!/bin/sh\necho $2 >> /tmp/done\n");
+  Shell("mkdir /volume1 && mount -t tmpfs none /volume1");
+  SPACE_INFO space = {};
+  CopyText(space.reference, sizeof space.reference, "/volume1");
+  space.referenceType = SPACE_REF_VOLUME;
+  EQUAL(TEBOVolCrashedHandler(&space, 0), 0);
+  EQUAL(Text("/tmp/done"), "stop\nstart\n");
+  Put("/tmp/passive", "");
+  EQUAL(TEBOVolCrashedHandler(&space, 0), 0);
+  EQUAL(Text("/tmp/done"), "stop\nstart\nstop\n");
 }

@@ -56,6 +56,9 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   EQUAL(Told("ann", 7), "11010048 10752 7\n");
   Shell("su bob -c 'dd if=/dev/zero of=/volume1/bob bs=64k count=400' 2> /dev/null; sync");
   EQUAL(Told("bob", 0), Reported("bob"));
+  Put("/etc/tebouser.conf", "");
+  EQUAL(TEBOQuotaGet("Ann", kDisk, &quota), 0);  // as everywhere else
+  EQUAL(quota.quota, kLimit);
   Put("/run/tebostorage/volumetab", "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
   EQUAL(TEBOUserQuotaIsEnough(1500, "/volume1/more", 0), 1);  // her quota is full to the last byte
   EQUAL(TEBOUserQuotaIsEnough(1500, "/volume1/more", 1), 0);
@@ -138,6 +141,15 @@ TEST("units, and limits that no kernel is asked for") {
   quota.quota = 0;
   EQUAL(TEBOQuotaGet("nobody7", "/dev/null", &quota), -1);
   EQUAL(TLIBCErrGet(), 0x1D00);
+}
+
+TEST("a limit that nobody knows a volume for is not told to be gone") {
+  PTLIBSZLIST users = TLIBCSzListAlloc(0);
+  Shell("mkdir -p /run/tebostorage/volumetab");  // which can't be read
+  EQUAL(TEBOQuotaCleanAllVols(users), -1);
+  Shell("rmdir /run/tebostorage/volumetab");
+  EQUAL(TEBOQuotaCleanAllVols(users), 0);
+  TLIBCSzListFree(users);
 }
 
 TEST("no quota tool runs on a file system that isn't its own") {

@@ -68,7 +68,9 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   Shell(
       "printf '2048,150M,c\n,150M,7\n,,83\n' | sfdisk -q -X dos /dev/sdh && udevadm settle && "
       "mkfs.vfat -F 32 /dev/sdh1 && mkfs.ntfs -Q -F /dev/sdh2 && mkfs.ext4 -q -F /dev/sdh3");
+  const mode_t old = umask(077);
   EQUAL(MountUsb(), 0);
+  umask(old);
   EQUAL(Parts("sdh"),
         "usbshare1-1 vfat /volumeUSB1/usbshare1-1 [USB Disk 1 Partition 1]; "
         "usbshare1-2 ntfs /volumeUSB1/usbshare1-2 [USB Disk 1 Partition 2]; "
@@ -76,6 +78,7 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   // A program of a foreign disk gets no rights from it, and everybody can write.
   Shell("cp /usr/bin/id /volumeUSB1/usbshare1-3 && chmod 4755 /volumeUSB1/usbshare1-3/id");
   EQUAL(Shell("setpriv --reuid=1024 --clear-groups /volumeUSB1/usbshare1-3/id -u"), "1024\n");
+  Shell("cd /volumeUSB1/usbshare1-3 && mknod -m 666 null c 1 3 && ! echo > null");
   for (const char *part : {"1", "2", "3"})
     Shell(Format("setpriv --reuid=1024 --regid=100 --clear-groups touch /volumeUSB1/usbshare1-%s/mine", part));
 
@@ -226,4 +229,18 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   EQUAL(Text("/tmp/usbtab"), "");
   CHECK(Text("/proc/mounts").find("/volumeUSB") == std::string::npos);
   for (std::string back; (back = PlugIn("USB0", "1")) != "sdh";) PullOut("USB0", back);  // as other tests know it
+}
+
+TEST("disks of one identifier keep their number until the last one is gone") {
+  Put("/etc.defaults/teboinfo.conf", "usbportcfg=\"0xf80\"\n");
+  Put("/usr/tebo/etc/usbno_guid.map", "3=\"SAME\"\n4=\"OTHER\"\n");
+  Put("/tmp/usbguidtab", "sdh=\"SAME\"\nsdi=\"SAME\"\nsdj=\"OTHER\"\n");
+  Put("/tmp/usbdiskapplying", "used=\"3,4\"\n");
+  Put("/tmp/mountinfo", "100 1 8:129 / /volumeUSB3/usbshare rw - ext4 /dev/sdi1 rw\n");
+  Shell(Format("mount --bind /tmp/mountinfo /proc/%d/mountinfo", getpid()));
+  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+  EQUAL(KeyOf("used"), "3,4");
+  Shell(Format("umount /proc/%d/mountinfo", getpid()));
+  EQUAL(TLIBVolumeExternalUnmount("sdi", 1), 0);
+  EQUAL(KeyOf("used"), "4");
 }

@@ -1,3 +1,5 @@
+#include <linux/keyctl.h>
+#include <sys/syscall.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
@@ -41,6 +43,22 @@ void StopServing() {
       "iscsi/*/tpgt_0/acls/* iscsi/*/tpgt_0 iscsi/iqn* core/fileio_0/other core/fileio_0 iscsi");
 }
 
+// An encrypted folder, with a key as the kernel wants to find it.
+void MountEncrypted(const std::string &path) {
+  struct {
+    uint16_t version = 4, type = 0;
+    uint32_t flags = 0, session[3] = {}, rest[(512 + 64 + 32) / 4] = {};
+    uint32_t passwordSize = 0, hash = 0, rounds = 0, keySize = 64, isSet = 2;
+    uint8_t key[64] = {1};
+    char signature[17] = "0123456789abcdef", salt[11] = "";
+  } token;
+  CHECK(syscall(SYS_add_key, "user", token.signature, &token, sizeof token, KEY_SPEC_USER_KEYRING) > 0);
+  Shell(
+      Format("modprobe ecryptfs; mkdir %s; mount -i -t ecryptfs -o ecryptfs_sig=%s,ecryptfs_cipher=aes,"
+             "ecryptfs_key_bytes=16 %s %s",
+             path.c_str(), token.signature, path.c_str(), path.c_str()));
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be written once its space has crashed") {
@@ -55,7 +73,9 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   EQUAL(VolumeMount("/dev/sda1", "/volume1"), 0);
   EQUAL(TEBOVolumeIsWritable("/volume1"), 1);
   EQUAL(VolumeMount("/dev/sdb1", "/volume1"), -1);  // it would hide the first
-  EQUAL(Shell("awk '$2 == \"/volume1\" { print $1, $3 }' /etc/fstab"), "/dev/sda1 ext4\n");
+  char options[256];
+  EQUAL(TEBOFSMountOptsDetect("/dev/sda1", options, sizeof options, nullptr), 0);
+  EQUAL(Shell("grep ' /volume1 ' /etc/fstab"), Format("/dev/sda1 /volume1 ext4 %s 0 0\n", options));
   FillFolder("/volume1");
 
   // A loop device can't be asked to end: the volume stays, and its quotas hold.
@@ -76,13 +96,16 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
         "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 32\n"
         "unmount --pre /dev/sda1 /volume1 ext4 INTERNAL 0\nunmount --post /dev/sda1 /volume1 ext4 INTERNAL 0\n");
 
-  // What a killed process has only mounted gets the rest.
+  // What a killed process has only mounted gets the rest, and a power cut may have left a quota file without its data.
+  Shell("mount /dev/sda1 /volume1 && chattr -i /volume1/aquota.user && : > /volume1/aquota.user && umount /volume1");
   Shell("mount -o usrjquota=aquota.user,grpjquota=aquota.group,jqfmt=vfsv0 /dev/sda1 /volume1");
   EQUAL(VolumeMount("/dev/sda1", "/volume1"), 0);
   Shell("quotaon -pu /volume1 | grep -q 'is on' && grep -q /volume1 /etc/fstab");
   EQUAL(VolumeMount("/dev/sdb1", "/volume12"), 0);
   CheckFolder("/volume1");
   const pid_t last = StartWriter("/volume1/last");
+  MountEncrypted("/volume1/secret");
+  Shell("echo > /volume1/secret/new");
   ServeDisks();
   SPACE_INFO space = {};
   CopyText(space.reference, sizeof space.reference, "/volume1");
@@ -93,7 +116,9 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
         "core/fileio_0: other iscsi/iqn.2000-01.com.example:t/tpgt_0/lun: lun_2\n");
   EQUAL(Shell(Format("grep '^.iSCSI' %s | xargs", kMappings)), "[iSCSI_MAP_T1_L2] [iSCSI_MAP_T2_L12]\n");
   StopServing();
-  CHECK(!Open("/volume1/new", O_WRONLY | O_CREAT) && errno == EROFS);
+  for (const char *path : {"/volume1/new", "/volume1/secret/new"})
+    CHECK(!Open(path, O_WRONLY | O_CREAT) && errno == EROFS);
+  Shell("umount /volume1/secret");
   EQUAL(TEBOVolumeIsWritable("/volume1"), 0);
   CheckFolder("/volume1");
   CHECK(Open("/volume12/new", O_WRONLY | O_CREAT));

@@ -19,6 +19,7 @@ TEST("a path tells its volume") {
       {"/volumeUSB3", nullptr, 0, 1, 3, 4, 3},
       {"/volumeUSB3/other", nullptr, 0, 1, 3, 4, 3},
       {"/volumeSATA1/satashare/x", "/volumeSATA1/satashare", 8, 1, 1, 8, 1},
+      {"/volumeSATA1/satashare1/x", "/volumeSATA1/satashare1", 8, 1, 1, 8, 1},
       {"/volumeSATA1/satashareX", nullptr, 0, 1, 1, 8, 1},
       {"/volumeSATA/satashare2-1/x", "/volumeSATA/satashare2-1", 8, 1, 0, 8, 0},
       {"/volumeSATA/satashare7", "/volumeSATA/satashare", 8, 1, 0, 8, 0},

@@ -1,5 +1,5 @@
-// A high-availability package as the library loads one, for a pair that always runs. Each entry writes down how it was
-// called, and at which priority.
+// A high-availability package as the library loads one, for a pair that always runs. This is its active node unless there is a
+// /tmp/passive. Each entry writes down how it was called, and at which priority.
 #include <tebosdk/api.h>
 #include <tebosdk/ha.h>
 
@@ -28,7 +28,7 @@ using Record = const void *;
 TEBO_API_BEGIN
 
 int HAIsRunning() { return 1; }
-int HAIsActive() { return 1; }
+int HAIsActive() { return access("/tmp/passive", F_OK) != 0; }
 
 int HACheckRemoteHdd(Word a, Word b, Word c) { return Called(__func__, a, b, c); }
 int HACheckRemoteMemorySize(Word a) { return Called(__func__, a); }
