@@ -2,9 +2,19 @@
 
 #include <signal.h>
 
+#include "base/deadline.h"
 #include "common/common.h"
 
 static bool isInside = false;
+// Whether a process of a session still runs.
+static bool IsAtWork(pid_t session) {
+  for (const std::string &path : Glob("/proc/[0-9]*/stat").value_or(std::vector<std::string>())) {
+    const std::string line = ReadFirstLine(path).value_or("");  // "12 (a name) S parent group session ..."
+    const auto fields = Split(std::string_view(line).substr(std::min(line.rfind(')') + 1, line.size())));
+    if (fields.size() > 3 && fields[0] != "Z" && ParseNumber(fields[3]) == session) return true;
+  }
+  return false;
+}
 
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
   return isInside ? work() : InOwnProcess(work, caller);
@@ -28,8 +38,10 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
   writer.Reset();
   const std::string answer = ReadAll(reader.Get()).value_or("");
   int result, code, line, file = 0;
-  if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file)
+  if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file) {
+    for (Deadline end(60); IsAtWork(child) && end.Sleep();) continue;  // a tool that it has started
     return FAIL_AT(caller, kErrCommand, "The process that was to do this has ended before"), std::nullopt;
+  }
   if (result < 0) TLIBCErrSetEx(code, answer.c_str() + file, line);
   return result;
 }

@@ -74,8 +74,13 @@ bool IsInForce(const NET_LINK_AGGR_INFO &wanted) {
   return wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted);
 }
 
-int Change(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &wanted) {
-  return ChangeInterfaces(Plan(now, wanted), [&] { return IsInForce(wanted); });
+// Others may have changed it until the lock is ours.
+int Change(const NET_LINK_AGGR_INFO &wanted) {
+  const InterfacesLock lock;
+  NET_LINK_AGGR_INFO now;
+  if (!lock || TEBONetLinkAggrGet(wanted.name, &now) < 0) return -1;
+  if (wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted)) return 0;
+  return ChangeInterfaces([&] { return Plan(now, wanted); }, {}, [&] { return IsInForce(wanted); });
 }
 
 bool IsValid(const NET_LINK_AGGR_INFO &info) {
@@ -174,17 +179,21 @@ int TEBONetLinkAggrGet(const char *bond, NET_LINK_AGGR_INFO *info) {
 int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
   const AsRoot root;
   if (INVALID(!wanted || !IsValid(*wanted))) return -1;
-  const TogetherLock change(kInterfaceJournal, 60);
-  if (!change) return -1;
-  NET_LINK_AGGR_INFO now;
-  if (TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
   const bool isRemoved = wanted->mode == BOND_NONE;
-  if (isRemoved ? now.mode == BOND_NONE : IsSame(now, *wanted)) return 0;
+  NET_LINK_AGGR_INFO now;
+  {
+    const InterfacesLock lock;
+    if (!lock || TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
+  }
   if (isRemoved) {
+    if (now.mode == BOND_NONE) return 0;
     wanted->count = now.count;
     memcpy(wanted->slaves, now.slaves, sizeof now.slaves);
-  } else if (now.mode != BOND_NONE) {
-    return Change(now, *wanted);  // its name stays
+  } else {
+    Names ports = Ports(*wanted);  // as the record keeps them: the first one's address is the bond's
+    std::sort(ports.begin(), ports.end());
+    for (int i = 0; i < wanted->count; i++) CopyText(wanted->slaves[i], sizeof wanted->slaves[i], ports[i]);
+    if (now.mode != BOND_NONE) return Change(*wanted);  // its name stays
   }
   const Names ports = Ports(*wanted), bond = {wanted->name};
   return ChangeWithPlugins(
@@ -192,16 +201,18 @@ int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
       [&](TLIBPLUGIN *run, int result) {
         return TellNames(run, isRemoved ? bond : ports, isRemoved ? ports : bond, result);
       },
-      [&] { return Change(now, *wanted); });
+      [&] { return Change(*wanted); });
 }
 
 int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
-  const TogetherLock change(kInterfaceJournal, 60);
+  const InterfacesLock change;
   if (!change) return -1;
-  const std::string old = ReadInterfaceConfig(port);
-  return ReplaceInterfaceConfigs({{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}});
+  return ReplaceInterfaceConfigs([&]() -> InterfaceConfigs {
+    const std::string old = ReadInterfaceConfig(port);
+    return {{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}};
+  });
 }
 
 int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
@@ -211,8 +222,8 @@ int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
   CopyText(gone.name, sizeof gone.name, info->name);
   NET_LINK_AGGR_INFO now = *info;
   if (now.mode == BOND_NONE) now.mode = BOND_BALANCE_RR;  // it had some mode: its address is the bond's
-  const TogetherLock change(kInterfaceJournal, 60);
-  return change ? ReplaceInterfaceConfigs(Plan(now, gone)) : -1;
+  const InterfacesLock change;
+  return change ? ReplaceInterfaceConfigs([&] { return Plan(now, gone); }) : -1;
 }
 
 void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {

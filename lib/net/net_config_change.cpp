@@ -2,11 +2,11 @@
 #include "common/common.h"
 
 #include <arpa/inet.h>
+#include <tebosdk/firewall.h>
 
 #include <deque>
 
 #include "base/deadline.h"
-#include "common/chores.h"
 #include "common/outlive_caller.h"
 #include "net/net_internal.h"
 
@@ -20,17 +20,18 @@ std::string ReadInterfaceConfig(const std::string &interface) {
   return ReadFile(InterfaceFile(interface.c_str())).value_or("");
 }
 
-int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
+int ReplaceInterfaceConfigs(const InterfacePlan &plan, const std::vector<NewText> &more, Place caller) {
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAIL_AT(caller, kErrLock, "Failed to lock the network's configuration");
   std::deque<ChangeLock> files;
-  std::vector<NewText> texts;
-  for (const auto &[interface, text] : configs) {
+  for (const auto &[interface, text] : plan()) {
     const std::string path = InterfaceFile(interface.c_str());
     files.emplace_back(path, 30);
     if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
-    texts.push_back({path, text, 0644});
   }
+  const InterfaceConfigs configs = plan();  // others may have changed one until now
+  std::vector<NewText> texts = more;
+  for (const auto &[interface, text] : configs) texts.push_back({InterfaceFile(interface.c_str()), text, 0644});
   if (ReplaceTogether(kInterfaceJournal, texts, {}, caller) < 0) return -1;
   for (const auto &[interface, text] : configs)
     if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
@@ -38,64 +39,151 @@ int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller) {
 }
 
 // Whether the interfaces have the addresses that their configurations give them.
-static bool HaveAddresses(const InterfaceConfigs &configs) {
-  return std::all_of(configs.begin(), configs.end(), [](const auto &config) {
-    const auto &[interface, text] = config;
+static bool HaveAddresses(const std::vector<std::string> &interfaces) {
+  return std::all_of(interfaces.begin(), interfaces.end(), [](const std::string &interface) {
+    const std::string config = ReadInterfaceConfig(interface);
     in_addr wanted;
     uint32_t ip, netmask;
-    return KeyOf(text, "BOOTPROTO") != "static" || !inet_aton(KeyOf(text, "IPADDR").c_str(), &wanted) ||
+    return KeyOf(config, "BOOTPROTO") != "static" || !inet_aton(KeyOf(config, "IPADDR").c_str(), &wanted) ||
            (TLIBNetGetIfCfg(interface.c_str(), &ip, &netmask) && ip == wanted.s_addr);
   });
 }
 
-// Interfaces that are down for a change. A start of the machine brings them up by itself.
-static constexpr char kDown[] = "/run/tebosdk.interfaces";
+// What the kernel has to get back after a change. The next start of the machine makes it all by itself.
+static constexpr char kLiveChores[] = "/run/tebosdk.interfaces";
+// What follows configurations; it changes in one with them.
+static constexpr char kStoredChores[] = "/etc/sysconfig/network-scripts/.following";
 
 static int Start(Chores &interfaces) {
   std::vector<std::string> names;
   for (const Chore &each : interfaces) names.push_back(each[1]);
   RunNetworkScript("start", names);
+  for (Deadline end(10); !HaveAddresses(names) && end.Sleep();) continue;
   interfaces.clear();
   return 0;
 }
-static constexpr ChoreStep kAfterChange[] = {{"start", Start}};
 
-static int Replace(const InterfaceConfigs &configs, Place caller) {
-  std::vector<std::string> names;
-  Chores starts;
-  for (const auto &[interface, text] : configs) {
-    names.push_back(interface);
-    starts.push_back({"start", interface});
+// The routes over gateways: the interface of each, and what else there is to say.
+static Chores GatewayRoutes() {
+  Chores routes;
+  const ToolOutput output = RunForOutput({"/sbin/ip", "-4", "route", "show"});
+  for (const std::string_view line : output.Lines()) {
+    const auto words = Split(line);
+    if (std::find(words.begin(), words.end(), "via") == words.end() || words[0] == "nexthop") continue;
+    Chore route = {"route", "", ""};
+    for (size_t i = 0; i < words.size(); i++)
+      if (words[i] == "dev" && i + 1 < words.size())
+        route[1] = words[++i];
+      else if (words[i] == "src")
+        i++;  // an address that may go
+      else if (words[i] != "linkdown" && words[i] != "dead")
+        route[2].append(words[i]).append(" ");
+    routes.push_back(route);
   }
-  if (NoteChores(kDown, starts, caller) < 0) return -1;
-  RunNetworkScript("stop", names);
-  const int written = ReplaceInterfaceConfigs(configs, caller);
-  DoChores(kDown, kAfterChange, caller);
-  return written;
+  return routes;
 }
 
-static int Change(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
-  InterfaceConfigs before;
-  for (const auto &[interface, text] : configs) before.emplace_back(interface, ReadInterfaceConfig(interface));
-  if (Replace(configs, caller) < 0) return -1;
-  for (Deadline end(10);;) {
-    if (isInForce() && HaveAddresses(configs)) return 0;
+// Those that are gone, as far as their gateways can still be reached: by another interface where the old one is now a port
+// of a bond, or the other way round.
+static int GiveRoutesBack(Chores &routes) {
+  const Chores now = GatewayRoutes();
+  for (const Chore &route : std::exchange(routes, {})) {
+    if (std::any_of(now.begin(), now.end(), [&](const Chore &each) { return each[2] == route[2]; })) continue;
+    Arguments command = {"/sbin/ip", "route", "add"};
+    for (const std::string_view word : Split(std::string_view(route[2]))) command.emplace_back(word);
+    Arguments same = command;
+    same.insert(same.end(), {"dev", route[1]});
+    if (Run(same) != 0) Run(command);
+  }
+  return 0;
+}
+static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"route", GiveRoutesBack}};
+
+static Chores GatewayRoutesOf(const std::vector<std::string> &interfaces) {
+  Chores routes = GatewayRoutes();
+  std::erase_if(routes, [&](const Chore &route) {
+    return std::find(interfaces.begin(), interfaces.end(), route[1]) == interfaces.end();
+  });
+  return routes;
+}
+
+int NoteRoutes(const std::vector<std::string> &interfaces, Place caller) {
+  return NoteChores(kLiveChores, GatewayRoutesOf(interfaces), caller);
+}
+
+void BringBack(Place caller) {
+  const KeepRecord keep;
+  DoChores(kLiveChores, kLiveSteps, caller);
+}
+
+// The rules of the firewall and the limits of traffic, to another interface.
+static int MoveRules(Chores &moves) {
+  std::erase_if(moves, [](const Chore &move) {
+    int result = 0;
+    for (const char *folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"})
+      if (TEBOFwChangeInterface(folder, move[1].c_str(), move[2].c_str()) < 0) result = -1;
+    return result == 0;
+  });
+  return moves.empty() ? 0 : -1;
+}
+static int ForgetMtu(Chores &interfaces) {
+  for (const Chore &each : interfaces) TLIBCINFORemoveKey((each[1] + "_mtu").c_str());
+  interfaces.clear();
+  return 0;
+}
+static constexpr ChoreStep kStoredSteps[] = {{"rules", MoveRules}, {"mtu", ForgetMtu}};
+
+InterfacesLock::InterfacesLock(int seconds, Place caller) : lock_(kInterfaceJournal, seconds, caller) {
+  const KeepRecord keep;
+  if (!lock_) return;
+  BringBack(caller);
+  DoChores(kStoredChores, kStoredSteps, caller);
+}
+
+static bool ComesInForce(const std::vector<std::string> &interfaces, const std::function<bool()> &isInForce) {
+  for (Deadline end(10); HaveAddresses(interfaces);) {
+    if (isInForce()) return true;
     if (!end.Sleep()) break;
   }
-  FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before",
-          configs.front().first.c_str());
-  const KeepRecord keep;
-  Replace(before, caller);
-  return -1;
+  return false;
 }
 
-// Who asks may be cut off with the network that he came by.
-int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller) {
-  DoChores(kDown, kAfterChange, caller);
-  const auto result = OutliveCaller([&] { return Change(configs, isInForce, caller); }, caller);
-  if (!result && FinishTogether(kInterfaceJournal, caller) == 0) {  // it was killed
+int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const std::function<bool()> &isInForce,
+                     Place caller) {
+  std::vector<std::string> names;
+  for (const auto &[interface, text] : plan()) names.push_back(interface);
+  const auto stored = [&] {
+    InterfaceConfigs now;
+    for (const std::string &interface : names) now.emplace_back(interface, ReadInterfaceConfig(interface));
+    return now;
+  };
+  const InterfaceConfigs before = stored();
+  const std::string notedBefore = ReadFile(kStoredChores).value_or("");
+  std::vector<NewText> note;
+  if (NoteChores(note, kStoredChores, following, caller) < 0) return -1;
+  Chores down = GatewayRoutesOf(names);
+  for (const std::string &interface : names) down.push_back({"start", interface});
+
+  const auto replace = [&](const InterfacePlan &now) -> int {
+    if (NoteChores(kLiveChores, down, caller) < 0) return -1;
+    RunNetworkScript("stop", names);
+    const int written = ReplaceInterfaceConfigs(now, note, caller);
+    BringBack(caller);
+    return written;
+  };
+  const auto complete = [&]() -> int {
+    if (ComesInForce(names, isInForce)) return DoChores(kStoredChores, kStoredSteps, caller);
+    FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", names.front().c_str());
     const KeepRecord keep;
-    DoChores(kDown, kAfterChange, caller);
-  }
-  return result.value_or(-1);
+    if (!note.empty()) note.front().text = notedBefore;
+    replace([&] { return before; });
+    return -1;
+  };
+  // Who asks may be cut off with the network that he came by.
+  const auto result = OutliveCaller([&] { return replace(plan) < 0 ? -1 : complete(); }, caller);
+  if (result) return *result;
+  // That process was killed.
+  FinishTogether(kInterfaceJournal, caller);
+  BringBack(caller);
+  return stored() == before ? -1 : complete();
 }

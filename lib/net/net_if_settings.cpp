@@ -5,6 +5,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
+#include "common/pause.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -60,16 +61,21 @@ int TEBONetSetMTUEth(const char *mtu, const char *interface) {
 }
 
 int TEBONetSetMTUValue(const char *mtu, const char *interface) {
-  if (INVALID(!mtu || !interface)) return -1;
-  int result = TEBOConfSetMTUValue(mtu, interface);
-  if (result < 0) FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
-  int ethernet[3];
+  if (INVALID(!mtu || !interface || !ParseNumber(mtu))) return -1;
+  constexpr int kLeastOfIpv6 = 1280;  // with less the kernel takes it away, with its addresses
+  int ethernet[3], result = 0;
   if (TEBONetGetEthInfo(ethernet, interface) < 0) {
     result = FAILED("Can not get EthInfo(%X).", TLIBCErrGet());
   } else if (ethernet[0] == 1000 || ethernet[0] == 10000) {  // slower ones have no large frames
-    if (TEBONetSetMTUEth(mtu, interface) < 0) result = FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
+    // What is refused isn't kept for the next start.
+    if (TEBONetSetMTUEth(mtu, interface) < 0) return FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
   }
+  if (TEBOConfSetMTUValue(mtu, interface) < 0) result = FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
   Pause(5'000'000);  // some drivers restart the link
+  if (ethernet[2] < kLeastOfIpv6 && TEBOGetMTUSetting(interface) >= kLeastOfIpv6) {
+    const AsRoot root;
+    ApplyIpv6Config(interface);
+  }
   return result;
 }
 

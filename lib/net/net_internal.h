@@ -10,10 +10,10 @@
 #include <utility>
 #include <vector>
 
+#include "common/chores.h"
 #include "common/config_text.h"
 #include "common/failure.h"
 #include "common/interface_names.h"
-#include "common/together.h"
 
 // Where the start-up scripts read an interface's configuration, and what its DHCP client has got.
 inline std::string InterfaceFile(const char *interface) {
@@ -26,13 +26,32 @@ void RunNetworkScript(const char *action, const std::vector<std::string> &interf
 
 // Configurations of interfaces, by their names; one without a text goes.
 using InterfaceConfigs = std::vector<std::pair<std::string, std::string>>;
+using InterfacePlan = std::function<InterfaceConfigs()>;  // what they are to be, from what they are at that moment
 std::string ReadInterfaceConfig(const std::string &interface);  // empty when there is none
-// Replaces them all or none, under the TogetherLock that was taken before they were read. 0 or -1.
+// Held by whoever changes interfaces, from the first look at them to the end. What a killed change has left is done first.
 inline constexpr char kInterfaceJournal[] = "/etc/sysconfig/network-scripts/.changing";
-int ReplaceInterfaceConfigs(const InterfaceConfigs &configs, Place caller = Here());
-// Replaces configurations, with the interfaces restarted around it. When the change isn't in force some seconds later, all
-// is taken back. It comes to its end also when the caller is killed meanwhile.
-int ChangeInterfaces(const InterfaceConfigs &configs, const std::function<bool()> &isInForce, Place caller = Here());
+class InterfacesLock {
+ public:
+  explicit InterfacesLock(int seconds = 60, Place caller = Here());
+  explicit operator bool() const { return static_cast<bool>(lock_); }
+
+ private:
+  TogetherLock lock_;
+};
+
+// Replaces configurations, and other files with them: all or none. 0 or -1.
+int ReplaceInterfaceConfigs(const InterfacePlan &plan, const std::vector<NewText> &more = {}, Place caller = Here());
+// The same with the interfaces restarted around it. When the change isn't in force some seconds later, all is taken back.
+// It comes to its end also when the caller is killed meanwhile, with what is to follow it: {"rules", from, to} moves rules
+// and limits to another interface, {"mtu", name} forgets a setting.
+int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const std::function<bool()> &isInForce,
+                     Place caller = Here());
+
+// Notes the routes over gateways behind some interfaces. The kernel drops them with an interface's last address, also when
+// the next one is of the same network. 0 or -1.
+int NoteRoutes(const std::vector<std::string> &interfaces, Place caller = Here());
+// Gives back what is noted and gone: interfaces that are down for a change, and routes.
+void BringBack(Place caller = Here());
 
 // One of the kernel's switches of an interface for IPv6.
 bool SetIpv6Switch(const char *interface, const char *name, int value);
@@ -40,6 +59,7 @@ bool SetIpv6Switch(const char *interface, const char *name, int value);
 std::optional<std::vector<NET_V6_ADDR_INFO>> ReadIpv6Addresses(const char *interface);
 // Waits until the kernel has found out whether an interface's addresses of a scope are free, for five seconds at most.
 void WaitForIpv6(const char *interface, int scope);
+void ApplyIpv6Config(const char *interface);                            // what is stored, for the kernel once more
 int SetPersistedLinkLocal(const std::string &interface, bool persist);  // 0 or -1
 
 // Asks the kernel about interfaces.

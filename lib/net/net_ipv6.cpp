@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include "common/pause.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -119,7 +120,7 @@ int SetPersistedLinkLocal(const std::string &interface, bool persist) {
 int TEBONetIpv6Init() {
   const AsRoot root;
   // The power may have gone in the middle of a change.
-  if (!TogetherLock(kInterfaceJournal, 0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
+  if (!InterfacesLock(0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
   std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
   const int count = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
   const InterfaceSocket socket;
@@ -132,11 +133,12 @@ int TEBONetIpv6Init() {
       interfaces.emplace_back(stats[i].name);
   }
   for (const std::string &interface : interfaces) {
-    const bool isStatic =
-        strcasecmp(KeyValue(InterfaceFile(interface.c_str()).c_str(), "IPV6INIT").value_or("").c_str(), "static") == 0;
+    const std::string mode = KeyValue(InterfaceFile(interface.c_str()).c_str(), "IPV6INIT").value_or("");
+    const bool isAlone = strcasecmp(mode.c_str(), "static") == 0 ||
+                         (strcasecmp(mode.c_str(), "off") == 0 && TEBONetIpv6IsPersistedLinkLocal(interface.c_str()));
     // Without a default route from the router that gives the address, the address leads nowhere.
-    SetIpv6Switch(interface.c_str(), "accept_ra_defrtr", !isStatic);
-    SetIpv6Switch(interface.c_str(), "accept_ra", isStatic ? 0 : 2);
+    SetIpv6Switch(interface.c_str(), "accept_ra_defrtr", !isAlone);
+    SetIpv6Switch(interface.c_str(), "accept_ra", isAlone ? 0 : 2);
     SetIpv6Switch(interface.c_str(), "optimistic_dad", 1);
   }
   return 0;

@@ -56,13 +56,15 @@ int AcceptRouters(const char *interface, bool accept) {
   return 0;
 }
 
-// The address that was set by hand goes when another source takes over.
-void DeleteStaticAddress(const char *interface) {
-  const std::string config = ReadConfig(interface), ip = KeyOf(config, kAddress);
-  if (FindMode(KeyOf(config, kMode)) != IPV6_STATIC || ip.empty()) return;
-  const int prefix = ParseNumber(KeyOf(config, kPrefix)).value_or(128);
+// The address that was set by hand goes when another source takes over, and not before that is stored.
+int TakeOver(const char *interface, int mode) {
+  const std::string before = ReadConfig(interface), ip = KeyOf(before, kAddress);
+  if (Store(interface, {{kMode, kModes[mode]}}) < 0) return -1;
+  if (FindMode(KeyOf(before, kMode)) != IPV6_STATIC || ip.empty()) return 0;
+  const int prefix = ParseNumber(KeyOf(before, kPrefix)).value_or(128);
   if (TEBONetIPv6IPAction(IPV6_DELETE, interface, ip.c_str(), prefix, nullptr) != 0)
     LOG(LOG_ERR, "Fail to delete ipv6 address %s, %s", interface, ip.c_str());
+  return 0;
 }
 
 // How many addresses another host has already, or -1.
@@ -76,10 +78,9 @@ int CountTaken(const char *interface) {
 }
 
 int SetAuto(const char *interface) {
-  if (TEBONetIpv6Enable(interface) < 0) return -1;
+  if (TEBONetIpv6Enable(interface) < 0 || TakeOver(interface, IPV6_AUTO) < 0) return -1;
   Dhcpv6Stop(interface, DHCPV6_ADDRESS);
-  DeleteStaticAddress(interface);
-  return Store(interface, {{kMode, kModes[IPV6_AUTO]}}) < 0 ? -1 : AcceptRouters(interface, true);
+  return AcceptRouters(interface, true);
 }
 
 int SetOff(const char *interface) {
@@ -115,10 +116,7 @@ int SetDhcp(const char *interface) {
     WaitForLease(interface, before);
     result = CountTaken(interface);
   }
-  if (result == 0) {
-    DeleteStaticAddress(interface);
-    result = Store(interface, {{kMode, kModes[IPV6_DHCP]}});
-  }
+  if (result == 0) result = TakeOver(interface, IPV6_DHCP);
   if (result != 0) return Dhcpv6Stop(interface, DHCPV6_ADDRESS), result;
   return AcceptRouters(interface, true);
 }
@@ -127,8 +125,7 @@ int SetAutoDhcp(const char *interface) {
   if (TEBONetIpv6Enable(interface) < 0) return -1;
   Dhcpv6Stop(interface, DHCPV6_ADDRESS);
   if (Dhcpv6Start(interface, DHCPV6_INFO) < 0) return FAILED("Fail to start DHCP:%s", interface);
-  DeleteStaticAddress(interface);
-  if (Store(interface, {{kMode, kModes[IPV6_AUTO_DHCP]}}) < 0) return Dhcpv6Stop(interface, DHCPV6_INFO), -1;
+  if (TakeOver(interface, IPV6_AUTO_DHCP) < 0) return Dhcpv6Stop(interface, DHCPV6_INFO), -1;
   return AcceptRouters(interface, true);
 }
 
@@ -205,10 +202,12 @@ int SetStatic(const char *interface, const char *ip, int prefix, const char *gat
   return hasGateway ? (LOG(LOG_ERR, "Gateway IP and IPv6 Addr is not the same subnet"), kOtherNetwork) : 0;
 }
 
-// What the configuration says, for the kernel again after a change that failed.
-void ApplyStored(const char *interface, const std::string &config) {
+}  // namespace
+
+void ApplyIpv6Config(const char *interface) {
   const KeepRecord keep;
-  const int mode = FindMode(KeyOf(config, kMode));
+  const std::string config = ReadConfig(interface), type = KeyOf(config, kMode);
+  const int mode = type.empty() && !config.empty() ? IPV6_AUTO : FindMode(type);
   if (mode == IPV6_OFF || mode < 0) {
     TEBONetIpv6Disable(interface);
     return;
@@ -222,8 +221,6 @@ void ApplyStored(const char *interface, const std::string &config) {
   if (!gateway.empty()) TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, gateway.c_str());
 }
 
-}  // namespace
-
 int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || mode < IPV6_AUTO || mode > IPV6_AUTO_DHCP)) return -1;
@@ -231,7 +228,8 @@ int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int pref
   int result;
   switch (mode) {
     case IPV6_AUTO:
-      return SetAuto(interface);
+      result = SetAuto(interface);
+      break;
     case IPV6_OFF:
       return SetOff(interface);
     case IPV6_DHCP:
@@ -244,7 +242,7 @@ int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int pref
       result = SetAutoDhcp(interface);
   }
   // What was stored is in force, the rest was refused.
-  if (result != 0 && ReadConfig(interface) == before) ApplyStored(interface, before);
+  if (result != 0 && ReadConfig(interface) == before) ApplyIpv6Config(interface);
   return result;
 }
 

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 
 #include "base/change.h"
-#include "common/chores.h"
 #include "common/lines.h"
 #include "net/net_internal.h"
 
@@ -21,35 +20,13 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
          0;
 }
 
-// The routes over gateways behind an interface. The kernel drops them with the interface's last address, also when the next
-// one is of the same network.
-Chores GatewayRoutes(const char *interface) {
-  Chores routes;
-  const ToolOutput output = RunForOutput({"/sbin/ip", "route", "show", "dev", interface});
-  for (const std::string_view line : output.Lines())
-    if (line.find(" via ") != std::string_view::npos) routes.push_back({"route", interface, std::string(Trim(line))});
-  return routes;
+// The routes come back at once: whatever follows takes its time, or may be the end of the caller.
+bool ChangeAddress(const char *interface, in_addr ip, in_addr netmask) {
+  if (NoteRoutes({interface}) < 0) return false;
+  const bool isApplied = ApplyAddress(interface, ip, netmask);
+  BringBack();
+  return isApplied;
 }
-
-// Those that are gone, as far as their gateways can still be reached.
-int GiveRoutesBack(Chores &routes) {
-  const KeepRecord keep;
-  const Chores now = GatewayRoutes(routes[0][1].c_str());
-  for (const Chore &route : std::exchange(routes, {})) {
-    if (std::find(now.begin(), now.end(), route) != now.end()) continue;
-    Arguments command = {"/sbin/ip", "route", "add"};
-    const auto words = Split(std::string_view(route[2]));
-    for (size_t i = 0; i < words.size(); i++)
-      if (words[i] == "src")
-        i++;  // an address that may be gone
-      else if (words[i] != "linkdown" && words[i] != "dead")
-        command.emplace_back(words[i]);
-    command.insert(command.end(), {"dev", route[1]});
-    Run(command);
-  }
-  return 0;
-}
-constexpr ChoreStep kAfterAddress[] = {{"route", GiveRoutesBack}};
 
 // The files that name this host beside an address.
 bool RefreshHostName() {
@@ -73,7 +50,7 @@ void Restore(const char *interface, const std::string &config, const LiveAddress
   const KeepRecord keep;
   const std::string path = InterfaceFile(interface);
   if (config.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, config) != 0) LOG(LOG_ERR, "rename fail.");
-  if (address.ip.s_addr) ApplyAddress(interface, address.ip, address.netmask);
+  if (address.ip.s_addr) ChangeAddress(interface, address.ip, address.netmask);
   if (KeyOf(config, "BOOTPROTO") == "dhcp") Run({"/sbin/start", kDhcp, OfInterface(interface)});
 }
 
@@ -85,6 +62,8 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   in_addr address, mask;
   if (!BlTLIBIsValidIpMask(ip, netmask) || !inet_aton(ip, &address) || !inet_aton(netmask, &mask))
     return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
+  const InterfacesLock lock;
+  if (!lock) return -1;
   FileChange file(InterfaceFile(interface), {.create = true});
   if (!file) return FAIL(file.Code(), "Set %s error.", interface);
   const std::string old = file.text;
@@ -96,23 +75,21 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
                         {"BOOTPROTO", "static"}},
                        {"MASTER", "SLAVE"});
   const LiveAddress before(interface);
-  const std::string note = std::string("/run/tebosdk.routes.") + interface;  // the next start makes its own
-  DoChores(note, kAfterAddress);                                             // what somebody has lost who was killed
-  if (NoteChores(note, GatewayRoutes(interface)) < 0) return -1;
   if (const int code = file.Save()) return FAIL(code, "Set %s error.", interface);
   if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
     LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
-  const bool isApplied = ApplyAddress(interface, address, mask);
+  const bool isApplied = ChangeAddress(interface, address, mask);
   if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
-  const bool isDone = isApplied && RefreshHostName();
-  if (!isDone) Restore(interface, old, before);
-  DoChores(note, kAfterAddress);
-  return isDone ? 0 : -1;
+  if (isApplied && RefreshHostName()) return 0;
+  Restore(interface, old, before);
+  return -1;
 }
 
 int TEBOILnxSetDHCP(const char *interface) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
+  const InterfacesLock lock;
+  if (!lock) return -1;
   const std::string own = OfInterface(interface);
   if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
     LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
@@ -131,6 +108,8 @@ int TEBOILnxSetDHCP(const char *interface) {
 int TEBONetSetCard1(const NET_CARD_INFO *card) {
   const AsRoot root;
   if (INVALID(!card || !IsText(card->name) || !IsText(card->ip) || !IsText(card->netmask))) return -1;
+  const InterfacesLock interfaces;  // before that of the configuration, as everywhere
+  if (!interfaces) return -1;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
   if (!card->isStatic) {

@@ -4,7 +4,6 @@
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
-#include <tebosdk/firewall.h>
 
 #include "common/lines.h"
 #include "net/net_internal.h"
@@ -33,11 +32,50 @@ void TakeKeys(std::string_view from, const auto &keys, ConfigKeys *to) {
         to->emplace_back(key, line.substr(key.size() + 1));
 }
 
+// Whether an interface can have another virtual network: 0 or -1.
+int Judge(const char *base, const std::string &name) {
+  NET_VLAN_INFO vlan;
+  if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
+  const int isVlan = TLIBNetVlanGet(base, &vlan);
+  if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
+  return TLIBNetVlanGet(name.c_str(), &vlan) == 1 ? RECORD(kErrPresent) : 0;
+}
+
 // The rules of the firewall and the limits of traffic follow the addresses.
-int MoveRules(const char *from, const char *to) {
-  for (const char *folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"})
-    if (TEBOFwChangeInterface(folder, from, to) < 0) return -1;
-  return 0;
+int Create(const char *base, int id, const std::string &name, const NET_CARD_INFO &address) {
+  const InterfacesLock lock;
+  if (!lock || Judge(base, name) < 0) return -1;
+  char mtu[16];
+  if (TEBOConfGetMTUValue(base, mtu, sizeof mtu) < 0 || TEBOConfSetMTUValue(mtu, name.c_str()) < 0)
+    return FAILED_BY("Set mtu config %s mtu=%s Failed.", name.c_str(), base);
+  const auto plan = [&]() -> InterfaceConfigs {
+    const std::string old = ReadInterfaceConfig(base);
+    ConfigKeys own = {{"DEVICE", name}, {"VLAN_ROW_DEVICE", base}, {"VLAN_ID", std::to_string(id)}, {"ONBOOT", "yes"}};
+    own.emplace_back("BOOTPROTO", address.isStatic ? "static" : "dhcp");
+    if (address.isStatic) own.emplace_back("IPADDR", address.ip), own.emplace_back("NETMASK", address.netmask);
+    TakeKeys(old, kIpv6Keys, &own);
+    return {{base, WithKeys(old, {{"BOOTPROTO", "none"}, {"IPV6INIT", "off"}}, MovedKeys())},
+            {name, WithKeys("", own, {})}};
+  };
+  NET_VLAN_INFO vlan;
+  const auto isThere = [&] { return TLIBNetVlanGet(name.c_str(), &vlan) == 1; };
+  const int result = ChangeInterfaces(plan, {{"rules", base, name}}, isThere);
+  if (result < 0 && !isThere()) TLIBCINFORemoveKey((name + "_mtu").c_str());
+  return result;
+}
+
+int Remove(const char *name) {
+  const InterfacesLock lock;
+  NET_VLAN_INFO vlan, now;
+  if (!lock || TLIBNetVlanGet(name, &vlan) != 1) return -1;
+  const auto plan = [&]() -> InterfaceConfigs {
+    const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);
+    ConfigKeys back;
+    TakeKeys(own, MovedKeys(), &back);
+    return {{vlan.base, WithKeys(base, back, MovedKeys())}, {name, ""}};
+  };
+  return ChangeInterfaces(plan, {{"rules", name, vlan.base}, {"mtu", name}},
+                          [&] { return TLIBNetVlanGet(name, &now) == 0; });
 }
 
 template <class Change>
@@ -112,47 +150,21 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
       INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
     return -1;
   const std::string name = Format("%s.%d", base, id);
-  NET_VLAN_INFO vlan;
   if (INVALID(!IsInterfaceName(name))) return -1;
-  const TogetherLock change(kInterfaceJournal, 60);
-  if (!change) return -1;
-  if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
-  const int isVlan = TLIBNetVlanGet(base, &vlan);
-  if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
-  if (TLIBNetVlanGet(name.c_str(), &vlan) == 1) return RECORD(kErrPresent);
-
-  const std::string old = ReadInterfaceConfig(base);
-  ConfigKeys own = {{"DEVICE", name}, {"VLAN_ROW_DEVICE", base}, {"VLAN_ID", std::to_string(id)}, {"ONBOOT", "yes"}};
-  own.emplace_back("BOOTPROTO", address->isStatic ? "static" : "dhcp");
-  if (address->isStatic) own.emplace_back("IPADDR", address->ip), own.emplace_back("NETMASK", address->netmask);
-  TakeKeys(old, kIpv6Keys, &own);
-  return TellOfMove(base, name.c_str(), [&]() -> int {
-    char mtu[16];
-    if (TEBOConfGetMTUValue(base, mtu, sizeof mtu) < 0 || TEBOConfSetMTUValue(mtu, name.c_str()) < 0)
-      return FAILED_BY("Set mtu config %s mtu=%s Failed.", name.c_str(), base);
-    const InterfaceConfigs configs = {{base, WithKeys(old, {{"BOOTPROTO", "none"}, {"IPV6INIT", "off"}}, MovedKeys())},
-                                      {name, WithKeys("", own, {})}};
-    if (ChangeInterfaces(configs, [&] { return TLIBNetVlanGet(name.c_str(), &vlan) == 1; }) < 0) {
-      TLIBCINFORemoveKey((name + "_mtu").c_str());
-      return -1;
-    }
-    return MoveRules(base, name.c_str());
-  });
+  {
+    const InterfacesLock lock;
+    if (!lock || Judge(base, name) < 0) return -1;
+  }
+  return TellOfMove(base, name.c_str(), [&] { return Create(base, id, name, *address); });
 }
 
 int TLIBNetVlanRemove(const char *name) {
   const AsRoot root;
-  NET_VLAN_INFO vlan, now;
+  NET_VLAN_INFO vlan;
   if (INVALID(!IsInterfaceName(name))) return -1;
-  const TogetherLock change(kInterfaceJournal, 60);
-  if (!change || TLIBNetVlanGet(name, &vlan) != 1) return -1;
-  return TellOfMove(name, vlan.base, [&]() -> int {
-    const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);
-    ConfigKeys back;
-    TakeKeys(own, MovedKeys(), &back);
-    const InterfaceConfigs configs = {{vlan.base, WithKeys(base, back, MovedKeys())}, {name, ""}};
-    if (ChangeInterfaces(configs, [&] { return TLIBNetVlanGet(name, &now) == 0; }) < 0) return -1;
-    TLIBCINFORemoveKey(Format("%s_mtu", name).c_str());
-    return MoveRules(name, vlan.base);
-  });
+  {
+    const InterfacesLock lock;
+    if (!lock || TLIBNetVlanGet(name, &vlan) != 1) return -1;
+  }
+  return TellOfMove(name, vlan.base, [&] { return Remove(name); });
 }

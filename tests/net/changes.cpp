@@ -102,6 +102,22 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(BlTEBOLnxIsDHCP("lan1"), 1);
 }
 
+TEST("who is killed while he changes an address leaves the way out") {
+  PutHosts();
+  NET_CARD_INFO card = Card("10.1.0.1");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  Shell("ip route add default via 10.1.0.9");
+  Put("/sbin/initctl", "#!/bin/sh\ntouch /tmp/reached\nexec sleep 100\n");  // the log's daemon takes its time
+  const pid_t caller = fork();
+  card = Card("10.1.0.2");
+  if (caller == 0) _exit(TEBONetSetCard1(&card));
+  Shell("until [ -e /tmp/reached ]; do sleep 0.05; done");
+  kill(caller, SIGKILL);
+  EQUAL(waitpid(caller, nullptr, 0), caller);
+  EQUAL(Shell("ip route show default; ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"),
+        "default via 10.1.0.9 dev lan1 \nreached\n");
+}
+
 TEST("whatever interrupts a setting, the old or the new one is there, whole, and the next one succeeds") {
   PutHosts();
   Shell("mkdir -p /etc/iproute2/config; rm -f /etc/resolv.conf; umount /etc/resolv.conf 2> /dev/null || :");
@@ -125,6 +141,7 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
   for (const auto &each : settings) {
     const std::string old = std::string(each.old) + "\n", now = std::string(each.now) + "\n";
     CHECK(each.set(each.old));
+    Shell("ip route replace 10.7.0.0/16 via 10.1.0.9");
     for (const Fault fault : {kKilled, kRefused})
       SpoilEachWrite(
           fault, [&] { return each.set(each.now); },
@@ -135,6 +152,7 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
             CHECK(each.set(each.old));
             EQUAL(Shell(each.stored), old);
             EQUAL(Shell(each.live), old);
+            EQUAL(Shell("ip route show 10.7.0.0/16"), "10.7.0.0/16 via 10.1.0.9 dev lan1 \n");
           },
           15);
   }
@@ -300,6 +318,12 @@ TEST("IPv6 is set by hand, by routers or not at all") {
                       [](const auto &address) { return strcmp(address.address, "fd00:1::2") == 0; }));
   }
 
+  // So does what can't be stored.
+  Shell("cd /etc/sysconfig; mount --bind network-scripts network-scripts; mount -o remount,bind,ro network-scripts");
+  for (const int other : {IPV6_AUTO, IPV6_OFF}) EQUAL(TEBONetIPv6ConfSet(other, "lan1", nullptr, 0, nullptr), -1);
+  EQUAL(Shell("umount /etc/sysconfig/network-scripts; ip -6 addr show dev lan1 scope global | grep -o 'fd00.* scope'"),
+        "fd00:1::2/60 scope\n");
+
   // A router gives an address and a way out, and is asked for them.
   Shell(
       "ip netns exec other dnsmasq --port=0 --interface=port --enable-ra --dhcp-range=fd00:1::,ra-only --user=root "
@@ -314,8 +338,23 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 1), 0);
   EQUAL(TEBONetIPv6ConfSet(IPV6_OFF, "lan1", nullptr, 0, nullptr), 0);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "0\n");
+  EQUAL(TEBONetIpv6Init(), 0);  // the machine starts
+  EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/accept_ra"), "0\n");
   EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 0), 0);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "1\n");
+}
+
+TEST("a length of frames that is refused isn't kept, and short ones cost no address of IPv6") {
+  PutHosts();
+  char mtu[16];
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);
+  EQUAL(TEBONetSetMTUValue("70000", "lan1"), -1);
+  EQUAL(TEBOConfGetMTUValue("lan1", mtu, sizeof mtu), 0);
+  EQUAL(mtu, "1500");
+  for (const char *length : {"1200", "1500"}) EQUAL(TEBONetSetMTUValue(length, "lan1"), 0);
+  EQUAL(Shell("until ping -6 -c 1 -W 1 fd00:1::9 > /dev/null; do sleep 0.1; done; ip -6 route show default | cut -d' ' "
+              "-f1-5"),
+        "default via fd00:1::9 dev lan1\n");
 }
 
 TEST("the DHCPv6 client runs with all that is asked of it") {
@@ -381,9 +420,10 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
       "DEVICE=eth0\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\n");
   Put("/etc/sysconfig/network-scripts/ifcfg-eth1", "DEVICE=eth1\nBOOTPROTO=dhcp\n");
   Put("/etc/sysconfig/network-scripts/ifcfg-eth2", "DEVICE=eth2\nBOOTPROTO=dhcp\n");
-  Shell("/etc/rc.network start eth0 eth1 eth2");
-  const auto isReached = [] {
-    return Shell("ping -c 3 -W 2 10.1.0.9 > /dev/null && echo reached || :") == "reached\n";
+  Shell("/etc/rc.network start eth0 eth1 eth2; ip route add default via 10.1.0.9");
+  const auto isReached = [] {  // also what lies behind it
+    return Shell("ping -c 3 -W 2 10.1.0.9 > /dev/null && ip route get 192.0.2.1 | grep -o 'via 10.1.0.9' || :") ==
+           "via 10.1.0.9\n";
   };
   CHECK(isReached());
 
@@ -395,6 +435,27 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   CHECK(isReached());
   EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), 0);
   EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), -1);
+  std::swap(bond.slaves[0], bond.slaves[1]);
+  // A bond without the address is none. The ports are back; in the next try who makes it is killed, and they are, too.
+  Put("/sbin/ifconfig.none", "#!/bin/sh\n[ \"$1\" = bond0 ] || exec ifconfig.real \"$@\"\n");
+  Shell("chmod 755 /sbin/ifconfig.none; mv /sbin/ifconfig /sbin/ifconfig.real; mv /sbin/ifconfig.none /sbin/ifconfig");
+  EQUAL(TEBONetLinkAggrSet(&bond), -1);
+  EQUAL(Address("eth0"), "10.1.0.2");
+  CHECK(isReached());
+  Shell(
+      "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; sleep 2' "
+      "/etc/rc.network");
+  const pid_t maker = fork();
+  if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
+  Shell(
+      "until [ -e /tmp/down ]; do sleep 0.05; done; "
+      "kill -9 $(sed -n 's/^PPid:\\s*//p' /proc/$(pgrep -of '^/bin/bash /etc/[r]c.network stop')/status)");
+  int status;
+  EQUAL(waitpid(maker, &status, 0), maker);
+  EQUAL(status, 0);
+  CHECK(isReached());
+  Shell("mv /tmp/rc.network /etc/rc.network");
+
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
   EQUAL(TEBONetLinkAggrGet("bond0", &now), 0);
   EQUAL(Format("%d %d %s %s", now.mode, now.count, now.slaves[0], now.slaves[1]), "3 2 eth0 eth1");
@@ -442,6 +503,8 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
       "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\nIPV6DNS=\"fd00::1 "
       "fd00::2\"\n");
   Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
+  Put("/etc/tc/lan1.conf", "[RULE_00001]\n\tports=ALL::src\n\tenabled=1\n\tprotocol=1\n\tminrate=1\n\tmaxrate=5\n");
+  const auto rules = [] { return Shell("cd /etc; ls firewall tc | tr '\\n' ' '"); };
   Shell("/etc/rc.network start lan1");
   NET_CARD_INFO card = Card("10.2.0.2");
   EQUAL(TLIBNetVlanCreate("lan1", 4095, &card), -1);
@@ -452,7 +515,7 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(Address(), "");
   EQUAL(Shell("ping -c 2 -W 2 10.2.0.9 > /dev/null && echo reached"), "reached\n");
   EQUAL(Text(kLan1), "DEVICE=lan1\nBOOTPROTO=none\nIPV6INIT=off\n");
-  EQUAL(Shell("ls /etc/firewall"), "lan1.10.conf\n");
+  EQUAL(rules(), "firewall: lan1.10.conf  tc: lan1.10.conf ");
   EQUAL(Shell("grep DNS /etc/sysconfig/network-scripts/ifcfg-lan1.10"), "IPV6DNS=\"fd00::1 fd00::2\"\n");
   NET_VLAN_INFO *vlans;
   int count;
@@ -464,5 +527,27 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(TLIBNetVlanRemove("lan1.10"), 0);
   EQUAL(TLIBNetVlanRemove("lan1.10"), -1);
   EQUAL(Address(), "10.2.0.2");
-  EQUAL(Shell("ls /etc/firewall"), "lan1.conf\n");
+  EQUAL(rules(), "firewall: lan1.conf  tc: lan1.conf ");
+
+  // The rules follow also when the caller is killed; an address that somebody sets meanwhile is not lost.
+  Put("/tmp/network", "");
+  const pid_t caller = fork();
+  if (caller == 0) _exit(TLIBNetVlanCreate("lan1", 10, &card));
+  Shell("until grep -q stop /tmp/network; do sleep 0.05; done");
+  kill(caller, SIGKILL);
+  EQUAL(waitpid(caller, nullptr, 0), caller);
+  EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
+  EQUAL(TLIBCErrGet(), 0xBB00);
+  EQUAL(rules(), "firewall: lan1.10.conf  tc: lan1.10.conf ");
+  Put("/tmp/network", "");
+  const pid_t remover = fork();
+  if (remover == 0) _exit(TLIBNetVlanRemove("lan1.10"));
+  Shell("until grep -q stop /tmp/network; do sleep 0.05; done");
+  card = Card("10.1.0.5");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  int status;
+  EQUAL(waitpid(remover, &status, 0), remover);
+  EQUAL(status, 0);
+  EQUAL(Address(), "10.1.0.5");
+  CHECK(Text(kLan1).find("IPADDR=10.1.0.5\n") != std::string::npos);
 }

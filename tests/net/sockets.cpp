@@ -31,8 +31,10 @@ TEST("other machines are found by name, and what is open here by port") {
   EQUAL(BlTLIBIsConnected("localhost", 7000, 5), 1);
   EQUAL(BlTLIBIsConnected("127.0.0.1", 7001, 5), 0);
   Shell(
-      "(sleep 100 | nc 127.0.0.1 7000 > /dev/null 2>&1 &); until ss -tn state established | grep -q :7000; do sleep "
+      "(sleep 100 | nc -p 6000 127.0.0.1 7000 > /dev/null 2>&1 &); until ss -tn state established | grep -q :7000; do "
+      "sleep "
       "0.1; done");
+  EQUAL(TEBONetIsPortRangeUsed(6000, 6000, 1), 1);  // a connection leaves from it
   PTLIBSZLIST peers = TLIBCSzListAlloc(4);
   EQUAL(TEBONetGetTCPConByPort(&peers, 7000, 1, 1), 0);
   EQUAL(Joined(peers), "127.0.0.1");
