@@ -4,6 +4,7 @@
 
 #include "base/deadline.h"
 #include "common/config_text.h"
+#include "common/links.h"
 #include "pppoe/pppoe_internal.h"
 
 namespace {
@@ -13,16 +14,16 @@ constexpr const char *kTools[] = {"/usr/sbin/pppoe-start", "/usr/sbin/pppoe-stop
 
 int RunTool(Tool tool, int id) { return Run({kTools[tool], PppoeConfig(id)}); }
 
-// The processes that dial for a connection: pppd is given the file of its options.
-std::vector<pid_t> Dialers(int id) {
-  const std::string options = PppoeOptions(id);
+// The processes that dial for a connection, or for any: pppd is given the file of its options.
+std::vector<pid_t> Dialers(int id = 0) {
+  const std::string options = std::string(1, '\0') + (id ? PppoeOptions(id) + '\0' : "/etc/ppp/options_");
   std::vector<pid_t> pids;
   const Dir processes(opendir("/proc"));
   while (const dirent *entry = processes ? readdir(processes.get()) : nullptr) {
     const auto pid = ParseNumber(entry->d_name);
     if (!pid || ReadFirstLine(Format("/proc/%d/comm", *pid)) != "pppd") continue;
     const std::string command = ReadFile(Format("/proc/%d/cmdline", *pid)).value_or("") + '\0';
-    if (command.find(std::string(1, '\0') + options + '\0') != std::string::npos) pids.push_back(*pid);
+    if (command.find(options) != std::string::npos) pids.push_back(*pid);
   }
   return pids;
 }
@@ -68,6 +69,41 @@ int TakeInterfaceOfPort(int id) {
   return code ? FAIL(code, "Failed to set config file, %s\n", PppoeConfig(id).c_str()) : 0;
 }
 
+// The dialling script puts its own name servers into the resolver's file, before it knows whether there is a connection, and
+// never takes them out. What was there is kept beside it; a new static address of this machine makes an end of that.
+constexpr char kResolver[] = "/etc/resolv.conf", kResolverBefore[] = "/etc/resolv.conf.bak",
+               kDialledServers[] = "/etc/ppp/resolv.conf";
+
+// A link is kept as one, with what it leads to.
+bool CopyResolver(const char *from, const char *to) {
+  char target[PATH_MAX] = "";
+  if (readlink(from, target, sizeof target - 1) > 0) return ReplaceLink(to, target);
+  const auto text = ReadFile(from);
+  return text && ReplaceFile(to, *text, 0644, Links::kReplace) == 0;
+}
+
+bool IsDialledResolver(int id) {
+  char target[PATH_MAX] = "";
+  if (readlink(kResolver, target, sizeof target - 1) > 0) return strcmp(target, kDialledServers) == 0;
+  const std::string own = KeyOf(ReadFile(PppoeConfig(id)).value_or(""), "DNS1");
+  return !own.empty() && ReadFile(kResolver).value_or("").starts_with("nameserver " + own + "\n");
+}
+
+void KeepResolver(int id) {
+  if (!IsDialledResolver(id) && !CopyResolver(kResolver, kResolverBefore))
+    LOG(LOG_ERR, "Failed to keep %s, errno=%m", kResolver);
+}
+
+// Unless somebody has set others meanwhile, or another connection uses them.
+void GiveResolverBack(int id) {
+  if (access(kResolverBefore, F_OK) != 0 || !Dialers().empty()) return;
+  if (IsDialledResolver(id) && !CopyResolver(kResolverBefore, kResolver)) {
+    LOG(LOG_ERR, "Failed to give %s back, errno=%m", kResolver);
+    return;
+  }
+  unlink(kResolverBefore);
+}
+
 int Change(int id, bool start) {
   if (!HasPppoe(id)) return -1;
   const ChangeLock lock(Format("/run/pppoe_%d", id), 10);
@@ -75,18 +111,23 @@ int Change(int id, bool start) {
     return FAIL(kErrLock, "Failed to file lock before %s PPPoE [%d].", start ? "starting" : "stopping", id);
   const int status = TEBOPPPoECheckStatus(id);
   if (!start) {
-    if (status != PPPOE_CONNECTING && status != PPPOE_CONNECTED) return EndDialers(id), 0;
-    const int result = RunTool(kStop, id);
+    const bool isDialled = status == PPPOE_CONNECTING || status == PPPOE_CONNECTED;
+    const int result = isDialled ? RunTool(kStop, id) : 0;
     EndDialers(id);
+    GiveResolverBack(id);
     // After it hung up by itself the script says that there was nothing to stop.
     return result < 0 ? FAILED("Failed to stop PPPoE service [%d]\n", id) : 0;
   }
   if (status != PPPOE_STOPPED && status != PPPOE_ABORTED && status != PPPOE_REFUSED) return 0;
   if (TakeInterfaceOfPort(id) < 0) return -1;
   EndDialers(id);
+  KeepResolver(id);
   const int result = RunTool(kStart, id);
-  if (result != 0) LOG(LOG_DEBUG, "Failed to start PPPoE [%d], ret=%d\n", id, result);
-  if (result != 0 && IsPPPoEScriptRunning(id) != 1) EndDialers(id);
+  if (result != 0) {
+    LOG(LOG_DEBUG, "Failed to start PPPoE [%d], ret=%d\n", id, result);
+    if (IsPPPoEScriptRunning(id) != 1) EndDialers(id);
+    GiveResolverBack(id);
+  }
   return result < 0 ? FAILED("Failed to start PPPoE service [%d]\n", id) : 0;
 }
 

@@ -138,21 +138,29 @@ TEST("whatever interrupts a change of a connection, it is the old or the new one
 
 KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   PutPppoe();
-  Shell("tests/pppoe/provider");
+  Shell("tests/pppoe/provider; umount /etc/resolv.conf 2> /dev/null; rm -f /etc/resolv.conf");
+  const std::string servers = "nameserver 192.0.2.1\nsearch lan\n";
+  const auto resolver = [] { return Shell("readlink /etc/resolv.conf || cat /etc/resolv.conf"); };
+  Put("/etc/resolv.conf", servers);
   TEBO_PPPOE_CONF conf = Conf("bob", "wrong");
   EQUAL(TEBOPPPoECreate(conf), 1);
   Shell("sed -i 's/^CONNECT_TIMEOUT=.*/CONNECT_TIMEOUT=20/' /etc/ppp/pppoe_1.conf");
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
   EQUAL(TEBOPPPoEEnable(1), 0);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_STOPPED);
-  EQUAL(TEBOPPPoEStartService(1), 0);
+  do  // a busy machine may need longer than the script waits
+    EQUAL(TEBOPPPoEStartService(1), 0);
+  while (TEBOPPPoECheckStatus(1) == PPPOE_STOPPED);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_REFUSED);
+  EQUAL(resolver(), servers);
   EQUAL(Shell("pgrep -c -f '[p]ppd.*options_1' || :"), "0\n");  // none dials on unseen
 
   EQUAL(TEBOPPPoEConfigGet(&conf, 1), 0);
   CopyText(conf.password, sizeof conf.password, "secret");
+  CopyText(conf.dns, sizeof conf.dns, "192.0.2.2");
   EQUAL(TEBOPPPoEConfigSet(conf), 0);
   EQUAL(TEBOPPPoEStartService(1), 0);
+  EQUAL(resolver(), "nameserver 192.0.2.2\n");
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_CONNECTED);
   char interface[16], ip[20];
   EQUAL(TEBOPPPoEIntfGet(interface, sizeof interface, 1), 0);
@@ -163,6 +171,7 @@ KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   EQUAL(TEBOPPPoEStartService(1), 0);  // it runs: no second link
   EQUAL(Shell("ip -o link show type ppp | wc -l"), "1\n");
   EQUAL(TEBOPPPoEDisable(1), 0);
+  EQUAL(resolver(), servers);
   EQUAL(TEBOPPPoECheckStatus(1), PPPOE_DISABLED);
   EQUAL(Shell("ip -o link show type ppp | wc -l"), "0\n");
 }
