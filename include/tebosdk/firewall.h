@@ -161,7 +161,8 @@ int getAllAdapters(const char *folder, PTLIBSZLIST *adapters);           /* thos
 /* The rules follow an interface to its new name, in /etc/firewall, /etc/fw_security or /etc/tc. */
 int TEBOFwChangeInterface(const char *folder, const char *oldAdapter, const char *newAdapter);
 
-/* Rules for services ("ssh,ftp"), FW_PORTS_SERVICE or FW_PORTS_RESERVED. */
+/* Rules for services ("ssh,ftp"), FW_PORTS_SERVICE or FW_PORTS_RESERVED. Here 1 lets in and 0 keeps out, the other way round
+ * than in a record. */
 int TEBOFwRuleServInsertByAdapter(const char *adapter, const char *names, int allow, int restart, int kind);
 int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allow, int reload);
 int TEBOFwServRemoveByAdapter(const char *adapter, const char *name, int restart); /* rules without a service go */

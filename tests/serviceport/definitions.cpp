@@ -20,8 +20,8 @@ TEBO_SERVICE_CONF_SET_INFO Change(int operation, int updates) {
           .folder = SERVICE_PORT_PACKAGES};
 }
 
-int Set(const TEBO_SERVICE_CONF_SET_INFO &change, const char *ports, const char *name = "chat") {
-  TEBO_SERVICE_CONF_SECTION section = {.title = "Chat", .desc = "Talk", .portForward = 1};
+int Set(const TEBO_SERVICE_CONF_SET_INFO &change, const char *ports, const char *name = "chat", int forward = 1) {
+  TEBO_SERVICE_CONF_SECTION section = {.title = "Chat", .desc = "Talk", .portForward = forward};
   CopyText(section.name, sizeof section.name, name);
   EQUAL(TEBOServiceConfPortsGet(ports, SERVICE_PORT_DESTINATION, &section.dstPorts), 0);
   const int result = TLIBServiceConfSectionSet(&change, &section);
@@ -32,7 +32,8 @@ int Set(const TEBO_SERVICE_CONF_SET_INFO &change, const char *ports, const char 
 // Both tools write down what they are asked; the router's answers are in a file.
 void PutTools() {
   Put("/usr/tebo/sbin/teboroutertool",
-      "#!/bin/sh\necho \"router $*\" >> /tmp/done\ncat /tmp/answer 2> /dev/null\n[ ! -e /tmp/refuse ]\n");
+      "#!/bin/sh\necho \"router $*\" >> /tmp/done\ncat /tmp/answer 2> /dev/null\n[ ! -e /tmp/refuse ] || [ $1 = --hup "
+      "]\n");
   Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"firewall $*\" >> /tmp/done\n");
   Put("/tmp/answer", "ok\n");
 }
@@ -60,6 +61,10 @@ TEST("a service gets ports that nobody has, and the firewall and the router know
   EQUAL(Set(Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE), "5000/tcp"), 0);  // its own ports are free
   CHECK(Text(kFile).find("colour=\"blue\"") != std::string::npos);
   EQUAL(PortsOf("chat"), "1 5000");
+  for (const auto &[forward, line] : {std::pair(0, "port_forward=\"no\""), std::pair(1, "port_forward=\"yes\"")}) {
+    EQUAL(Set(Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE), "5000/tcp", "chat", forward), 0);
+    CHECK(Text(kFile).find(line) != std::string::npos);
+  }
 
   auto other = Change(SERVICE_PORT_ADD, kAll);
   CopyText(other.file, sizeof other.file, "video.sc");
@@ -136,6 +141,7 @@ TEST("a service loses its ports everywhere or nowhere") {
   for (const auto call : {TLIBServiceConfSectionRemove, TLIBServiceConfRemove}) {
     EQUAL(call(&remove), -1);
     EQUAL(Text(kFile) + Text(kWall), file + rules);
+    CHECK(Done().ends_with("firewall --reload\n"));
   }
   // Somebody makes a rule while a removal fails.
   const std::string more = rules + rule(3, "SYS:ftp"), tool = Text("/usr/tebo/sbin/teboroutertool");
