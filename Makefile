@@ -5,9 +5,10 @@
 #   make test       all tests;  make test ONLY=disk  those whose name has the word
 #   make test-faults   the same, and what tests spoil on purpose is spoiled at every step, not at a few
 #   make test-power-cuts   the power goes at five moments of each long change of a storage space: takes hours
+#   make test-callers   the same, called by programs that are not root, speak German, ...
 #   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
-#   make check      format, lint, and the tests under the sanitizers
+#   make check      format, lint, and the tests under the sanitizers and with other callers
 #   make bench      measurements
 #   make install    PREFIX=/usr/local  DESTDIR=
 #
@@ -139,6 +140,23 @@ test:
 test-faults:
 	@EVERY_FAULT=1 CASE_SECONDS=1800 $(MAKE) --no-print-directory test
 
+# The library called by a program that is unlike the tests: tests/machine/other_caller.c tells how.
+CALLER ?= user,umask,language,environment
+LOCALE = $(abspath $(BUILD))/locale
+$(BUILD)/tests/other_caller.so: tests/machine/other_caller.c $(call library,tebosdk)
+	$(call say,$@)
+	@nm -D --defined-only $(call library,tebosdk) | sed -n 's/.* T \(.*\)/CALL(\1)/p' > $@.calls
+	@gcc -O1 -Wall -Werror -shared -fPIC -DCALLS='"$(abspath $@.calls)"' $< -o $@
+$(LOCALE)/de_DE.UTF-8:
+	$(call say,$@)
+	@localedef -i de_DE -f UTF-8 $@
+
+test-callers:
+	@tools/setup build test check
+	@$(MAKE) --no-print-directory all $(addprefix $(BUILD)/tests/,cases other_caller.so) $(LOCALE)/de_DE.UTF-8
+	@EMULATOR="env CALLER=$(CALLER) LOCPATH=$(LOCALE) LD_PRELOAD=$(abspath $(BUILD)/tests/other_caller.so)" NO_KERNEL=1 \
+	  tests/run $(BUILD) $(ONLY)
+
 test-power-cuts:
 	@POWER_CUTS="$(CHANGE)" CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
 
@@ -164,6 +182,7 @@ check:
 	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
+	@$(MAKE) --no-print-directory test-callers
 
 # A folder is looked at as one unit: clang goes into the files that a "UnifiedSource" includes as into any others. The
 # names of helpers are unique within a folder. Programs stand alone.
@@ -207,4 +226,4 @@ install: all
 clean:
 	rm -rf build
 
-.PHONY: all demo test test-faults test-power-cuts test-monkey test-arm check lint bench install clean
+.PHONY: all demo test test-callers test-faults test-power-cuts test-monkey test-arm check lint bench install clean

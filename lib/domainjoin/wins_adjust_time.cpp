@@ -1,6 +1,7 @@
 #include <sys/time.h>
 #include <tebosdk/time.h>
 
+#include "common/plain_locale.h"
 #include "domainjoin/domainjoin_internal.h"
 
 namespace {
@@ -16,6 +17,7 @@ bool AskTimeServer() {
 // "Server time: Wed, 23 Dec 2026 13:11:51 UTC", or "Server_time" with the seconds.
 std::optional<time_t> TimeIn(const std::string &answer) {
   if (const auto seconds = ParseNumber<int64_t>(FactIn(answer, "Server_time"))) return static_cast<time_t>(*seconds);
+  const PlainLocale plain;
   struct tm date {};
   const std::string text = FactIn(answer, "Server time");
   return strptime(text.c_str(), "%a, %d %b %Y %T UTC", &date) ? std::optional(timegm(&date)) : std::nullopt;

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "common/json.h"
+#include "common/plain_locale.h"
 #include "pushservice/pushservice_internal.h"
 
 int TEBOPushserviceGetResponseValue(const char *reply, const char *key, char *value, size_t size) {
@@ -9,6 +10,7 @@ int TEBOPushserviceGetResponseValue(const char *reply, const char *key, char *va
   if (!object) return FAIL(kErrMalformed, "Non-Json format: %s", reply);
   json_object *found = nullptr;
   if (!json_object_object_get_ex(object.get(), key, &found)) return 0;
+  const PlainLocale plain;
   std::string text;
   switch (const json_type type = json_object_get_type(found)) {
     case json_type_boolean:

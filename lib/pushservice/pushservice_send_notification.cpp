@@ -99,7 +99,7 @@ std::string ShortContent(const Event &event, EventText text, const std::string &
 std::string Now() {
   const tm local = LocalTime(time(nullptr));
   char text[64] = "";
-  strftime(text, sizeof text, "%Y-%m-%d %X %z", &local);
+  strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S %z", &local);
   return text;
 }
 

@@ -3,6 +3,7 @@
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/system.h>
 
+#include "common/plain_locale.h"
 #include "ssdcache/ssdcache_internal.h"
 
 namespace {
@@ -25,6 +26,7 @@ int64_t Setting(const char *key, int64_t mebibytes) {
 }
 
 double DefaultShare() {
+  const PlainLocale plain;
   const double share = strtod(KeyValue(kSettings, "ssd_cache_default_mem_percent").value_or("").c_str(), nullptr);
   return share > 0 ? share : 0.25;
 }
