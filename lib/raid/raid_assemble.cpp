@@ -1,5 +1,8 @@
 #include "common/common.h"
 
+#include <tebosdk/disk.h>
+
+#include "base/deadline.h"
 #include "raid/raid_internal.h"
 
 // The stripes that were at work when an array was stopped during a reshape. The tool passes over another array's.
@@ -24,15 +27,38 @@ int RAIDAssemble(const RAID_ASSEMBLE_INFO *request) {
   return Run(command) < 0 ? -1 : 0;
 }
 
+// "clear" where there is no array, "inactive" where it has members and does not run; else what it does.
+static std::string ArrayState(int number) {
+  return std::string(Trim(ReadFile(RaidAttribute(number, "array_state")).value_or("clear")));
+}
+
+// Whether a member can be had, or is gone with its disk. When an array stops, the device manager looks at its members, and
+// reads partition tables again: for a moment they are busy, or their partitions not there.
+static bool IsSettled(const char *member) {
+  if (Open(member, O_RDONLY | O_EXCL | O_NONBLOCK)) return true;
+  char disk[PATH_MAX];
+  return errno != EBUSY && (errno != ENOENT || DiskPartitionNumRemove(member, disk, sizeof disk) < 0 ||
+                            strcmp(disk, member) == 0 || access(disk, F_OK) != 0);
+}
+
 int RAIDAssembleByInfo(const RAID_INFO *info) {
   const AsRoot root;
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
-  StringList devices;
-  for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
-    if (!TLIBCFileExist(disk->path)) continue;  // the tool refuses all when one was pulled out
-    if (!devices.Push(disk->path)) return FAILED("Failed to allocate, errno=0x%X", TLIBCErrGet());
+  const int number = RaidNumber(info->path);
+  if (number < 0) return -1;
+  std::string state = ArrayState(number);
+  for (int left = 3; state == "clear" || state == "inactive"; left--, state = ArrayState(number)) {
+    if (left == 0) return FAIL(kErrCommand, "Failed to assemble %s", info->path);
+    if (state == "inactive") RAIDStop(info->path);  // a try that failed holds the members
+    StringList devices;
+    Deadline end(10);
+    for (const RAID_DISK *disk = info->disks; disk; disk = disk->next) {
+      while (!IsSettled(disk->path) && end.Sleep()) continue;
+      if (!TLIBCFileExist(disk->path)) continue;  // the tool refuses all when one was pulled out
+      if (!devices.Push(disk->path)) return FAILED("Failed to allocate, errno=0x%X", TLIBCErrGet());
+    }
+    const RAID_ASSEMBLE_INFO request = {info->path, *info->uuid ? info->uuid : nullptr, 0, devices.get};
+    if (RAIDAssemble(&request) < 0) LOG(LOG_ERR, "Failed to assemble %s", info->path);
   }
-  const RAID_ASSEMBLE_INFO request = {info->path, *info->uuid ? info->uuid : nullptr, 0, devices.get};
-  if (RAIDAssemble(&request) < 0) LOG(LOG_ERR, "Failed to assemble %s", info->path);
   return 0;
 }

@@ -46,10 +46,13 @@ int WaitUntilFaulty(const char *mdPath, const char *device) {
   return FAIL(kErrTimeout, "Failed to fault dev %s, errno=0X%X", device, TLIBCErrGet());
 }
 
-// The driver lets go of a faulty member when the last request to it has ended.
+// The driver lets go of a faulty member when the last request to it has ended. Of one that has just been removed, its
+// files stay for a moment: then there is no such device.
 bool Remove(const std::string &member) {
-  for (Deadline end(30); !WriteInto(member, "remove");)
+  for (Deadline end(30); !WriteInto(member, "remove");) {
+    if (errno == ENODEV) return true;
     if (errno != EBUSY || !end.Sleep()) return false;
+  }
   return true;
 }
 

@@ -11,7 +11,7 @@
 #include "tests/caller.h"
 
 TEST("a program that acts for a user gives him nothing that is closed to him, and is known by his name") {
-  CallAsRoot();
+  CallAsItself();
   Shell(
       "mkdir -m 700 /tmp/closed && mkdir -m 777 /tmp/open && echo secret > /tmp/closed/a && echo own > /tmp/open/own "
       "&& "

@@ -2,7 +2,7 @@
 #include "tests/copy/copy_test.h"
 
 TEST("what stands at the destination is replaced, kept, or a failure") {
-  CallAsRoot();
+  CallAsItself();
   const struct {
     int overwrite, move;
     bool renamed;  // by the callback
@@ -48,7 +48,7 @@ TEST("a file copied or moved onto itself stays") {
 }
 
 TEST("a link that is named as the destination stays one") {
-  CallAsRoot();
+  CallAsItself();
   Put("/tmp/source", "new");
   Put("/tmp/real/file", "old");
   Shell("ln -s real/file /tmp/link");
@@ -61,7 +61,7 @@ TEST("a link that is named as the destination stays one") {
 }
 
 TEST("owners are kept, given, or the appliance's own") {
-  CallAsRoot();
+  CallAsItself();
   Shell("touch /tmp/a && chown 5:6 /tmp/a && chmod 6750 /tmp/a");
   const struct {
     TEBOCopyArgs options;
@@ -77,7 +77,7 @@ TEST("owners are kept, given, or the appliance's own") {
 }
 
 TEST("a full disk leaves the old file and the source") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4", "20M");
   Shell("head -c 30M /dev/urandom > /tmp/source && echo old > /tmp/ext4/a");
   for (const int move : {0, 1}) {
@@ -93,7 +93,7 @@ TEST("a full disk leaves the old file and the source") {
 }
 
 TEST("a large file is not begun when it can't fit, but holes take no room") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4", "100M");
   Shell("cd /tmp && truncate -s 10G holes && fallocate -l 134217729 full");
   static uint64_t steps;
@@ -106,7 +106,7 @@ TEST("a large file is not begun when it can't fit, but holes take no room") {
 }
 
 TEST("a cancelled copy is no failure and leaves the old file") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   Shell("head -c 20M /dev/urandom > /tmp/source && echo old > /tmp/ext4/a");
   static uint64_t copied;
@@ -151,7 +151,7 @@ TEST("a file killed at any system call is the old one or the new one, and a move
 }
 
 TEST("a source that changes while it is moved stays") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   Shell("head -c 20M /dev/urandom > /tmp/source");
   const TEBOCopyArgs options = {.move = 1, .progress = [](uint64_t, uint64_t) { Shell("echo more >> /tmp/source"); }};

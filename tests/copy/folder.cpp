@@ -2,7 +2,7 @@
 #include "tests/copy/copy_test.h"
 
 TEST("a folder's copy is what cp -a makes, within and between ext4 and btrfs") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   MountNew("btrfs", "/tmp/btrfs");
   for (const char *from : {"ext4", "btrfs"}) {
@@ -19,7 +19,7 @@ TEST("a folder's copy is what cp -a makes, within and between ext4 and btrfs") {
 }
 
 TEST("a folder moved to another volume arrives whole and leaves nothing behind") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   MountNew("btrfs", "/tmp/btrfs");
   MakeTree("/tmp/ext4/tree");
@@ -38,7 +38,7 @@ TEST("a folder moved to another volume arrives whole and leaves nothing behind")
 }
 
 TEST("a folder that is deeper than a path can say moves to another volume") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   constexpr int kLevels = 1200;
   const auto descend = [](const char *top, bool make) {
@@ -59,7 +59,7 @@ TEST("a folder that is deeper than a path can say moves to another volume") {
 }
 
 TEST("a folder copy goes on after a failure, and ends with the first one") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   for (const int move : {0, 1}) {
     for (const int stop : {0, 1}) {
@@ -88,7 +88,7 @@ TEST("a folder copy goes on after a failure, and ends with the first one") {
 }
 
 TEST("a cancelled folder move is no failure, and what has not moved keeps its metadata") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   Shell(
       "mkdir -p /tmp/source/@eaDir && cd /tmp/source && for i in 1 2 3 4 5 6; do echo $i > $i; echo x$i > "
@@ -107,7 +107,7 @@ TEST("a cancelled folder move is no failure, and what has not moved keeps its me
 }
 
 TEST("a folder is filled up as the overwrite mode says") {
-  CallAsRoot();
+  CallAsItself();
   const struct {
     int overwrite, result;
     const char *text;
@@ -134,7 +134,7 @@ TEST("a folder is filled up as the overwrite mode says") {
 }
 
 TEST("links that lie in a folder lead no copy out of it") {
-  CallAsRoot();
+  CallAsItself();
   Shell(
       "cd /tmp && mkdir -p source/sub copy outside && echo new | tee source/file > source/sub/inner && "
       "echo old > outside/file && ln -s ../outside/file copy/file && ln -s ../outside copy/sub");
@@ -145,7 +145,7 @@ TEST("links that lie in a folder lead no copy out of it") {
 }
 
 TEST("a folder can't be copied into itself") {
-  CallAsRoot();
+  CallAsItself();
   Shell("mkdir -p /tmp/source/sub /tmp/source2 && touch /tmp/source/file && ln -s source/sub /tmp/link");
   for (const char *target : {"/tmp/source/copy", "/tmp/source/sub/copy", "/tmp/link/copy"})
     EQUAL(TEBOFileCopyDirectory("/tmp/source", target, nullptr), -1);
@@ -154,7 +154,7 @@ TEST("a folder can't be copied into itself") {
 }
 
 TEST("the system's hidden folders and names with ._ are left out, and keep a moved folder") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   Shell("cd /tmp && mkdir -p source/@tmp source/@ShareBin source/sub && touch source/._a source/a source/sub/b");
   TEBOCopyArgs options = kKeepAll;
@@ -165,7 +165,7 @@ TEST("the system's hidden folders and names with ._ are left out, and keep a mov
 }
 
 TEST("on btrfs a copy shares its blocks with the source, also in another subvolume") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("btrfs", "/tmp/btrfs");
   Shell(
       "cd /tmp/btrfs && btrfs subvolume create other > /dev/null && mkdir source && head -c 20M /dev/urandom > "

@@ -68,7 +68,7 @@ TEST("a pipe is no file, and nobody waits for its other end") {
 }
 
 TEST("a user's read-only files and folders keep their attributes") {
-  CallAsRoot();
+  CallAsItself();
   Shell(
       "mkdir -m 777 /tmp/user && cd /tmp/user && mkdir -p from/sub && echo text > from/sub/a && setfattr -n user.color "
       "-v "
@@ -83,7 +83,7 @@ TEST("a user's read-only files and folders keep their attributes") {
 }
 
 TEST("a file that appears while another is copied to its name is kept as the mode says") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   static const char *target;
   for (const int move : {0, 1}) {
@@ -104,7 +104,7 @@ TEST("a file that appears while another is copied to its name is kept as the mod
 }
 
 TEST("folders keep their group for what is made in them, and a replaced file its readers") {
-  CallAsRoot();
+  CallAsItself();
   Shell(
       "cd /tmp && mkdir -p from/sub && chmod 2770 from/sub && mkdir -m 2777 to && chgrp 77 to && echo new > from/a && "
       "echo new > from/b && chmod 644 from/a from/b && echo old > to/a && echo old > to/b && chmod 600 to/a && chmod "

@@ -32,7 +32,7 @@ TEST("stored passwords stay readable") {
 }
 
 TEST("the key setting decides, and one that can't be read is no default") {
-  CallAsRoot();
+  CallAsItself();
   char defaults[32], own[32];
   CHECK(TLIBCryptSzEncrypt("secret", defaults, sizeof defaults));
   Put("/usr/tebo/etc/private/crypt.conf", "salt=\"ab\"\n");
@@ -58,7 +58,7 @@ TEST("the key setting decides, and one that can't be read is no default") {
 }
 
 TEST("a file is encrypted in place with its owner and mode") {
-  CallAsRoot();
+  CallAsItself();
   Put("/etc/secrets", "one\ntwo\n");
   Shell("chown 33:44 /etc/secrets && chmod 640 /etc/secrets");
   EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
@@ -69,7 +69,7 @@ TEST("a file is encrypted in place with its owner and mode") {
 }
 
 TEST("a file that is killed while it is decrypted stays as it was, and its text is nobody else's") {
-  CallAsRoot();
+  CallAsItself();
   const std::string plain(500'000, 'x');
   Put("/etc/private/secrets", plain);
   Shell("chmod 600 /etc/private/secrets");
@@ -84,7 +84,7 @@ TEST("a file that is killed while it is decrypted stays as it was, and its text 
 }
 
 TEST("a file is encrypted under all its names or not at all") {
-  CallAsRoot();
+  CallAsItself();
   Put("/etc/real/secrets", "text");
   Shell("cd /etc && ln -s real/secrets link && ln -s /etc/link further");
   EQUAL(TEBOFileCrypt("/etc/further"), 0);

@@ -27,7 +27,7 @@ std::string Tree(const char *folder) {
 }  // namespace
 
 TEST("metadata goes to a FAT disk and comes back as it was") {
-  CallAsRoot();
+  CallAsItself();
   MakeFile("/tmp/from/a*b");
   Shell("mkdir /tmp/fat /tmp/back && cd /tmp/from && cp -r @eaDir /tmp/before && touch /tmp/fat/a-b /tmp/back/a");
   EQUAL(TEBOEACopy("/tmp/from/a*b", "/tmp/fat/a*b", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);
@@ -54,7 +54,7 @@ TEST("what can't be carried stays with a moved file") {
 }
 
 TEST("the Apple file server's Finder info goes with a file from and to ext4") {
-  CallAsRoot();
+  CallAsItself();
   MakeFile("/tmp/a");
   Shell("touch /tmp/b /tmp/c");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 0, 0, FS_BTRFS, FS_EXT4, 0, 0), 0);
@@ -75,7 +75,7 @@ TEST("the Apple file server's Finder info goes with a file from and to ext4") {
 }
 
 TEST("a lock for Macs is carried in the way of each file system, and opens no file to others") {
-  CallAsRoot();
+  CallAsItself();
   const struct {
     const char *mode;
     int from, to;
@@ -106,7 +106,7 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
 }
 
 TEST("metadata is renamed and removed with its file") {
-  CallAsRoot();
+  CallAsItself();
   Shell("mkdir -p /tmp/to && mount -t tmpfs none /tmp/to");  // on another disk
   MakeFile("/tmp/from/a");
   Shell(
@@ -130,7 +130,7 @@ TEST("metadata is renamed and removed with its file") {
 }
 
 TEST("streams of older releases become today's when they are needed") {
-  CallAsRoot();
+  CallAsItself();
   Shell("mkdir -p /tmp/@eaDir/a /tmp/@eaDir/b && cd /tmp && touch a b c && echo blue > @eaDir/a/color");
   MakeFile("/tmp/from/x");
   Shell("cd /tmp && mv from/@eaDir/x@TeboResource @eaDir/b/TEBO:Resource && mv from/@eaDir/x@TeboEAStream ._c");

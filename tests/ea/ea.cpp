@@ -16,7 +16,7 @@ TEST("the system's hidden folders are known by name") {
 }
 
 TEST("a file's metadata is copied, moved and removed with it, whatever its name") {
-  CallAsRoot();
+  CallAsItself();
   const std::string longName = std::string(246, 'a') + ".txt", shortened = std::string(237, 'a') + "].txt";
   const auto files = [] { return Shell("cd /tmp && grep -rs . @eaDir new | sort"); };
   for (const std::string &name : {std::string("a.doc"), longName}) {

@@ -5,7 +5,7 @@
 #include "tests/test.h"
 
 TEST("Samba reads the resource forks that we write for Macs, and we read Samba's") {
-  CallAsRoot();
+  CallAsItself();
   Put("/tmp/samba/smb.conf",
       "[global]\nstate directory = /tmp/samba\ncache directory = /tmp/samba\nlock directory = /tmp/samba\n"
       "pid directory = /tmp/samba\nprivate dir = /tmp/samba\nncalrpc dir = /tmp/samba/rpc\nlog file = /tmp/samba/log\n"

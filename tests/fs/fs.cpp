@@ -43,7 +43,7 @@ TEST("a folder's size is that of the files below it, hidden ones left out and li
 }
 
 TEST("a folder is made with all that lead to it, and what is there already keeps its owner and mode") {
-  CallAsRoot();
+  CallAsItself();
   Shell("mkdir -p /v/there && chmod 700 /v/there && chown 7:8 /v/there && echo kept > /v/file && ln -s there /v/link");
   const struct {
     const char *path;
@@ -91,7 +91,7 @@ TEST("two who make the same folders at once both get them") {
 }
 
 TEST("a folder fits on another volume when all of it does") {
-  CallAsRoot();
+  CallAsItself();
   MountNew("ext4", "/volume2", "20M");
   Shell(
       "mkdir -p /volume1/@x/sub && cd /volume1/@x/sub && truncate -s 9M one && ln one two && ln -s /etc loop && "

@@ -34,7 +34,7 @@ std::string Entries(int logClass, int expected) {
 }  // namespace
 
 TEST("an event reaches its class's log in either wire form") {
-  CallAsRoot();
+  CallAsItself();
   StartDaemon();
   for (const char *form : {"bsd", "ietf"}) {
     Put("/etc/tebosyslog/client.conf", Format("server_format=%s\n", form));
@@ -48,7 +48,7 @@ TEST("an event reaches its class's log in either wire form") {
 }
 
 TEST("each class has a log of its own") {
-  CallAsRoot();
+  CallAsItself();
   StartDaemon();
   const int classes[] = {1, 3, 5, 6, 7, 10, 11, 12};
   for (int logClass : classes) EQUAL(TEBOSyslogSend(logClass, 3, Format("class %d", logClass).c_str()), 0);
@@ -85,7 +85,7 @@ TEST("an event that is too long for a message is cut between characters") {
 }
 
 TEST("a cleaned log begins anew, the others stay") {
-  CallAsRoot();
+  CallAsItself();
   StartDaemon();
   Put("/var/log/tebolog/tebosys.log.0", "info\t2024/01/01 00:00:00\tann:\tlong ago\n");
   Put("/var/log/tebolog/tebosys.log.1.gz", "");
@@ -101,7 +101,7 @@ TEST("a cleaned log begins anew, the others stay") {
 }
 
 TEST("the events of a mesh extender carry its serial number") {
-  CallAsRoot();
+  CallAsItself();
   StartDaemon();
   Put("/usr/tebo/etc/mesh/mesh_mode.conf", "role=re\n");
   EQUAL(TEBOSyslogSend(12, 1, "joined"), -1);  // it can't be read
@@ -197,7 +197,7 @@ TEST("an event's text takes the caller's texts") {
 }
 
 TEST("the acting user is the login's, else the process's") {
-  CallAsRoot();
+  CallAsItself();
   unsetenv("USERNAME");
   EQUAL(TEBOLogObtainUser(), "SYSTEM");
   setenv("USERNAME", "ann", 1);
@@ -211,7 +211,7 @@ TEST("the acting user is the login's, else the process's") {
 }
 
 TEST("a log is read from the rotated copy on, without broken lines") {
-  CallAsRoot();
+  CallAsItself();
   Put("/var/log/tebolog/tebosys.log.0", "err\t2024/01/01 00:00:00\tann:\tfirst\twith a tab\ninfo\t2024/01/01 00:0");
   Put("/var/log/tebolog/tebosys.log",
       "\n\twithout\tlevel:\tx\nwarning\t2024/01/01 00:00:01\t:\tsecond\ninfo\t2024/01/01 00:00:02\tann:\n");

@@ -22,9 +22,15 @@ static char **environment;
 
 static int Is(const char *what) { return strstr(caller, what) != NULL; }
 
+static void Leave(const char *what) {
+  if (Is(what)) *strstr(caller, what) = '-';
+}
+
 static void Become(void) {
-  const char *const wanted = getenv("CALLER"), *const asRoot = getenv("CALLER_IS_ROOT");  // as tests/caller.h says
+  const char *const wanted = getenv("CALLER"), *const asItself = getenv("CALLER_IS_ITSELF");  // as tests/caller.h says
   strncpy(caller, wanted ? wanted : "", sizeof caller - 1);
+  if (asItself) Leave("umask");
+  if (asItself || geteuid() != 0) Leave("user");  // one that has given up root is such a caller already
   if (Is("umask")) mask = umask(077);
   if (Is("children")) {
     const struct sigaction ignored = {.sa_handler = SIG_IGN};
@@ -42,8 +48,7 @@ static void Become(void) {
   own[count] = NULL;
   environment = environ;
   environ = own;
-  // A test that has given up root already is such a caller itself.
-  if (Is("user") && (asRoot || geteuid() != 0 || seteuid(1000) != 0)) *strstr(caller, "user") = '-';
+  if (Is("user") && seteuid(1000) != 0) abort();
 }
 
 static void ComeBack(void) {

@@ -20,7 +20,7 @@ void PrepareUsbPrinters() {
 }  // namespace
 
 TEST("each USB printer has a queue of its own, which prints once it is enabled") {
-  CallAsRoot();
+  CallAsItself();
   PrepareUsbPrinters();
   Put(kSettingsOfPrinters,
       Format(

@@ -36,7 +36,7 @@ TEST("the push service gets all of a request, and its last reply counts") {
 }
 
 TEST("nothing leaves the machine that the caller may not read") {
-  CallAsRoot();
+  CallAsItself();
   StartPushService("200 ok\n200 ok\n");
   Pairs data(1), files;
   char reply[8];

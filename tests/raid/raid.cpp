@@ -172,6 +172,14 @@ KERNEL_TEST("an array does without a disk that was pulled out, and takes it back
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
   EQUAL(RAIDStop("/dev/md5"), 0);
+  RAID_INFO other = *info;
+  CopyText(other.uuid, sizeof other.uuid, "00000000:00000000:00000000:00000000");
+  EQUAL(RAIDAssembleByInfo(&other), -1);
+  {
+    const Fd busy = Open("/dev/sdc1", O_RDONLY | O_EXCL);  // as while the device manager looks at it
+    CHECK(busy);
+    if (fork() == 0) usleep(1500000), _exit(0);
+  }
   EQUAL(RAIDAssembleByInfo(info), 0);
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   Shell("mount /dev/md5 /tmp/data");
