@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "tests/emulated.h"
-#include "tests/test.h"
+#include "tests/machine/disks.h"
 
 TEST("a run gives the exit status unchanged") {
   for (const int status : {0, 1, 127, 253, 254, 255}) {
@@ -153,7 +153,8 @@ TEST("a program's end concerns no other thread of the caller's, however that wai
 }
 
 KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in time, and has no child more") {
-  Shell("truncate -s 32M /tmp/disk && mkfs.ext4 -q /tmp/disk && mkdir /tmp/stuck && mount /tmp/disk /tmp/stuck");
+  PrepareDisks();
+  Shell("mkfs.ext4 -q /dev/sda 32M && mkdir /tmp/stuck && mount /dev/sda /tmp/stuck");
   Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
   const char *const touch[] = {"/tmp/stuck/file", nullptr};
   const time_t begin = time(nullptr);
@@ -161,7 +162,7 @@ KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in tim
   const time_t taken = time(nullptr) - begin;
   const bool isStuck = TLIBCBlProcessIsAlive("touch") == 1;
   const pid_t child = waitpid(-1, nullptr, __WALL | WNOHANG);
-  Shell("fsfreeze -u /tmp/stuck");
+  Shell("fsfreeze -u /tmp/stuck; umount -l /tmp/stuck");
   CHECK(isStuck);
   EQUAL(result, -1);
   EQUAL(code, 0x2E00);

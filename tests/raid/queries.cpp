@@ -298,8 +298,9 @@ TEST("a superblock is read as the tool tells it") {
 
 KERNEL_TEST("a disk that can't be read isn't one without a superblock") {
   RAID_SB sb;
-  Shell("dmsetup create dead --table '0 65536 error'; truncate -s 32M /tmp/blank; losetup /dev/loop7 /tmp/blank");
+  PrepareDisks();
+  Shell("dmsetup create dead --table '0 65536 error'");
   EQUAL(RAIDSBGet("/dev/mapper/dead", &sb), -1);
-  EQUAL(RAIDSBGet("/dev/loop7", &sb), 0);
-  Shell("dmsetup remove dead; losetup -d /dev/loop7");
+  EQUAL(RAIDSBGet("/dev/sda", &sb), 0);
+  Shell("dmsetup remove dead");
 }

@@ -7,7 +7,7 @@
 #include <atomic>
 #include <thread>
 
-#include "tests/test.h"
+#include "tests/machine/disks.h"
 
 static void PutTool(const std::string &script) {
   Shell("rm -f /sbin/blockdev");
@@ -45,14 +45,15 @@ KERNEL_TEST("who waits for a tool that is stuck in the kernel gives up in time")
   Put("/etc/teboinfo.conf", "ddns_update=\"yes\"\n");
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: x\n%HTTP_URL%\n");
   Put("/usr/tebo/sbin/teboddnsinfo", "#!/bin/sh\necho a.test\nexec touch /tmp/stuck/file\n");
-  Shell("truncate -s 32M /tmp/disk && mkfs.ext4 -q /tmp/disk && mkdir /tmp/stuck && mount /tmp/disk /tmp/stuck");
+  PrepareDisks();
+  Shell("mkfs.ext4 -q /dev/sda 32M && mkdir /tmp/stuck && mount /dev/sda /tmp/stuck");
   Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
   const time_t begin = time(nullptr);
   char subject[40], *body = nullptr;
   const int result = TEBOMailReadByTagAndConvertRealEx("def", "Disk", subject, sizeof subject, &body, nullptr, nullptr);
   const time_t taken = time(nullptr) - begin;
   const int stuck = TLIBCBlProcessIsAlive("touch");
-  Shell("fsfreeze -u /tmp/stuck");
+  Shell("fsfreeze -u /tmp/stuck; umount -l /tmp/stuck");
   EQUAL(result, 0);
   EQUAL(stuck, 1);
   CHECK(strstr(body, "a.test"));
