@@ -16,7 +16,8 @@ int TEBOSATADevEnum(void);       /* 1 when a disk is on one, else 0 */
 /* The first volume that is mounted from a disk, with its share. 0, also when none is, or the disk can't be read; -1. */
 int TEBOSATAGetVolInfo(const char *disk, EXTERNAL_VOL_INFO *info);
 
-int TEBOSATAEjectDisk(const char *disk);  /* the kernel forgets it. 0, also for disks that are not ejected; -1 */
+int TEBOSATAEjectDisk(
+    const char *disk); /* the kernel forgets it. 0, also for disks that are not ejected; -1, as for one in use */
 int TEBOSATAHotPullOut(const char *disk); /* 0 or -1 */
 
 TEBO_API_END

@@ -4,7 +4,9 @@
 
 #include <tebosdk/disk.h>
 
+#include "common/mount_users.h"
 #include "common/mounts.h"
+#include "common/pause.h"
 
 namespace {
 
@@ -57,4 +59,20 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
     if (*isHeld || IsMounted(disk, *mounts)) return FAIL(kErrDiskInSpace, "%s is in use", disk);
   }
   return 0;
+}
+
+// The kernel answers for the partitions, too, but knows nothing of those who write without a file system.
+DeviceHold::DeviceHold(const std::string &device) : device_(Open(device.c_str(), O_RDONLY | O_EXCL)) {
+  isFree = device_ || errno == ENOENT || errno == ENXIO || errno == ENODEV || errno == ENOMEDIUM;
+  const std::string name = BaseName(device);
+  for (const std::string &part :
+       Glob(Format("/sys/class/block/%s/%s*", name.c_str(), name.c_str())).value_or(std::vector<std::string>()))
+    isFree = isFree && !HasWriters(Format("/dev/%s", BaseName(part)));
+  isFree = isFree && !HasWriters(device);
+}
+
+bool IsReleased(const std::string &device) {
+  for (int i = 0; i < 20; i++, Pause(100'000))
+    if (DeviceHold(device).isFree) return true;
+  return false;
 }

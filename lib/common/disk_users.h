@@ -4,6 +4,9 @@
 #include <tebocore.h>
 
 #include <optional>
+#include <string>
+
+#include "base/system.h"
 
 // Whether a disk is a member of any array but the system's; nothing when that can't be told.
 std::optional<bool> HasDataRaid(const char *disk);
@@ -12,3 +15,18 @@ std::optional<bool> HasDataRaid(const char *disk);
 int RefuseDisksWithData(PTLIBSZLIST disks);
 // The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...).
 int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
+
+// The question before a disk goes, or is written anew. Nobody can begin to use the device while this lives.
+class DeviceHold {
+ public:
+  explicit DeviceHold(const std::string &device);
+  // No file system in any mount table, no swap space, array or mapping lies on the device or on one of its partitions, and
+  // no process writes to them. A device that is gone is free.
+  bool isFree;
+
+ private:
+  Fd device_;
+};
+
+// Also gives those a moment that are just letting go, such as a file system's driver outside the kernel.
+bool IsReleased(const std::string &device);

@@ -84,7 +84,29 @@ std::vector<pid_t> FindUsers(const MountedTree &tree, MountUsers which) {
   return users;
 }
 
+std::vector<std::string> KernelFiles() {
+  std::vector<std::string> files;
+  const std::string swaps = ReadFile("/proc/swaps").value_or("");
+  for (const std::string_view line : Split(std::string_view(swaps), "\n"))
+    files.push_back(DecodeField(line.substr(0, line.find(' '))));
+  for (const std::string &loop : Glob("/sys/block/loop*/loop/backing_file").value_or(std::vector<std::string>()))
+    files.push_back(ReadFirstLine(loop).value_or(""));
+  return files;
+}
+
 }  // namespace
+
+bool IsHeldByKernel(const std::string &mountPoint, Place caller) {
+  const auto tree = FindTree(mountPoint, caller);
+  if (!tree) return true;
+  std::vector<std::string> holders = tree->inner;
+  for (const std::string &file : KernelFiles())
+    if (tree->Has(file)) holders.push_back(file);
+  if (holders.empty()) return false;
+  return FAIL_AT(caller, kErrUnmount, "%s is in use: %s", mountPoint.c_str(), holders.front().c_str()), true;
+}
+
+bool HasWriters(const std::string &path) { return !FindUsers({path, {}}, MountUsers::kWriters).empty(); }
 
 int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller) {
   const auto tree = FindTree(mountPoint, caller);

@@ -6,6 +6,7 @@
 #include "common/common.h"
 
 static bool isInside = false;
+
 // Whether a process of a session still runs.
 static bool IsAtWork(pid_t session) {
   for (const std::string &path : Glob("/proc/[0-9]*/stat").value_or(std::vector<std::string>())) {

@@ -32,7 +32,7 @@ int USBBKPHotPullOut(const char *disk, int portType) {
   if ((!isReader || HoldsShare(disk)) && TLIBVolumeExternalUnmount(disk, 1) < 0)
     return FAIL(kErrUnmount, "Fail to un-mount [%s] %s device, errno=[0x%04X]", disk, isUsb ? "usb" : "sata",
                 TLIBCErrGet());
-  if (!isUsb && TEBOSATAEjectDisk(disk) < 0) LOG(LOG_ERR, "Fail to eject [%s] sata device", disk);
+  if (!isUsb && TEBOSATAEjectDisk(disk) < 0) return FAILED("Fail to eject [%s] sata device", disk);
 
   const FileLock lock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 510);
   if (!lock) return FAIL(kErrLock, "TLIBCFileLock() failed.");

@@ -15,9 +15,6 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
   return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");
 }
 
-// Whether nobody uses a device any more, as after the last of its mounts has ended; also when it is gone.
-bool IsDeviceFree(const std::string &device);
-
 // Lets others have the number of a disk that goes: 0 or -1. Disks of one identifier share theirs, until all of them are gone.
 int FreeNumber(const char *disk, int number, int portType);
 

@@ -75,11 +75,6 @@ void Describe(const ExternalDisk &disk, const Mount &mount, int partition, Recor
 
 }  // namespace
 
-bool IsDeviceFree(const std::string &device) {
-  return Open(device.c_str(), O_RDONLY | O_EXCL) || errno == ENOENT || errno == ENXIO || errno == ENODEV ||
-         errno == ENOMEDIUM;
-}
-
 int TEBODiskDevPartsGetVolInfo(const char *name, EXT_DISK_VOL_INFO *info, int isUsb) {
   const AsRoot root;
   if (!name || !*name || !info) return RECORD(kErrBadParameter);

@@ -3,6 +3,7 @@
 #include <tebosdk/log.h>
 #include <tebosdk/servicedata.h>
 
+#include "common/disk_users.h"
 #include "common/mount_users.h"
 #include "volume/volume_event.h"
 #include "volume/volume_external.h"
@@ -18,20 +19,25 @@ bool IsUppermost(const std::string &device, const char *mountPoint) {
   return last != mounts->rend() && last->source == device;
 }
 
+constexpr char kUmount[] = "/bin/umount";
+
+// What is mounted inside, such as a folder of another machine or an image, leaves first: it would keep the disk.
+void DetachInner(const std::string &mountPoint) {
+  const auto mounts = ReadMounts();
+  if (!mounts) return;
+  for (auto mount = mounts->rbegin(); mount != mounts->rend(); ++mount)
+    if (mount->path != mountPoint && mount->IsBelow(mountPoint)) Run({kUmount, "-l", "-c", mount->path});
+}
+
 // The exit status of the tool. A disk that is gone can't be written any more: its mount only has to leave the folder.
 int Unmount(const std::string &device, const char *mountPoint) {
-  constexpr char kUmount[] = "/bin/umount";
   if (!IsUppermost(device, mountPoint)) return FAIL(kErrUnmount, "%s is not what is on %s", device.c_str(), mountPoint);
   if (access(("/sys/class/block/" + device.substr(strlen("/dev/"))).c_str(), F_OK) != 0)
     return Run({kUmount, "-l", mountPoint});
+  DetachInner(mountPoint);
   const int status = Run({kUmount, mountPoint});
-  return status == 0 || EndMountUsers(mountPoint) != 0 ? status : Run({kUmount, mountPoint});
-}
-
-bool IsReleased(const std::string &device) {
-  for (int i = 0; i < 20; i++, Pause(100'000))  // a driver outside the kernel may take a moment to end
-    if (IsDeviceFree(device)) return true;
-  return false;
+  return status == 0 || IsHeldByKernel(mountPoint) || EndMountUsers(mountPoint) != 0 ? status
+                                                                                     : Run({kUmount, mountPoint});
 }
 
 }  // namespace
@@ -59,6 +65,7 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
     LOG(LOG_ERR, "Failed to do external umount prostaction");
   if (status != 0) {
     TEBOLogSet1(1, 1, 0x12300003, partition->name, "", "", "");
+    if (removing && announce && IsUppermost(device, partition->path)) TEBOServiceStartbyVolume(partition->path);
     return FAIL(kErrCommand, "Failed to unmount %s from %s", device.c_str(), partition->path);
   }
   partition->mounted = 0;

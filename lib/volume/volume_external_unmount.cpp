@@ -6,6 +6,7 @@
 #include <tebosdk/usb.h>
 #include <tebosdk/usbcopy.h>
 
+#include "common/disk_users.h"
 #include "common/external_disks.h"
 #include "common/tmp_files.h"
 #include "volume/volume_external.h"
@@ -42,6 +43,23 @@ int FreeNumber(const char *disk, int number, int portType) {
   return HasTwin(disk, *TablesOfPort(portType)) ? 0 : TEBOIModifyExternalUsedList(number, 1, portType);
 }
 
+// Whether somebody uses what isn't mounted here: swap space, an array, or a service with a mount table of its own.
+static bool IsUsedOtherwise(const char *disk, const EXT_DISK_VOL_INFO &info) {
+  if (info.count == 0) return !IsReleased(PartitionPath(disk, 0));
+  const auto isMounted = [&info](int number) {
+    return std::any_of(info.parts, info.parts + info.count,
+                       [number](const EXT_PART_VOL_INFO &part) { return part.number < 1 || part.number == number; });
+  };
+  const auto partitions = Glob(Format("/sys/class/block/%s/%s*", disk, disk));
+  if (!partitions) return true;
+  for (const std::string &path : *partitions) {
+    const std::string device = Format("/dev/%s", BaseName(path));
+    const auto number = PartitionOnDisk(device, disk);
+    if (number && !isMounted(*number) && !IsReleased(device)) return true;
+  }
+  return false;
+}
+
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   const AsRoot root;
   if (INVALID(!disk)) return -1;
@@ -53,6 +71,10 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
 
   const auto info = std::make_unique<EXT_DISK_VOL_INFO>();
   if (TEBODiskDevPartsGetVolInfo(disk, info.get(), isUsb) < 0) return FAILED_BY("TEBODiskDevPartsGetVolInfo failed");
+  if (removing && IsUsedOtherwise(disk, *info)) {  // judged before anything is stopped for a disk that has to stay
+    TEBOLogSet1(1, 1, 0x12300003, info->name, "", "", "");
+    return FAIL(kErrUnmount, "%s is in use", disk);
+  }
   int inUse = 0;
   for (int i = info->count - 1; i >= 0; i--) {  // the last one may lie inside another
     EXT_PART_VOL_INFO &partition = info->parts[i];

@@ -62,6 +62,18 @@ TEST("a database that may not move waits for its disk, and goes on at once when 
   EQUAL(Shell("ls /volumeUSB2/usbshare/@sharebin"), "@spool\n");
 }
 
+TEST("what was stopped for a disk runs again when the disk has to stay") {
+  PutMachine("");
+  Shell("echo 'support_usb_volume=\"yes\"' >> /etc.defaults/teboinfo.conf");
+  const std::string uuid(Trim(Shell(Format("findmnt -no UUID %s", kFirst))));
+  Put("/usr/tebo/etc/volume_uuid.map", Format("%s=\"%s\"\n", kFirst, uuid.c_str()));
+  Put("/usr/tebo/etc/package_volume.map", Format("chat=\"%s\"\n", uuid.c_str()));
+  const Fd ours = Open("/volumeUSB1/usbshare/ours", O_WRONLY | O_CREAT);
+  EQUAL(Remove(kFirst), -1);
+  const std::string done = DoneWith("start-depend");  // the database comes back beside
+  CHECK(done.starts_with("pause ") && done.find(" resume ") != std::string::npos);
+}
+
 TEST("a disk that another one was mounted over takes nothing with it") {
   MountNew("ext4", kFirst);
   const std::string lower(Trim(Shell(Format("findmnt -no SOURCE %s", kFirst))));
