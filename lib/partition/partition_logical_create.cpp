@@ -12,15 +12,20 @@ namespace {
 
 constexpr uint64_t kCylinder = 255 * 63;
 
-int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout) {
+// How large the extended partition is; 0, recorded, where the disk has no room for one.
+uint64_t ExtendedSize(const char *disk, const TEBO_PART_LAYOUT &layout) {
   uint64_t sectors = 0;
-  if (DiskSizeGet(disk, &sectors) != 1 || sectors == 0) return FAIL(kErrFailure, "Fail to get disk size of [%s]", disk);
+  if (DiskSizeGet(disk, &sectors) != 1 || sectors == 0)
+    return FAIL(kErrFailure, "Fail to get disk size of [%s]", disk), 0;
   const uint64_t reserved = SystemSectors(layout.version);
   const uint64_t size = sectors > reserved ? (sectors - reserved) / kCylinder * kCylinder / 32 * 32 : 0;
   LOG(LOG_DEBUG, "disk %s, size: %" PRIu64 ", reserved: %" PRIu64 ", after cylin: %" PRIu64, disk, sectors, reserved,
       size);
-  if (size == 0)
-    return FAIL(kErrFailure, "Fail to calculate extended partition size of [%s], size=%" PRIu64, disk, sectors);
+  if (size == 0) FAIL(kErrFailure, "Fail to calculate extended partition size of [%s], size=%" PRIu64, disk, sectors);
+  return size;
+}
+
+int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout, uint64_t size) {
   const Arguments extended = {
       "-N3", "-E", "-uS", "-q", "-f", Format("-j%" PRIu64, layout.creationSizes[2]), Format("-z%" PRIu64, size),
       "-tf", "-F", disk};
@@ -30,8 +35,6 @@ int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout) {
 // Where a logical partition begins: in the extended one, or behind the partition before it.
 std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, int number, int table) {
   const bool isFirst = number == 5, isGpt = table == PARTITION_TABLE_GPT;
-  if (isFirst && !isGpt && table != PARTITION_TABLE_MSDOS)
-    return FAIL(kErrFailure, "bad partition type: %d", table), std::nullopt;
   const int reference = !isFirst ? number - 1 : isGpt ? 2 : 3;
   uint64_t start;
   uint32_t type;
@@ -50,9 +53,12 @@ int PartitionLogicalCreate(const char *disk, const int *version, int number, uin
   int table;
   if (!layout) return -1;
   if (PartitionTableTypeGet(disk, &table) < 0) return FAILED("Failed to get partition layout of '%s'", disk);
-  if (number == 5) {
-    if (PartitionClean(disk, PARTITION_DATA) < 0) return -1;
-    if (table == PARTITION_TABLE_MSDOS && CreateExtended(disk, *layout) < 0) return -1;
+  if (number == 5) {  // it takes the place of all data partitions: what can't be made costs none of them
+    const bool isMsdos = table == PARTITION_TABLE_MSDOS;
+    if (!isMsdos && table != PARTITION_TABLE_GPT) return FAIL(kErrFailure, "bad partition type: %d", table);
+    const uint64_t extended = isMsdos ? ExtendedSize(disk, *layout) : 0;
+    if ((isMsdos && extended == 0) || PartitionClean(disk, PARTITION_DATA) < 0) return -1;
+    if (isMsdos && CreateExtended(disk, *layout, extended) < 0) return -1;
   }
   const auto start = Start(disk, *layout, number, table);
   if (!start) return -1;
