@@ -7,6 +7,8 @@
 
 #include "common/owned.h"
 
+inline constexpr char kMappingFile[] = "/tmp/space/space_mapping.xml";  // which spaces there are
+
 using SpaceInfo = Owned<SPACE_INFO, TEBOSpaceInfoFree>;  // a record, or a list of them
 using VgInfo = Owned<LVM_VG_INFO, LVMVgInfoFree>;
 using RaidInfo = Owned<RAID_INFO, RAIDInfoFree>;

@@ -476,6 +476,8 @@ int TEBOSpaceCreate(const SPACE_CREATE_INPUT *input, char *path, int size) {
   const AsRoot root;
   if (!input || !path || size < 1) return FAIL(kErrBadParameter, "Bad parameters");
   if (!AreLines(*input)) return FAIL(kErrBadParameter, "Bad parameters");
+  if (IsReservedName(input->referenceType, input->reference))
+    return FAIL(kErrBadParameter, "No name for a LUN: %s", input->reference);
   constexpr int kCreated[] = {SPACE_REF_VOLUME, SPACE_REF_ISCSI, SPACE_REF_POOL, SPACE_REF_UNUSED};
   if (!*input->poolPath && std::count(std::begin(kCreated), std::end(kCreated), input->referenceType) == 0)
     return FAIL(kErrBadParameter, "unknown space reference type: %d", input->referenceType);

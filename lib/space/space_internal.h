@@ -10,7 +10,6 @@
 #include "common/space_records.h"
 
 inline constexpr char kSpaceFolder[] = "/tmp/space";
-inline constexpr char kMappingFile[] = "/tmp/space/space_mapping.xml";
 
 // ---- What is written on the disks ----
 
@@ -51,6 +50,13 @@ bool AppendRaid(RaidList &list, RaidInfo raid);
 // The mapping file of these spaces. Their references are as in the file: "@storage_pool", "@ssd_cache:" and a UUID. With
 // disks it tells the members of the arrays, too.
 std::string MappingDocument(const SPACE_INFO *spaces, bool withDisks);
+
+// What lies on a space, by its reference in the mapping file: all that isn't special is the name of a LUN.
+int ReferenceTypeOf(std::string_view reference);
+// A LUN with such a name would be taken for something else, which others may give away.
+inline bool IsReservedName(int referenceType, const char *reference) {
+  return referenceType == SPACE_REF_ISCSI && ReferenceTypeOf(reference) != SPACE_REF_ISCSI;
+}
 
 // ---- Creating ----
 

@@ -4,6 +4,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
+#include "common/file_marks.h"
 #include "common/local_time.h"
 #include "common/unfinished_spaces.h"
 #include "space/space_internal.h"
@@ -257,7 +258,7 @@ int Rebuild::Run() {
 }
 
 // Copies with a date, for people and for repairs.
-int KeepHistory(const SPACE_INFO *spaces) {
+int KeepHistory(const std::string &document) {
   constexpr size_t kMost = 150;
   if (mkdir(kHistoryFolder, 0700) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kHistoryFolder);
@@ -265,34 +266,42 @@ int KeepHistory(const SPACE_INFO *spaces) {
   char date[32];
   strftime(date, sizeof date, "%Y%m%d_%H%M%S", &now);
   const std::string path = Format("%s/space_history_%s.xml", kHistoryFolder, date);
-  if (const int code = ReplaceFile(path, MappingDocument(spaces, true)))
-    return FAIL(code, "Failed to fopen %s, errno=%m", path.c_str());
+  if (const int code = ReplaceFile(path, document)) return FAIL(code, "Failed to fopen %s, errno=%m", path.c_str());
   const auto files = Glob(Format("%s/space_history?*", kHistoryFolder));  // sorted: the oldest first
   if (!files) return -1;
   for (size_t i = 0; i + kMost < files->size(); i++) unlink((*files)[i].c_str());
   return 0;
 }
 
-int Write(const Rebuild &rebuilt) {
+int Write(const std::string &document, const std::string &withDisks, const SPACE_META *metas) {
   if (TEBOSpaceTmpFolderCreate() < 0) return FAILED("Failed to create '%s'", kSpaceFolder);
-  if (const int code = ReplaceFile(kMappingFile, MappingDocument(rebuilt.spaces.get(), false)))
+  if (const int code = ReplaceFile(kMappingFile, document))
     return FAIL(code, "Failed to fopen '%s', errno=%m", kMappingFile);
-  if (KeepHistory(rebuilt.spaces.get()) < 0) LOG(LOG_ERR, "Failed to keep a copy of '%s'", kMappingFile);
-  if (TEBOSpaceMetaDump2File(rebuilt.metas.get()) < 0) LOG(LOG_ERR, "Failed to dump space meta data");
+  if (KeepHistory(withDisks) < 0) LOG(LOG_ERR, "Failed to keep a copy of '%s'", kMappingFile);
+  if (TEBOSpaceMetaDump2File(metas) < 0) LOG(LOG_ERR, "Failed to dump space meta data");
   return 0;
+}
+
+// The number of spaces, or -1.
+int Dump() {
+  for (;;) {
+    const FileMarks before({kMappingFile});
+    Rebuild rebuilt;
+    if (rebuilt.Run() < 0) return -1;
+    const SPACE_INFO *spaces = rebuilt.spaces.get();
+    const std::string document = MappingDocument(spaces, false), withDisks = MappingDocument(spaces, true);
+    const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 50);
+    if (!lock) return FAIL(kErrLock, "Cannot lock for volume/iSCSI description file. errno=[%X]", TLIBCErrGet());
+    if (before.HaveChanged()) continue;
+    return Write(document, withDisks, rebuilt.metas.get()) < 0 ? -1 : rebuilt.count;
+  }
 }
 
 }  // namespace
 
 int TEBOSpaceMapFileDump() {
   const AsRoot root;
-  Rebuild rebuild;
-  {
-    // From the first look at the disks on: else an older view could replace a newer one.
-    const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 50);
-    if (!lock) return FAIL(kErrLock, "Cannot lock for volume/iSCSI description file. errno=[%X]", TLIBCErrGet());
-    if (rebuild.Run() < 0 || Write(rebuild) < 0) return -1;
-  }
-  if (TLIBVolumeTableUpdate() < 0) LOG(LOG_ERR, "Fail to update volume table");
-  return rebuild.count;
+  const int count = Dump();
+  if (count >= 0 && TLIBVolumeTableUpdate() < 0) LOG(LOG_ERR, "Fail to update volume table");
+  return count;
 }

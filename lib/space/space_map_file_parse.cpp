@@ -136,18 +136,12 @@ void ParseReference(const XmlElement &reference, SPACE_INFO &space) {
   }
 }
 
+constexpr std::string_view kCache = "@ssd_cache";
+
 bool SetReference(SPACE_INFO &space, std::string_view value) {
-  constexpr std::string_view kCache = "@ssd_cache";
-  if (value.starts_with(kCache)) {
-    space.referenceType = SPACE_REF_SSD_CACHE;
+  space.referenceType = ReferenceTypeOf(value);
+  if (space.referenceType == SPACE_REF_SSD_CACHE)
     value.remove_prefix(std::min(kCache.size() + 1, value.size()));  // and a colon
-  } else if (value == "@storage_pool") {
-    space.referenceType = SPACE_REF_POOL;
-  } else if (value == "@unused") {
-    space.referenceType = SPACE_REF_UNUSED;
-  } else {
-    space.referenceType = value.starts_with("/volume") ? SPACE_REF_VOLUME : SPACE_REF_ISCSI;
-  }
   return Set(space.reference, value) && Set(space.poolPath, space.path);
 }
 
@@ -165,6 +159,13 @@ SpaceInfo ParseSpace(const XmlElement &element) {
 }
 
 }  // namespace
+
+int ReferenceTypeOf(std::string_view reference) {
+  if (reference.starts_with(kCache)) return SPACE_REF_SSD_CACHE;
+  if (reference == "@storage_pool") return SPACE_REF_POOL;
+  if (reference == "@unused") return SPACE_REF_UNUSED;
+  return reference.starts_with("/volume") ? SPACE_REF_VOLUME : SPACE_REF_ISCSI;
+}
 
 int TEBOSpaceMapFileParse(const char *path, SPACE_INFO **list) {
   const AsRoot asRoot;

@@ -51,6 +51,8 @@ int TEBOSpaceReferencePathChg(SPACE_INFO *space, const char *reference, int dump
   if (!space || !reference || !*reference) return FAIL(kErrBadParameter, "Bad parameters");
   if (space->referenceType == SPACE_REF_POOL)
     return FAIL(kErrBadParameter, "Storage Pool can not rename reference path");
+  if (IsReservedName(space->referenceType, reference))
+    return FAIL(kErrBadParameter, "No name for a LUN: %s", reference);
   const bool isInPool = strcmp(space->path, space->poolPath) != 0;
   if ((isInPool ? RenameInPool(*space, reference) : RenameOnDisks(*space, reference)) < 0) return -1;
   VSPACE_CHANGE_REQ change = {};
@@ -65,7 +67,7 @@ int TEBOSpaceReferencePathChg(SPACE_INFO *space, const char *reference, int dump
 }
 
 int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const char *reference) {
-  if (!space || !reference) return RECORD(kErrBadParameter);
+  if (!space || !reference || IsReservedName(referenceType, reference)) return RECORD(kErrBadParameter);
   const Block block(TEBOSpaceBlockAlloc());
   const int found = block ? TEBOSpaceBlockGet(space, block.get()) : -1;
   if (found < 0) return FAILED_BY("Failed to get tebo-block of space [%s/%s] ", space->path, space->reference);

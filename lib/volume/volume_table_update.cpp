@@ -2,7 +2,9 @@
 
 #include <base/change.h>
 
+#include "common/file_marks.h"
 #include "common/folders.h"
+#include "common/space_records.h"
 #include "volume/volume_space.h"
 #include "volume/volume_table.h"
 
@@ -63,11 +65,17 @@ int TLIBVolumeTableUpdate() {
   const AsRoot root;
   const std::string folder = std::string(kVolumeTable).substr(0, std::string_view(kVolumeTable).rfind('/'));
   if (!MakeOpenFolder(folder)) return FAIL(kErrMakeFolder, "Fail to mkdir [%s]. errno=%m", folder.c_str());
-  const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL(kErrLock, "Fail to lock LOCK_SPACE");
-  Spaces spaces;  // as they are now: an older view could replace a newer one
-  if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) return FAILED("Fail enum space info of volume");
-  const auto update = [&spaces](std::string &text) { return text = Updated(text, spaces.get()), true; };
-  const int code = ChangeFile(kVolumeTable, update, {.create = true});
-  return code ? FAIL(code, "Fail to write [%s], errno=%m", kVolumeTable) : 0;
+  for (;;) {
+    const FileMarks before({kMappingFile, kVolumeTable});
+    Spaces spaces;
+    if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) return FAILED("Fail enum space info of volume");
+    const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 5);
+    if (!lock) return FAIL(kErrLock, "Fail to lock LOCK_SPACE");
+    if (before.HaveChanged()) continue;
+    const auto update = [&spaces](std::string &text) { return text = Updated(text, spaces.get()), true; };
+    if (const int code = ChangeFile(kVolumeTable, update, {.create = true}))
+      return FAIL(code, "Fail to write [%s], errno=%m", kVolumeTable);
+    utimensat(AT_FDCWD, kVolumeTable, nullptr, 0);  // an older view may differ where this one did not
+    return 0;
+  }
 }

@@ -87,6 +87,16 @@ TEST("a request that can't become a space is refused before anything is touched"
       {"two lines", [](SPACE_CREATE_INPUT &input) { strcpy(input.description, "a\n[/dev/md3]"); }},
       {"a text without end", [](SPACE_CREATE_INPUT &input) { memset(input.reference, 'a', sizeof input.reference); }},
       {"no group's path", [](SPACE_CREATE_INPUT &input) { strcpy(input.vgPath, "/dev/sda"); }},
+      {"a LUN that would pass for an unused space",
+       [](SPACE_CREATE_INPUT &input) {
+         input.referenceType = SPACE_REF_ISCSI;
+         strcpy(input.reference, "@unused");
+       }},
+      {"a LUN that would pass for a volume",
+       [](SPACE_CREATE_INPUT &input) {
+         input.referenceType = SPACE_REF_ISCSI;
+         strcpy(input.reference, "/volume2");
+       }},
   };
   for (const auto &each : cases) {
     Request request(mirror);

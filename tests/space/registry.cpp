@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/space.h>
 
 #include "tests/test.h"
@@ -216,6 +217,48 @@ TEST("a storage task is announced to all processes, and its space shows it") {
   EQUAL(TEBOSpaceBuildFileRemove(task), 0);
   EQUAL(Listed(filter), "");
   TEBOSpaceBuildFileObjFree(task);
+}
+
+TEST("a registry that can't be read is not an empty one") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  Shell("mkdir -p /tmp/space/space_mapping.xml");
+  SPACE_INFO *list = nullptr;
+  EQUAL(TEBOSpaceMapFileParse(kMapping, &list), -1);
+  EQUAL(TEBOSpaceInfoEnum(SPACE_REF_ALL, &list), -1);
+  EQUAL(TEBOSpaceInfoGet("/dev/md4", &list), -1);
+  PTLIBSZLIST disks = TLIBCSzListAlloc(1);
+  TLIBCSzListPush(&disks, "/dev/sda");
+  EQUAL(TEBOSpaceDiskIsInUse(disks), -1);  // whoever took it would lose what may be there
+  TLIBCSzListFree(disks);
+}
+
+TEST("a LUN gets no name that the registry takes for something else") {
+  for (const char *name : {"@unused", "@storage_pool", "@ssd_cache:a", "/volume3"}) {
+    SPACE_INFO lun = {"/dev/vg1000/lv", "LUN-1", "/dev/vg1000/lv"};
+    lun.referenceType = SPACE_REF_ISCSI;
+    EQUAL(TEBOSpaceReferencePathChg(&lun, name, 0), -1);
+    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TEBOSpaceReferencePathUpdate(&lun, SPACE_REF_ISCSI, name), -1);
+    EQUAL(lun.reference, "LUN-1");
+  }
+}
+
+// A disk that answers slowly keeps nobody from the lock, and what others have found out meanwhile stays.
+TEST("the registry is made anew without holding up others, and never by an older view") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  PutMapping();
+  Put("/sbin/vgs", "#!/bin/sh\necho >> /tmp/looks; until [ -e /tmp/go ]; do sleep 0.05; done\n");
+  const pid_t worker = fork();
+  if (worker == 0) _exit(TEBOSpaceMapFileDump() < 0);
+  Shell("until [ -e /tmp/looks ]; do sleep 0.05; done");
+  EQUAL(TLIBCFileLock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 1), 0);
+  Put(kMapping, "<spaces></spaces>");
+  Put("/tmp/go", "");
+  EQUAL(TLIBCFileUnlock(LOCK_SPACE), 0);
+  int status;
+  waitpid(worker, &status, 0);
+  EQUAL(status, 0);
+  EQUAL(Shell("wc -l < /tmp/looks"), "2\n");
 }
 
 TEST("free names avoid all that are taken") {
