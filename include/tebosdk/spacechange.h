@@ -2,7 +2,8 @@
  * What is on them stays.
  *
  * A change that was cut off, by a power failure or the end of its process, goes on when it is asked for again with the
- * same disks. Functions return 0 or -1 unless told otherwise. */
+ * same disks. Where it lacks only the growth, because its disks are at work already, TEBOSpaceExpandUnalloc finishes it.
+ * Functions return 0 or -1 unless told otherwise. */
 #ifndef TEBOSDK_SPACECHANGE_H
 #define TEBOSDK_SPACECHANGE_H
 

@@ -118,10 +118,9 @@ int TLIBSpaceDiskPartitionGet(const SPACE_INFO *space, int *layout) {
   if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 1) return FAILED("Fail to enum space disks");
   int newest = 0, found;
   for (const char *disk : disks) {
-    if (IsWholeMember(*space, disk)) continue;
-    if (!BlTEBOCheckPartitionLayout(disk, TLIBCSupportRAID(), &found))
-      return FAIL(kErrNotSupported, "Fail to check partition layout version of [%s]", disk);
-    newest = std::max(newest, found);
+    // A disk that was installed in another way than the others, or is dead, says nothing about them.
+    if (!IsWholeMember(*space, disk) && BlTEBOCheckPartitionLayout(disk, TLIBCSupportRAID(), &found))
+      newest = std::max(newest, found);
   }
   *layout = newest ? newest : kNewestLayout;
   return 0;

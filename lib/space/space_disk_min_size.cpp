@@ -45,10 +45,10 @@ std::string FindLostDisk(const SPACE_INFO &space) {
   return {};
 }
 
-// A new disk must reach the end of the highest partition that it is needed for.
-int MinOfFlexible(const SPACE_INFO &space, uint64_t &bytes) {
+// The end of the highest partition that a new disk is needed for: in the place of a lost disk those whose superblock that
+// one carries, else those of the degraded arrays, or of all. 1, 0 when there is none, -1.
+int FindHighestEnd(const SPACE_INFO &space, const std::string &lost, uint64_t &bytes) {
   const bool isDegraded = space.status & SPACE_STATUS_DEGRADED;
-  const std::string lost = isDegraded ? FindLostDisk(space) : "";
   int highest = 0;
   for (const RAID_LIST &node : Each(space.raids)) {
     if (isDegraded && lost.empty() && node.info->status != RAID_DEGRADED) continue;
@@ -59,8 +59,15 @@ int MinOfFlexible(const SPACE_INFO &space, uint64_t &bytes) {
     highest = partition->number;
     bytes = (partition->end + 1) * kSector;
   }
-  if (highest) return 0;
-  return FAIL(kErrNoDisk, "Failed to get max partition num of space [%s], maxPartNo=%d", space.path, highest);
+  return highest > 0;
+}
+
+int MinOfFlexible(const SPACE_INFO &space, uint64_t &bytes) {
+  const std::string lost = space.status & SPACE_STATUS_DEGRADED ? FindLostDisk(space) : "";
+  int found = lost.empty() ? 0 : FindHighestEnd(space, lost, bytes);
+  if (found == 0) found = FindHighestEnd(space, "", bytes);  // a dead disk carries nothing that could be read
+  if (found != 0) return std::min(found, 0);
+  return FAIL(kErrNoDisk, "No array of [%s] needs a disk", space.path);
 }
 
 // 1 when some disk is too small, but for those that a disk of the space equals; 0; -1.

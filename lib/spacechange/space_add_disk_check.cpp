@@ -33,6 +33,8 @@ bool IsGroupValid(int task, const SPACE_INFO &space, const SPACE_MULTI_DISKGROUP
     if (strcmp(node.info->path, target->mdPath) != 0) continue;
     if (TEBOSpaceIsRAIDCanDo(task, node.info, &limit) != 1)
       return FAIL(kErrNotSupported, "RAID [%s] can NOT be [%d]", target->mdPath, task), false;
+    const SPACE_MIN_SIZE_INPUT need = {&space, target->mdPath, nullptr};  // with what the system has on each disk
+    if (TEBOSpaceMinDiskSizeGet(&need, &limit.size) < 0) return false;
     if (TEBOSpaceDiskLimitCheck(group.disks, &limit) < 0) return FAILED("disk size or count is not enough."), false;
     return true;
   }

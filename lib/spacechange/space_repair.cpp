@@ -54,6 +54,56 @@ int RepairByType(const SPACE_ADD_DISK_INPUT &request) {
   }
 }
 
+bool IsDead(const char *device) {
+  alignas(4096) char block[4096];
+  const Fd open = Open(device, O_RDONLY | O_DIRECT);
+  if (open && pread(open.Get(), block, sizeof block, 0) >= 0) return false;
+  return errno == EIO || errno == ENXIO || errno == ENODEV || errno == ENOENT;  // else nobody knows
+}
+
+std::string DiskOf(const RAID_DISK &member) {
+  char disk[128];
+  return DiskPartitionNumRemove(member.path, disk, sizeof disk) == 0 ? disk : member.path;
+}
+
+// An array that was idle when a disk died doesn't know yet what another one on the same disk has found out.
+int NoticeDeadDisks(const SPACE_INFO &space) {
+  const AsRoot root;
+  StringList lost;
+  for (const RAID_LIST &node : Each(space.raids))
+    for (const RAID_DISK &member : Each(node.info->disks))
+      if (member.status & RAID_DISK_FAULTY) lost.Push(DiskOf(member));
+  for (const RAID_LIST &node : Each(space.raids))
+    for (const RAID_DISK &member : Each(node.info->disks))
+      if (!(member.status & RAID_DISK_FAULTY) && lost.Has(DiskOf(member).c_str()) && IsDead(member.path) &&
+          RAIDRemoveDisk(node.info->path, member.path, 1) < 0)
+        return FAILED("Failed to remove '%s' from '%s'", member.path, node.info->path);
+  return 0;
+}
+
+// Whether a repair was cut off when the lost members were there again, but not all room of their disks was in use.
+bool IsAlmostDone(const SPACE_ADD_DISK_INPUT &request) {
+  const SPACE_INFO &space = *request.space;
+  const auto isInSync = [&space](const char *disk) {
+    for (const RAID_LIST &node : Each(space.raids)) {
+      RAID_DISK *member;
+      if (RAIDDiskListSearch(node.info->disks, disk, &member) == 1 && member->status == RAID_DISK_IN_SYNC) return true;
+    }
+    return false;
+  };
+  StringList disks;
+  return TEBOSpaceIsNormal(&space) && AppendDisks(request, disks) == 0 && disks.size() > 0 &&
+         std::all_of(disks.begin(), disks.end(), isInSync);
+}
+
+int Finish(const SPACE_ADD_DISK_INPUT &request) {
+  const SPACE_INFO &space = *request.space;
+  PartitionList unused;
+  const int found = space.deviceType == SPACE_DEV_VXR ? FindUnusedPartitions(space, unused) : 0;
+  if (found < 0) return -1;
+  return found > 0 ? TEBOSpaceExpandUnfinishedVXR(&request, 0) : TEBOSpaceExpandUnalloc(&request);
+}
+
 int Repair(const SPACE_ADD_DISK_INPUT &request) {
   // The record still has the members that were lost, and their disks can't be asked any more.
   if (RemoveFaultyMembers(*request.space) < 0) return -1;
@@ -73,10 +123,11 @@ int Repair(const SPACE_ADD_DISK_INPUT &request) {
 int TEBOSpaceRepair(const SPACE_ADD_DISK_INPUT *request) {
   if (!request || !request->space) return RECORD(kErrBadParameter);
   if (request->space->deviceType == SPACE_DEV_DISK) return FAIL(kErrNotSupported, "You can not repair 1 bay space.");
-  const SpaceInfo space = ReadSpace(*request->space);
-  if (!space) return -1;
+  SpaceInfo space = ReadSpace(*request->space);
+  if (!space || NoticeDeadDisks(*space) < 0 || !(space = ReadSpace(*space))) return -1;
   SPACE_ADD_DISK_INPUT copy = *request;
   copy.space = space.get();
+  if (IsAlmostDone(copy)) return Finish(copy);
   if (!IsAddDiskInputValid(SPACE_TASK_REPAIR, &copy)) return RECORD(kErrBadParameter);
   const bool isShared = TEBOHAIsRunning() == 1;
   if (isShared) TEBOHADumpDiskConfExDL(0, copy.disks);

@@ -329,6 +329,27 @@ Size Estimate::Run() {
   }
 }
 
+// The arrays as they are without the members that they have lost: a dead disk can't be asked for its size.
+RaidList WithoutLostMembers(const RAID_LIST *raids) {
+  RaidList copy;
+  for (const RAID_LIST &node : Each(raids)) {
+    RaidInfo raid(RAIDInfoDup(node.info));
+    if (!raid) return nullptr;
+    for (RAID_DISK **member = &raid->disks; *member;) {
+      RAID_DISK *const each = *member;
+      if (!(each->status & RAID_DISK_FAULTY)) {
+        member = &each->next;
+        continue;
+      }
+      *member = std::exchange(each->next, nullptr);
+      RAIDDiskListFree(each);
+    }
+    if (RAIDListPush(Out(copy), raid.get()) < 0) return nullptr;
+    static_cast<void>(raid.release());
+  }
+  return copy;
+}
+
 }  // namespace
 
 int TEBOSpaceSizeEstimate(const SPACE_SIZE_ESTIMATE_INPUT *input, uint64_t *size, int *flags) {
@@ -340,6 +361,15 @@ int TEBOSpaceSizeEstimate(const SPACE_SIZE_ESTIMATE_INPUT *input, uint64_t *size
     copy.space = space.get();
   }
   if (copy.space && copy.deviceType && copy.task != SPACE_TASK_CREATE) copy.space->deviceType = copy.deviceType;
+  SPACE_INFO living = {};
+  RaidList raids;
+  if (copy.space) {
+    living = *copy.space;
+    raids = WithoutLostMembers(living.raids);
+    if (living.raids && !raids) return -1;
+    living.raids = raids.get();
+    copy.space = &living;
+  }
   Estimate estimate(copy);
   const Size found = estimate.Run();
   if (!found) return -1;

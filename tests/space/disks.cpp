@@ -40,9 +40,9 @@ KERNEL_TEST("disks of different sizes are prepared for a flexible space, which g
   for (int i = 0; i < paths->count; i++) CHECK(access(paths->items[i], F_OK) == 0);
   TLIBCSzListFree(paths);
   RAID_SYSTEM system;
-  int status;
+  int inSystem;
   EQUAL(RAIDSystemGet(&system), 0);
-  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sde", &status), 1);
+  EQUAL(RAIDSystemDiskStatusGet(&system, "/dev/sde", &inSystem), 1);
   RAIDSystemFree(&system);
   TEBOSpacePartitionListFree(list);
 
@@ -78,8 +78,21 @@ KERNEL_TEST("disks of different sizes are prepared for a flexible space, which g
   EQUAL(TEBOSpaceDiskIsSizeEnough(&space, small), 1);
   EQUAL(TEBOSpaceDiskIsSizeEnough(&space, Words("/dev/sde")), 0);
   EQUAL(TEBOSpaceDiskIsSizeEnough(&space, Words("/dev/sdy")), -1);
+
+  // A disk of one of its arrays carries that one's superblock, which is not that of the array that lacks a disk.
+  MakeMirror("/dev/md3", "/dev/sdb5", 64);
+  Shell("mdadm -q /dev/md2 -f /dev/sdg5 && udevadm settle && mdadm -q /dev/md2 --remove /dev/sdg5");
+  RAID_LIST lacking = {Read("/dev/md2")}, both = {Read("/dev/md3"), &lacking};
+  SPACE_INFO degraded = Describe(&both, SPACE_DEV_VXR);
+  degraded.status = SPACE_STATUS_DEGRADED;
+  const SPACE_DISK_STATUS_INPUT member = {"/dev/sdb", nullptr, &degraded};
+  SPACE_DISK_STATUS status;
+  EQUAL(TEBOSpaceDiskStatusGet(&member, &status), 0);
+  EQUAL(status.status, SPACE_DISK_USED);
+  EQUAL(TEBOSpaceDiskIsSizeEnough(&degraded, Words("/dev/sdc")), 1);
+  EQUAL(TEBOSpaceDiskIsSizeEnough(&degraded, Words("/dev/sdg")), 0);
   Shell("umount /tmp/data");
-  RAIDInfoFree(raid.info);
+  for (RAID_INFO *array : {raid.info, lacking.info, both.info}) RAIDInfoFree(array);
 }
 
 KERNEL_TEST("a disk of a running array is not partitioned for another space") {

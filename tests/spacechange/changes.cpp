@@ -184,6 +184,61 @@ KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
   CheckFolder("/volume1");
 }
 
+KERNEL_TEST("a single disk gets a mirror, and another one, and all of them are in use") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"one disk", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"});
+  Change(path, SPACE_TASK_ADD_MIRROR, "/dev/sdc", "2 2/2 0");
+  Change(path, SPACE_TASK_MORE_MIRRORS, "/dev/sdd", "2 3/3 0");
+}
+
+KERNEL_TEST("a group of disks is repaired with a disk that is large enough, and gets another array, also after a cut") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path =
+      MakeVolume({"two groups", SPACE_DEV_RAID_GROUP, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc|sde sdg"});
+  const auto ask = [&path](int task, const char *disk, SPACE_MULTI_RAID_ADDDISK_IN target) {
+    const Words disks(disk);
+    SPACE_MULTI_DISKGROUP_IN group = {disks, &target, nullptr};
+    SPACE_ADD_DISK_INPUT request = {};
+    request.space = ReadSpace(path);
+    request.groups = &group;
+    const int result = Do(task, request);
+    TEBOSpaceInfoFree(request.space);
+    return result;
+  };
+  const auto members = [](const char *array) { return Shell(Format("cat /sys/block/%s/md/degraded", array)); };
+  Pull("sdg");
+  const std::string before = Shell("sfdisk -d /dev/sdd 2>&1 || true");
+  EQUAL(ask(SPACE_TASK_REPAIR, "/dev/sdd", {0, "/dev/md3"}), -1);
+  EQUAL(Shell("sfdisk -d /dev/sdd 2>&1 || true"), before);
+  GiveBack("sdg");
+  EQUAL(ask(SPACE_TASK_REPAIR, "/dev/sdg", {0, "/dev/md3"}), 0);
+  EQUAL(members("md3"), "0\n");
+
+  // The process ends when the new array is there, but not yet in the space's volume group.
+  Shell("rm /sbin/vgextend");
+  Put("/sbin/vgextend", "#!/bin/sh\nread worker < /tmp/worker; kill -9 $worker; exit 1\n");
+  const pid_t worker = fork();
+  if (worker == 0) {
+    Put("/tmp/worker", std::to_string(getpid()) + '\n');
+    _exit(ask(SPACE_TASK_ADD_DISK, "/dev/sdd", {1, ""}) == 0 ? 0 : 1);
+  }
+  int status;
+  waitpid(worker, &status, 0);
+  CHECK(WIFSIGNALED(status));
+  Shell("ln -sf lvm /sbin/vgextend");
+  const auto arrays = [] { return std::string(Trim(Shell("vgs --noheadings -o pv_count vg1000"))); };
+  EQUAL(arrays(), "2");
+  CHECK(TEBOSpaceMapFileDump() == 1);
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  EQUAL(TEBOSpaceExpandUnalloc(&request), 0);
+  TEBOSpaceInfoFree(request.space);
+  EQUAL(arrays(), "3");
+  CheckFolder("/volume1");
+}
+
 KERNEL_TEST("an unused space becomes a volume, and stays unused when its layers can't be made") {
   PrepareDisks();
   MakeSystemArrays();

@@ -1,0 +1,92 @@
+// A disk that has died answers nothing more, and may still be in its bay.
+#include <sys/wait.h>
+
+#include "tests/spacechange/volumes.h"
+
+namespace {
+
+int Ask(const std::string &path, const char *disk, int (*change)(const SPACE_ADD_DISK_INPUT *)) {
+  const Words disks(disk);
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  request.disks = disks;
+  const int result = change(&request);
+  TEBOSpaceInfoFree(request.space);
+  return result;
+}
+
+void Die(const char *disk) {
+  Put(Format("/sys/block/%s/device/state", disk), "offline\n");
+  FillFolder("/volume1");
+}
+
+// The new disk has been put into the bay of the dead one.
+void Replace(const char *disk) {
+  Shell(Format("echo running > /sys/block/%s/device/state; echo 1 > /sys/block/%s/device/delete", disk, disk));
+  GiveBack(disk);
+}
+
+// "2/2 2/2": what each array of the space has of its members, in the order of their partitions.
+std::string Arrays(const std::string &path) {
+  SPACE_INFO *space = ReadSpace(path);
+  std::vector<std::string> arrays;
+  for (const RAID_LIST *node = space->raids; node; node = node->next)
+    arrays.push_back(Format("%s %d/%d; ", node->info->path, RAIDDiskCount(node->info->disks, RAID_DISK_IN_SYNC),
+                            node->info->raidDisks));
+  TEBOSpaceInfoFree(space);
+  std::sort(arrays.begin(), arrays.end());
+  std::string text;
+  for (const std::string &array : arrays) text += array;
+  return text;
+}
+
+}  // namespace
+
+KERNEL_TEST("a flexible space gets a new disk for one that is dead, and all of its room, also when that is cut off") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, "sdb"});
+  EQUAL(Ask(path, "/dev/sde", TEBOSpaceExpand), 0);
+  EQUAL(Arrays(path), "/dev/md2 2/2; ");
+  Die("sdb");
+  EQUAL(State(path), "2 1/2 2");
+
+  // The new disk is larger, like one that is there: both have room for another array, which the cut prevents.
+  SPACE_SIZE_ESTIMATE_INPUT input = {};
+  const Words larger("/dev/sdg");
+  uint64_t promised = 0;
+  input.task = SPACE_TASK_REPAIR;
+  input.space = ReadSpace(path);
+  input.disks = larger;
+  EQUAL(TEBOSpaceSizeEstimate(&input, &promised, nullptr), 0);
+  TEBOSpaceInfoFree(input.space);
+  Shell("mkdir -p /opt/real && mv /sbin/mdadm /opt/real/");
+  Put("/sbin/mdadm",
+      "#!/bin/sh\n[ \"$1\" != -C ] || { read worker < /tmp/worker; kill -9 $worker; exit 1; }\n"
+      "exec /opt/real/mdadm \"$@\"\n");
+  const pid_t worker = fork();
+  if (worker == 0) {
+    Put("/tmp/worker", std::to_string(getpid()) + '\n');
+    _exit(Ask(path, "/dev/sdg", TEBOSpaceRepair) == 0 ? 0 : 1);
+  }
+  int status;
+  waitpid(worker, &status, 0);
+  CHECK(WIFSIGNALED(status));
+  Shell("mv /opt/real/mdadm /sbin/");
+  EQUAL(Arrays(path), "/dev/md2 2/2; ");
+  EQUAL(Ask(path, "/dev/sdg", TEBOSpaceRepair), 0);
+  EQUAL(Arrays(path), "/dev/md2 2/2; /dev/md3 2/2; ");
+  SPACE_INFO *space = ReadSpace(path);
+  CHECK(space->size > promised / 10 * 9 && space->size <= promised);
+  TEBOSpaceInfoFree(space);
+  CheckFolder("/volume1");
+
+  // The second array is idle: nothing has told it of the dead disk. A disk for the first alone is too small.
+  Replace("sdb");
+  Die("sde");
+  EQUAL(Ask(path, "/dev/sdb", TEBOSpaceRepair), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(Arrays(path), "/dev/md2 1/2; /dev/md3 1/2; ");
+  CheckFolder("/volume1");
+  Replace("sde");
+}
