@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "common/account_cache.h"
+#include "common/last_will.h"
 
 inline constexpr char kAccountChores[] = "/etc/.tebouser.chores";
 
@@ -16,23 +17,16 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
 int FollowAccounts(Place caller = Here());  // does what is noted: 0, or -1 recorded
 
 // The locks of whoever changes accounts, in the order in which nobody waits for long under one that others need. What an
-// interrupted change has left is done first.
+// interrupted change has left is done first. Who is killed with them has another process that completes his change, before
+// any other program gets the account files: it would build on half of it.
 class AccountsLock {
  public:
-  explicit AccountsLock(Place caller = Here()) : files_(15, caller) {
-    if (!files_) return;
-    accounts_.emplace(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
-    if (!*accounts_) {
-      FAIL_AT(caller, kErrLock, "The accounts are locked");
-      return;
-    }
-    const KeepRecord keep;
-    FollowAccounts(caller);
-  }
+  explicit AccountsLock(Place caller = Here());
   explicit operator bool() const { return accounts_ && *accounts_; }  // false: recorded
 
  private:
   const AccountFilesLock files_;
+  LastWill will_;
   std::optional<FileLock> accounts_;
 };
 

@@ -7,6 +7,7 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
+#include "common/account_chores.h"
 #include "common/folders.h"
 #include "common/links.h"
 #include "home/home_internal.h"
@@ -34,10 +35,16 @@ int ChangeHomes(bool enable, const HomeKind &kind, const Change &change) {
       [&](TLIBPLUGIN *plugin, int result) { return SetFacts(plugin, enable, kind, isDone ? result : -1); },
       [&] {
         isDone = true;
-        const HomesLock lock(5);
-        if (lock.Code()) return int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")};
-        FinishMoveOfHomes();
-        return change();
+        int result;
+        {
+          const HomesLock lock(5);
+          if (lock.Code()) return int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")};
+          FinishMoveOfHomes();
+          result = change();
+        }
+        const KeepRecord keep;
+        FinishAccounts();  // whose homes were away until now
+        return result;
       });
 }
 

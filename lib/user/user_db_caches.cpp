@@ -39,7 +39,13 @@ int TEBOUserSecretDbOpenFromFiles(USER_SECRET_DB **db, int flags, const char *su
   return kUserSecretCaches.OpenFromFiles(db, flags, suffix);
 }
 
-int TEBOUserDbRebuild() { return kUserCaches.Rebuild(); }
+// The caches are gone when the machine has started: so what its end has cut off is done here, too.
+int TEBOUserDbRebuild() {
+  const int result = kUserCaches.Rebuild();
+  const KeepRecord keep;
+  FinishAccounts();
+  return result;
+}
 int TEBOUserSecretDbRebuild() { return kUserSecretCaches.Rebuild(); }
 int TEBOUserDbCheckAndRebuild(USER_DB **db) {
   const AsRoot root;

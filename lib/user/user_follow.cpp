@@ -59,12 +59,12 @@ bool MoveHome(const Fd &homes, const std::string &from, const std::string &to) {
 }
 
 int FollowInHomes(Chores &chores) {
-  const HomesFolder homes = FindHomes();
-  if (!homes.isAway && !homes.folder) chores.clear();
-  if (homes.folder)
+  const HomesFolder homes;
+  if (!homes.IsAway() && !homes.Folder()) chores.clear();
+  if (homes.Folder())
     std::erase_if(chores, [&](const Chore &each) {
-      return !IsEntryName(each[1]) || (each[2].empty() ? TakeHomeAway(homes.folder, homes.path, each[1])
-                                                       : MoveHome(homes.folder, each[1], each[2]));
+      return !IsEntryName(each[1]) || (each[2].empty() ? TakeHomeAway(homes.Folder(), homes.Path(), each[1])
+                                                       : MoveHome(homes.Folder(), each[1], each[2]));
     });
   const bool isMissed = std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[2].empty(); });
   return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;
@@ -144,6 +144,23 @@ constexpr ChoreStep kSteps[] = {
 }  // namespace
 
 int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
+
+AccountsLock::AccountsLock(Place caller) : files_(15, caller) {
+  constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE;
+  if (!files_) return;
+  will_.Make([&](const LastWill::Maker &maker) {
+    if (!maker.WasKilled() || !FinishAccountFiles(caller)) return;
+    const FileLock accounts(kAll, 30);
+    if (accounts) FollowAccounts(caller);
+  });
+  accounts_.emplace(kAll, 5);
+  if (!*accounts_) {
+    FAIL_AT(caller, kErrLock, "The accounts are locked");
+    return;
+  }
+  const KeepRecord keep;
+  FollowAccounts(caller);
+}
 
 int FinishAccounts(Place caller) {
   const AsRoot root;

@@ -1,3 +1,4 @@
+#include <tebosdk/home.h>
 #include <tebosdk/share.h>
 
 #include "common/folders.h"
@@ -9,27 +10,31 @@ std::string HomeOf(std::string_view name) {
 
 bool HomesAreOn() { return TLIBCFileCheckKeyValue(kSettings, "userHomeEnable", "yes", 0) == 1; }
 
-HomesFolder FindHomes() {
+HomesFolder::HomesFolder() {
   const KeepRecord keep;
   Owned<TEBOSHARE, TEBOShareFree> share;
   int isLocked = 0;
-  HomesFolder homes;
+  if (lock_.Code() || access(kHomesMove, F_OK) == 0) return;
   if (TEBOShareGet("homes", Out(share)) < 0) {
-    homes.isAway = TLIBCErrGet() != kErrNoSuchShare;
-    return homes;
+    isAway_ = TLIBCErrGet() != kErrNoSuchShare;
+  } else if (TLIBShareIsEncryptedGet(share.get(), &isLocked) == 0 && !isLocked) {
+    path_ = share->szPath;
+    folder_ = Open(share->szPath, O_PATH | O_DIRECTORY);
+    isAway_ = !folder_;
   }
-  homes.path = share->szPath;
-  if (access(kHomesMove, F_OK) != 0 && TLIBShareIsEncryptedGet(share.get(), &isLocked) == 0 && !isLocked)
-    homes.folder = Open(share->szPath, O_PATH | O_DIRECTORY);
-  homes.isAway = !homes.folder;
-  return homes;
 }
 
 bool CanMoveHome(const HomesFolder &homes, const char *from, const char *to) {
   struct stat old, taken;
-  if (!homes.folder || fstatat(homes.folder.Get(), from, &old, AT_SYMLINK_NOFOLLOW) != 0) return true;
-  return fstatat(homes.folder.Get(), to, &taken, AT_SYMLINK_NOFOLLOW) != 0 ||
+  if (!homes.Folder() || fstatat(homes.Folder().Get(), from, &old, AT_SYMLINK_NOFOLLOW) != 0) return true;
+  return fstatat(homes.Folder().Get(), to, &taken, AT_SYMLINK_NOFOLLOW) != 0 ||
          (taken.st_ino == old.st_ino && taken.st_dev == old.st_dev);  // the same name in another case
+}
+
+void WaitForHomes() {
+  const KeepRecord keep;
+  const HomesLock lock(5);
+  TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr);  // finishes a move that was cut off
 }
 
 void UnmountFromHome(const char *name) {

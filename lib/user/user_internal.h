@@ -39,15 +39,23 @@ int JudgeAdministrators(const std::vector<std::string> &going, Place caller = He
 inline constexpr unsigned kMountedByUsers = FS_FILTER_ISO9660 | FS_FILTER_UDF | FS_FILTER_CIFS;
 std::string HomeOf(std::string_view name);
 bool HomesAreOn();
-// Their share keeps them, also while homes are off.
-struct HomesFolder {
-  std::string path;
-  Fd folder;            // nothing: there is none,
-  bool isAway = false;  // or its disk isn't there now, it is locked, or it moves
+// Their share keeps them, also while homes are off. They stay where they are as long as this is there.
+class HomesFolder {
+ public:
+  HomesFolder();
+  bool IsAway() const { return isAway_; }  // its disk isn't there now, it is locked, or it moves
+  const Fd &Folder() const { return folder_; }
+  const std::string &Path() const { return path_; }
+
+ private:
+  const HomesLock lock_{0};
+  std::string path_;
+  Fd folder_;  // nothing: there is none, or it is away
+  bool isAway_ = true;
 };
-HomesFolder FindHomes();
 bool CanMoveHome(const HomesFolder &homes, const char *oldName,
                  const char *name);      // not into the folder of somebody else
+void WaitForHomes();                     // while they are switched on or off; a move to another volume may take hours
 void UnmountFromHome(const char *name);  // what users have mounted there is known by its path
 inline constexpr char kDeletedHome[] = "@del_users_home_";
 void RemoveDeletedHomes();

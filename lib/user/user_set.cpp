@@ -67,8 +67,10 @@ class UserSet {
       const AccountsLock lock;
       return lock ? batch_.Run([](int) { return 0; }, [] { return RightShells(); }) : -1;
     }
+    const auto isMoved = [](const Item &item) { return item.oldName && strcmp(item.oldName, item.user->szName) != 0; };
+    if (std::any_of(items_.begin(), items_.end(), isMoved)) WaitForHomes();
     for (const Item &item : items_)
-      if (item.oldName && strcmp(item.oldName, item.user->szName) != 0) UnmountFromHome(item.oldName);
+      if (isMoved(item)) UnmountFromHome(item.oldName);
     HashPasswords();
     if (ChangeAccounts() < 0) return -1;
     if (changesBackups_) CloseBackupConnections();
@@ -196,8 +198,8 @@ class UserSet {
   // His home goes with him, or the next one of his old name would have it.
   int JudgeNewName(const TEBOUSER &old, const char *name) {
     if (strcasecmp(old.szName, name) != 0 && IsSomethingLeftOf(name)) return RECORD(kErrUserExists);
-    if (!homes_) homes_ = FindHomes();
-    if (homes_->isAway) return FAIL(kErrNoVolume, "The homes are not there: that of %s can't be renamed", old.szName);
+    if (!homes_) homes_.emplace();
+    if (homes_->IsAway()) return FAIL(kErrNoVolume, "The homes are not there: that of %s can't be renamed", old.szName);
     if (left_.contains(name) || CanMoveHome(*homes_, old.szName, name)) return 0;
     return FAIL(kErrTargetExists, "There is a home folder of %s", name);
   }

@@ -138,3 +138,13 @@ TEST("accounts that somebody else has put in the place of the caches count for n
   Shell("chown 65533 /tmp/.db.user.*");
   EQUAL(isFound(), 0);
 }
+
+TEST("equal passwords have hashes of their own, and an ended account is shut out by Samba") {
+  PutMachine({"ann", "bob"});
+  EQUAL(Set({{"ann", "ann", "same"}, {"bob", "bob", "same", 20}}), "0 0000 0000");
+  CHECK(StoredHash("ann") != StoredHash("bob"));
+  const std::string flags = Format("cut -d: -f1,5 %s | grep -e ann -e bob", kSmbPasswords);
+  EQUAL(Shell(flags), "ann:[U          ]\nbob:[DU         ]\n");
+  EQUAL(Set({{"bob", "bob", "same"}}), "0 0000");
+  EQUAL(Shell(flags), "ann:[U          ]\nbob:[U          ]\n");
+}

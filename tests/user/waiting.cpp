@@ -57,6 +57,8 @@ TEST("users are looked up while somebody who changes accounts waits for vipw") {
     TLIBUserImportPasswd(users, &hash, nones, nones, 1);
   };
   const char *const names[] = {"staff"};
+  const auto files = [] { return Shell("cat /etc/passwd /etc/shadow /etc/group /etc/group_desc"); };
+  const std::string before = files();
   for (const std::function<void()> &change : {std::function<void()>([] {
                                                 Set({{nullptr, "new"}});
                                               }),
@@ -66,6 +68,7 @@ TEST("users are looked up while somebody who changes accounts waits for vipw") {
                                               {[&] { TEBOGroupDelete(names, 1); }},
                                               {[] { TEBOGroupDescSet("staff", "x"); }}})
     ExpectLookups(Start(change));
+  EQUAL(files(), before);
 }
 
 TEST("users are looked up while one is deleted who has the folder of a dead server in his home") {
@@ -111,5 +114,12 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
   EQUAL(Set({{"bob", "bob"}}), "-1 1D00");
   Shell("sed -i s/^bob:x:1050:/bob:x:1027:/ /etc/passwd");
   EQUAL(Delete({"bob"}), "-1 1D00");
+  EQUAL(Text("/etc/shadow"), shadow);
+
+  // He was not the last administrator then.
+  Put("/etc/group", "users:x:100:\nadministrators:x:101:ann,bob\n");
+  meanwhile("user_delete", "sed -i s/ann,bob/ann/ /etc/group");
+  EQUAL(Delete({"ann"}), "-1 2A00");
+  EQUAL(TLIBCErrGet(), 0xDC00);
   EQUAL(Text("/etc/shadow"), shadow);
 }

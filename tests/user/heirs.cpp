@@ -1,0 +1,128 @@
+#include <tebosdk/apppriv.h>
+
+#include "common/homes.h"
+#include "tests/faults.h"
+#include "tests/user/accounts.h"
+
+namespace {
+
+bool Exists(const char *name) {
+  TEBOUSER *user = nullptr;
+  const bool found = TEBOUserGetLocal(name, &user) == 0;
+  TEBOUserFree(user);
+  return found;
+}
+
+// Bob has a letter, preferences, and may use FTP.
+void PutBob() {
+  Shell(
+      "rm -rf /volume1/homes /usr/tebo/etc/preference /usr/tebo/etc/teboshare.db /etc/teboappprivilege.db "
+      "/etc/.tebouser* /tmp/.db*");
+  PutMachine({"ann", "bob", "eve"});
+  PutHomes();
+  Put("/volume1/homes/bob/letter", "dear diary\n");
+  Put("/usr/tebo/etc/preference/bob/mail", "token\n");
+  EQUAL(TLIBAppPrivUserAddOne("bob", "TEBO.FTP"), 0);
+}
+
+// What somebody of a name has of that.
+std::string Belongings(const std::string &name) {
+  const auto has = [](const std::string &path) { return access(path.c_str(), F_OK) == 0; };
+  return std::string(has("/volume1/homes/" + name + "/letter") ? "letter " : "") +
+         (has("/usr/tebo/etc/preference/" + name + "/mail") ? "preferences " : "") +
+         (TLIBUserPrivilegeHas(name.c_str(), "TEBO.FTP") ? "FTP" : "");
+}
+
+}  // namespace
+
+// Their disk is being checked, or their share is locked.
+TEST("while the homes are away, nobody is renamed, and who is deleted leaves no files to the next one of his name") {
+  for (const bool areOn : {true, false}) {
+    PutBob();
+    if (!areOn) Shell("echo 'userHomeEnable=\"no\"' > /etc/teboinfo.conf; ln -sfn /none /var/services/homes");
+    Shell("mv /volume1/homes /volume1/away");
+    EQUAL(Set({{"bob", "rob"}}), "-1 8300");
+    EQUAL(Delete({"bob"}), "0 0000");
+    EQUAL(Set({{nullptr, "bob"}}), "-1 1C00");
+    Shell("mv /volume1/away /volume1/homes");
+    EQUAL(Set({{nullptr, "bob"}}), "0 0000");
+    EQUAL(Belongings("bob"), "");
+  }
+}
+
+TEST("who is deleted while the homes move leaves nothing where they go") {
+  PutBob();
+  const pid_t mover = fork();
+  if (mover == 0) {
+    const HomesLock lock(5);
+    Put("/run/moving", "");
+    while (access("/run/moved", F_OK) != 0) usleep(10000);
+    _exit(0);
+  }
+  while (access("/run/moving", F_OK) != 0) usleep(10000);
+  EQUAL(Set({{"bob", "rob"}}), "-1 8300");
+  EQUAL(Delete({"bob"}), "0 0000");
+  EQUAL(Text("/volume1/homes/bob/letter"), "dear diary\n");
+  Put("/run/moved", "");
+  waitpid(mover, nullptr, 0);
+  EQUAL(TEBOUserDbRebuild(), 0);  // as when the machine starts
+  CHECK(access("/volume1/homes/bob", F_OK) != 0);
+  CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+}
+
+// The next change by anybody completes what was interrupted.
+TEST("a renamed user has what was his, whatever interrupts") {
+  PutBob();
+  SpoilEachWrite(
+      kKilled,
+      [] {
+        return Set({{"bob", "rob"}}) == "0 0000";
+      },
+      [](bool, bool) {
+        EQUAL(Set({{"eve", "eve"}}), "0 0000");
+        EQUAL(Belongings(Exists("rob") ? "rob" : "bob"), "letter preferences FTP");
+        PutBob();
+      },
+      23);
+}
+
+TEST("a deleted user leaves nothing to the next one of his name and number, whatever interrupts") {
+  PutBob();
+  SpoilEachWrite(
+      kKilled, [] { return Delete({"bob"}) == "0 0000"; },
+      [](bool, bool) {
+        EQUAL(Set({{"eve", "eve"}}), "0 0000");
+        if (!Exists("bob")) {
+          EQUAL(Set({{nullptr, "bob", "other", -1, 1027}}), "0 0000");
+          EQUAL(Belongings("bob"), "");
+        }
+        PutBob();
+      },
+      29);
+}
+
+// It has the files as soon as the killed one has lost them.
+TEST("what another program changes after a killed change stays, and so does the change") {
+  const auto put = [] {
+    PutBob();
+    Put("/etc/group", "users:x:100:\nadministrators:x:101:admin,bob\nstaff:x:65537:bob\n");
+  };
+  put();
+  SpoilEachWrite(
+      kKilled,
+      [] {
+        return Set({{"bob", "rob"}}) == "0 0000";
+      },
+      [&](bool, bool) {
+        Shell("echo ann:secret | chpasswd; gpasswd -a eve staff > /dev/null");
+        const std::string ann = Shell("grep ^ann: /etc/shadow");
+        EQUAL(Set({{"eve", "eve"}}), "0 0000");
+        EQUAL(Shell("grep ^ann: /etc/shadow; id -Gn eve"), ann + "users staff\n");
+        const bool isRenamed = Exists("rob");
+        EQUAL(Shell(Format("id -Gn %s; grep -c -w %s /etc/group /etc/shadow || true", isRenamed ? "rob" : "bob",
+                           isRenamed ? "bob" : "rob")),
+              "users administrators staff\n/etc/group:0\n/etc/shadow:0\n");
+        put();
+      },
+      31);
+}
