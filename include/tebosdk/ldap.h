@@ -95,7 +95,8 @@ int TEBOLDAPHostRecordLookup(char *address, size_t size, const char *host);
 
 /* ---- Samba and the directory's users ---- */
 
-/* They log in to Samba by the passwords that the directory holds. Needs a bind with a password. */
+/* They log in to Samba by the passwords that the directory holds, but for those with a local user's name. Needs a bind with
+ * a password. */
 int TEBOLDAPSetSMBSupportLdapsam(void);
 int TEBOLDAPSetSMBSupportPAM(void); /* always refused: with passwords in the clear, Samba lets nobody in */
 int TEBOLDAPSetSMBSupportDisable(void);
@@ -117,7 +118,8 @@ int TEBOLDAPBdbIsNeedToRebuild(PTLIBCBDB db); /* 1 when they were older than fiv
 
 /* ---- Binding the machine to a directory ---- */
 
-/* ssl is as for TEBOLDAPSSLToType; the name and the password come together, or both are NULL. Replaces another binding. */
+/* ssl is as for TEBOLDAPSSLToType; the name and the password come together, or both are NULL. Replaces another
+ * binding, unless the server refuses the login (-1); one that doesn't answer may come back. */
 int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password);
 int TEBOLDAPUnBind(void);
 int TEBOLDAPResetConfig(void); /* the same without a word to plug-ins */

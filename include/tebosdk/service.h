@@ -46,7 +46,8 @@ int TLIBServiceIPSensitiveList(PTLIBSZLIST *services);
 int TLIBServiceMTUSensitiveList(PTLIBSZLIST *services);
 int TLIBServiceHostnameSensitiveList(PTLIBSZLIST *services);
 
-/* ---- Starting and stopping. 0; -1; -2 when what it needs, or what needs it, is in the way ---- */
+/* ---- Starting and stopping. 0, and it runs or has stopped; -1; -2 when what it needs, or what needs it, is in the way.
+ * They are done to the end also when the caller ends with the service, as a web server's program does ---- */
 
 /* Starts a service after those it requires, and remembers that for the next start of the system. Where one of those is off
  * or a volume, a share or a reason to pause is in the way, it stays paused (-2). With force it switches on what it requires
@@ -62,8 +63,8 @@ int TLIBServiceEventEmit(const char *service, int action); /* 0 start, 1 stop, 2
 
 /* ---- Pauses. 0 or -1 ---- */
 
-/* Pauses a service with all that need it, or starts them again. A service with several reasons to pause goes on when the
- * last one is taken back; all are gone with the next start of the system. */
+/* Pauses a service with all that need it, or starts them again, also those that an earlier try has left down. A service with
+ * several reasons to pause goes on when the last one is taken back; all are gone with the next start of the system. */
 int TLIBServicePause(const char *service);
 int TLIBServiceResume(const char *service);
 int TLIBServicePauseByReason(const char *service, const char *reason);
