@@ -1,10 +1,17 @@
 #include "common/iscsi_luns.h"
 
+#include "base/change.h"
 #include "common/common.h"
+#include "common/sections.h"
 
 namespace {
 
 constexpr char kLuns[] = "/usr/tebo/etc/iscsi_lun.conf", kNextName[] = "next_name";
+
+bool HasLunName(std::string_view name) {
+  const auto luns = ReadLuns();
+  return !luns || std::any_of(luns->begin(), luns->end(), [name](const IscsiLun &lun) { return lun.name == name; });
+}
 
 }  // namespace
 
@@ -20,7 +27,24 @@ bool IsIscsiLunNextName(int lid, std::string_view name) {
   const KeepRecord record;
   const AsRoot root;
   return TLIBCFileGetSectionValue(kLuns, Format("iSCSI_L%d", lid).c_str(), kNextName, next, sizeof next) == 0 &&
-         name == next;
+         name == next && !HasLunName(name);
+}
+
+void ForgetIscsiLunNextName(int lid) {
+  const KeepRecord record;
+  const AsRoot root;
+  const std::string name = Format("iSCSI_L%d", lid);
+  const int code = ChangeFile(kLuns, [&name](std::string &text) {
+    for (const Section &section : SectionsOf(text)) {
+      const std::string_view *value = section.name == name ? section.Find(kNextName) : nullptr;
+      if (!value) continue;
+      const size_t start = text.rfind('\n', static_cast<size_t>(value->data() - text.data())) + 1;
+      text.erase(start, text.find('\n', start) - start + 1);
+      return true;
+    }
+    return false;
+  });
+  if (code) FAIL(code, "Failed to forget the next name of lid:%d, errno=%m", lid);
 }
 
 std::optional<std::vector<IscsiLun>> ReadLuns() {

@@ -15,9 +15,10 @@ struct IscsiLun {
 std::optional<std::vector<IscsiLun>> ReadLuns();
 
 // A LUN's space bears its name. While it is renamed, the space may have the next name already: the settings tell of it
-// first, as another LUN's space may come to the same device. 0 or -1.
+// first, as another LUN's space may come to the same device. 0 or -1. It means nothing once another LUN has the name.
 int AnnounceIscsiLunName(int lid, const char *name);
 bool IsIscsiLunNextName(int lid, std::string_view name);
+void ForgetIscsiLunNextName(int lid);  // when the renaming has ended
 
 // Whether any lies there.
 std::optional<bool> HasLuns(std::string_view place);

@@ -115,7 +115,11 @@ int TEBOiSCSIConfRestoreFile(const char *volume) {
       LOG(LOG_ERR, "lid:%d is restored already, not as %s", file.lid, file.name.c_str());
       continue;
     }
-    auto lun = RecordOf(file, volume, known);
+    if (!RecordOf(file, volume, known)) continue;
+    // One that the settings don't have may be going this moment: its files would soon be gone, too.
+    const ChangeLock held(IscsiLunLock(file.lid), 10);
+    IscsiConf now({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = file.lid});
+    auto lun = held.Code() == 0 && now ? RecordOf(file, volume, now) : std::nullopt;
     if (!lun) continue;
     if (Add(*lun) == 0)
       restored.push_back(lun->lid);

@@ -27,7 +27,7 @@ int Write(ISCSI_TARGET_STRUCT *target, bool mustExist, Place caller = Here()) {
   const IscsiSections sections(kIscsiTargets.path, caller);
   if (!sections) return -1;
   const int tid = target->tid == 0 ? IscsiFreeId(sections, "tid", caller) : target->tid;
-  if (tid < 0 || (target->tid == 0 && IscsiTargetForget(tid, caller) < 0)) return -1;
+  if (tid < 0 || (target->tid == 0 && IscsiTargetForget(tid, {kIscsiMappings, kIscsiAcls}, caller) < 0)) return -1;
   const std::string name = Format("iSCSI_T%d", tid);
   const bool exists =
       std::any_of(sections.begin(), sections.end(), [&](const Section &section) { return section.name == name; });
@@ -57,8 +57,8 @@ int Write(ISCSI_TARGET_STRUCT *target, bool mustExist, Place caller = Here()) {
 
 }  // namespace
 
-int IscsiTargetForget(int tid, Place caller) {
-  for (const IscsiFile &file : {kIscsiMappings, kIscsiAcls}) {
+int IscsiTargetForget(int tid, std::initializer_list<IscsiFile> files, Place caller) {
+  for (const IscsiFile &file : files) {
     const IscsiLock lock(file, caller);
     const auto isOfTarget = [tid](const Section &section) {
       const auto acl = IscsiAclNameOf(section.name);
@@ -88,5 +88,5 @@ int TEBOiSCSIConfTargetRemove(ISCSI_TARGET_STRUCT *target) {
         IscsiSectionsRemove(kIscsiTargets.path, [&](const Section &section) { return section.name == name; }) < 0)
       return -1;
   }
-  return TEBOiSCSIConfTargetACLsRemove(target->tid);
+  return IscsiTargetForget(target->tid, {kIscsiAcls});  // any id: there may be more targets than have initiators
 }

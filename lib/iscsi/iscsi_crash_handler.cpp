@@ -1,6 +1,7 @@
 #include "common/common.h"
 
-#include <tebosdk/iscsi.h>
+#include <tebosdk/iscsikernel.h>
+#include <tebosdk/iscsilun.h>
 
 #include "common/iscsi_luns.h"
 
@@ -30,6 +31,11 @@ int RemoveLinksTo(const std::string &folder, const std::string &from, const std:
 
 // What initiators see of a LUN goes before the LUN itself.
 int Unload(const IscsiLun &lun, Place caller = Here()) {
+  if (TEBOiSCSIIETLIOSupport() == ISCSI_IET) {
+    ISCSI_LUN_STRUCT record{};
+    record.lid = lun.number;
+    return TEBOiSCSILunUnLoad(&record);
+  }
   if (lun.name.empty() || lun.name.find('/') != std::string::npos) return RECORD(kErrMalformed);
   const std::string groups = std::string(kTarget) + "/iscsi/*/tpgt_*";
   for (const char *kind : {"fileio_0", "iblock_0"}) {

@@ -130,7 +130,11 @@ int IscsiMappingReserve(int tid, int lid, std::optional<int> wanted, Place calle
 int IscsiLunForgetMappings(int lid, Place caller = Here());
 
 // Removes the mappings and initiators that a target of this id had.
-int IscsiTargetForget(int tid, Place caller = Here());
+int IscsiTargetForget(int tid, std::initializer_list<IscsiFile> files = {kIscsiMappings, kIscsiAcls},
+                      Place caller = Here());
+
+// Takes a target out of the kernel, by the name that it has there. The settings stay.
+int IscsiTargetClose(ISCSI_TARGET_STRUCT &target);
 
 // The kernel has iSCSI names in small letters.
 std::string IscsiLower(std::string name);

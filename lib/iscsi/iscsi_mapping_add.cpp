@@ -17,10 +17,23 @@ int AddInKernel(ISCSI_TARGET_STRUCT *target, int lid, int number) {
   return TEBOiSCSILIOMappingAdd(target, lun, number, &masking.get);
 }
 
+// The number of a mapping that is in the settings, but not in the kernel as its target is: whoever made it was killed. -1 for
+// any other.
+int UnfinishedNumber(const ISCSI_TARGET_STRUCT &target, int lid) {
+  const KeepRecord keep;
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_BY_TID | ISCSI_BY_LID, .tid = target.tid, .lid = lid});
+  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
+    if (mapping.lun_record && TEBOiSCSITargetStatusGet(target.tid, &target) != 0 &&
+        TEBOiSCSIMappingStatusGet(target.tid, lid, &mapping) == 0)
+      return mapping.lun;
+  return -1;
+}
+
 // The number is taken in the settings first: nobody else gives it to another disk meanwhile, and should this process end,
 // the target shows the LUN when it is loaded next.
 int Add(ISCSI_TARGET_STRUCT *target, ISCSI_LUN_STRUCT *lun, std::optional<int> wanted, Place caller = Here()) {
-  const int number = IscsiMappingReserve(target->tid, lun->lid, wanted, caller);
+  int number = UnfinishedNumber(*target, lun->lid);
+  if (number < 0 || (wanted && number != *wanted)) number = IscsiMappingReserve(target->tid, lun->lid, wanted, caller);
   if (number < 0) return -1;
   if (TEBOiSCSITargetStatusGet(target->tid, target) == 0) return 0;
   constexpr int kPatience = 60;
@@ -52,7 +65,7 @@ int AddAll(const ISCSI_CONF_QUERY &targets, int targetCount, const ISCSI_CONF_QU
       if (mapping.tid != target.tid) continue;
       taken++;
       for (const ISCSI_LUN_STRUCT &lun : those.Luns())
-        if (mapping.lid == lun.lid)
+        if (mapping.lid == lun.lid && UnfinishedNumber(target, lun.lid) < 0)
           return FAIL_AT(caller, kErrExists, "lid:%d is mapped to tid:%d already", lun.lid, target.tid);
     }
     if (taken + lunCount > ISCSI_MAX_LUN + 1)

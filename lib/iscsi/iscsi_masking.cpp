@@ -1,5 +1,6 @@
 #include <tebosdk/iscsikernel.h>
 
+#include "common/iscsi_targets.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -43,18 +44,37 @@ int Remove(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
   return shutOut() < 0 || TEBOiSCSIConfACLRemove(acl->tid, acl->initiator) < 0 ? -1 : shutOut();
 }
 
+int UpdateInKernel(const ISCSI_TARGET_STRUCT &target, const ISCSI_ACL_STRUCT &acl) {
+  const std::string node = NodeOf(target, acl);
+  if (access(node.c_str(), F_OK) != 0) return 0;
+  if (acl.authority == ISCSI_TARGET_AUTH_NONE)
+    return TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str()) == 0
+               ? 0
+               : FAILED("Failed to Remove Luns under %s", node.c_str());
+  return (acl.authority == ISCSI_TARGET_AUTH_READ || acl.authority == ISCSI_TARGET_AUTH_RW) &&
+                 (TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(target.iqn, 0, acl.initiator) < 0 ||
+                  TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(target.iqn, 0, acl.initiator, acl.authority) < 0)
+             ? -1
+             : 0;
+}
+
+// Nobody has a larger right than the settings say: it is stored first, a smaller one last.
 int Update(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
-  const std::string node = NodeOf(*target, *acl);
-  if (access(node.c_str(), F_OK) == 0) {
-    if (acl->authority == ISCSI_TARGET_AUTH_NONE &&
-        TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str()) < 0)
-      return FAILED("Failed to Remove Luns under %s", node.c_str());
-    if ((acl->authority == ISCSI_TARGET_AUTH_READ || acl->authority == ISCSI_TARGET_AUTH_RW) &&
-        (TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(target->iqn, 0, acl->initiator) < 0 ||
-         TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(target->iqn, 0, acl->initiator, acl->authority) < 0))
-      return -1;
-  }
-  return TEBOiSCSIConfACLUpdate(acl->tid, acl->initiator, acl->authority);
+  IscsiMasking stored(acl->tid);
+  if (!stored) return FAILED("Failed to get config");
+  int before = ISCSI_TARGET_AUTH_NONE;
+  for (const ISCSI_ACL_STRUCT &each : IscsiRing<ISCSI_ACL_STRUCT>(stored.get.acls))
+    if (strcmp(each.initiator, acl->initiator) == 0) before = each.authority;
+  const auto store = [acl](int authority) { return TEBOiSCSIConfACLUpdate(acl->tid, acl->initiator, authority); };
+  if (acl->authority <= before) return UpdateInKernel(*target, *acl) < 0 ? -1 : store(acl->authority);
+  if (store(acl->authority) < 0) return -1;
+  if (UpdateInKernel(*target, *acl) == 0) return 0;
+  const KeepRecord keep;
+  ISCSI_ACL_STRUCT old = *acl;
+  old.authority = before;
+  UpdateInKernel(*target, old);
+  store(before);
+  return -1;
 }
 
 // To the kernel, which has names in small letters, "...:PC" and "...:pc" are one initiator with the rights of the last.
@@ -73,10 +93,10 @@ int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here(
                    tid);
   if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO)
     return LogLine(LOG_ERR, caller.file, caller.line, "iSCSI target is NOT ISCSI_LIO, doesn't support Masking"), 0;
-  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = tid});
+  IscsiHeldTarget held(tid);  // whoever opens it knows the initiators before, or those after
   IscsiMasking stored(tid);
-  if (!conf || !stored) return FAILED("Failed to get config");
-  if (!conf.Target() && (count > 1 || change == Change::kUpdate))
+  if (!held.IsRead() || !stored) return FAILED("Failed to get config");
+  if (!held.Get() && (count > 1 || change == Change::kUpdate))
     return FAIL_AT(caller, kErrNotFound, "Failed to get target config of tid:%d", tid);
   for (int i = 0; i < count; i++)
     if (IsKnown(stored.get, acls[i], change) != (change != Change::kCreate))
@@ -84,7 +104,7 @@ int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here(
                      "Failed to Checking Masking Exist, tid:%d InitiatorIQN:%s", tid, acls[i].initiator);
   const auto apply = change == Change::kCreate ? Create : change == Change::kRemove ? Remove : Update;
   for (int i = 0; i < count; i++)
-    if (apply(conf.Target(), &acls[i]) < 0) return -1;
+    if (apply(held.Get(), &acls[i]) < 0) return -1;
   return 0;
 }
 

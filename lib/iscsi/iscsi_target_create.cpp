@@ -1,6 +1,6 @@
 #include <tebosdk/iscsikernel.h>
 
-#include "base/change.h"
+#include "common/iscsi_targets.h"
 #include "common/last_will.h"
 #include "iscsi/iscsi_internal.h"
 
@@ -33,31 +33,33 @@ int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target) {
 int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
   const AsRoot root;
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
-  IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = target->tid});
-  if (!conf) return FAILED("Failed to get config");
-  ISCSI_TARGET_STRUCT *old = conf.Target();
-  if (!old) return FAIL(kErrNotFound, "Failed to find the target, tid:%d", target->tid);
-  const int state = TEBOiSCSITargetStatusGet(old->tid, old);
+  LoadIscsiLunsOf(target->tid);
+  std::optional<IscsiHeldTarget> held(std::in_place, target->tid);
+  if (!held->IsRead()) return FAILED("Failed to get config");
+  if (!held->Get()) return FAIL(kErrNotFound, "Failed to find the target, tid:%d", target->tid);
+  ISCSI_TARGET_STRUCT old = *held->Get();
+  const int state = TEBOiSCSITargetStatusGet(old.tid, &old);
   // Killed on the way, it would stay closed until the machine starts.
   LastWill will;
-  const auto finish = [old](const LastWill::Maker &maker) {
+  const auto finish = [&](const LastWill::Maker &maker) {
+    held.reset();  // it is still that of the one who was killed
     if (!maker.WasKilled()) return;
-    IscsiConf now({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = old->tid});
-    if (TEBOiSCSITargetUnload(old) < 0) return;
-    TEBOiSCSIiSNSTargetDeregister(old);
-    if (now.Target() && now.Target()->enabled) TEBOiSCSITargetEnable(now.Target());
+    IscsiHeldTarget now(old.tid);
+    if (IscsiTargetClose(old) < 0) return;
+    TEBOiSCSIiSNSTargetDeregister(&old);
+    if (now.Get() && now.Get()->enabled) TEBOiSCSITargetEnable(now.Get());
   };
   if (state != 0) will.Make(finish);
   if (Store(target, TEBOiSCSIConfTargetUpdate) < 0)
     return FAILED("Failed to update target config, tid:%d name:%s", target->tid, target->name);
-  if (TEBOiSCSITargetUnload(old) == 0) {
-    TEBOiSCSIiSNSTargetDeregister(old);
+  if (IscsiTargetClose(old) == 0) {
+    TEBOiSCSIiSNSTargetDeregister(&old);
     if (!target->enabled || TEBOiSCSITargetEnable(target) == 0) return 0;
   }
   // It serves as before rather than not at all.
   const KeepRecord keep;
   LOG(LOG_ERR, "Failed to Enable target, tid:%d name:%s", target->tid, target->name);
-  TEBOiSCSITargetUnload(target);
-  if (TEBOiSCSIConfTargetUpdate(old) == 0 && state != 0) TEBOiSCSITargetEnable(old);
+  IscsiTargetClose(*target);
+  if (TEBOiSCSIConfTargetUpdate(&old) == 0 && state != 0) TEBOiSCSITargetEnable(&old);
   return -1;
 }

@@ -2,6 +2,7 @@
 #include <tebosdk/iscsipool.h>
 #include <tebosdk/volume.h>
 
+#include "common/iscsi_targets.h"
 #include "common/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
@@ -67,9 +68,13 @@ int TEBOiSCSIStartAll() {
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
   if (!conf) return FAILED("Failed to get config");
   int result = 0;
-  for (ISCSI_TARGET_STRUCT &target : conf.Targets())
-    if (target.enabled && TEBOiSCSITargetEnable(&target) < 0)
+  for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) {
+    if (!target.enabled) continue;
+    LoadIscsiLunsOf(target.tid);
+    IscsiHeldTarget now(target.tid);  // it may have been switched off or removed meanwhile
+    if (!now.IsRead() || (now.Get() && now.Get()->enabled && TEBOiSCSITargetEnable(now.Get()) < 0))
       result = FAILED("Failed to Enable target tid:%d name:%s", target.tid, target.name);
+  }
   // The kernel goes on freeing what LUNs with storage offload have given back.
   const KeepRecord record;
   const VolumeList volumes(TEBOMountVolInfoEnum(0, 1));

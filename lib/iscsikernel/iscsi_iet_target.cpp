@@ -3,6 +3,7 @@
 #include <tebosdk/service.h>
 
 #include "common/iscsi_lun_files.h"
+#include "common/iscsi_targets.h"
 #include "common/space_records.h"
 #include "common/tmp_files.h"
 #include "iscsikernel/iscsikernel_internal.h"
@@ -80,11 +81,13 @@ std::optional<std::string> Backing(const ISCSI_LUN_STRUCT &lun, Place caller) {
   if (stat(path.c_str(), &file) != 0)
     return FAIL_AT(caller, kErrNotFound, "Failed to find %s, errno=%m", path.c_str()), std::nullopt;
   SpaceInfo space;
-  if (isBlock && TEBOSpaceInfoGet(lun.rootpath, Out(space)) == 1 && IscsiCheckSpace(lun, *space, caller) < 0)
-    return std::nullopt;
+  if (isBlock && TEBOSpaceInfoGet(lun.rootpath, Out(space)) != 1)  // another LUN's, perhaps
+    return FAIL_AT(caller, kErrNotFound, "get space from %s failed", lun.rootpath), std::nullopt;
+  if (isBlock && IscsiCheckSpace(lun, *space, caller) < 0) return std::nullopt;
   if (isBlock) return Format("Path=%s,Type=blockio", path.c_str());
   if (!IsIscsiVolumeMounted(lun.rootpath))
     return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun.rootpath), std::nullopt;
+  if (file.st_size == 0) return FAIL_AT(caller, kErrMalformed, "%s has lost its data", path.c_str()), std::nullopt;
   const uint64_t piece = uint64_t{1} << IscsiPieceShift(lun);
   if (lun.bytes > piece && static_cast<uint64_t>(file.st_size) <= piece)
     return FAIL_AT(caller, kErrNotSupported, "IET can't join the files of LUN %s", lun.name), std::nullopt;
@@ -127,10 +130,7 @@ int TEBOiSCSIIETTargetAdd(ISCSI_TARGET_STRUCT *target) {
   if (!wasThere && NewTarget(*target, Here()) < 0) return -1;
   if (AddUsers(*target, Here()) == 0 && SetIetParameters(*target, Here()) == 0) {
     if (wasThere || target->enabled) return 0;
-    target->enabled = 1;
-    if (TEBOiSCSIConfTargetUpdate(target) == 0) return 0;
-    target->enabled = 0;
-    LOG(LOG_ERR, "Failed to update Enabled feature to TRUE after starting target, tid:%d", target->tid);
+    if (StoreIscsiTargetEnabled(target->tid, true) == 0) return target->enabled = 1, 0;
   }
   // One that served before goes on, and the settings don't forget that this one is to.
   const KeepRecord record;
@@ -184,11 +184,8 @@ int TEBOiSCSIIETTargetDisable(ISCSI_TARGET_STRUCT *target) {
     LogOutAll(tid, Here());
   }
   if (TEBOiSCSIIETIsTargetAlive(tid) && IetDo("delete", tid) < 0) return -1;
+  if (before && StoreIscsiTargetEnabled(tid, false) < 0) return -1;
   target->enabled = 0;
-  if (before && TEBOiSCSIConfTargetUpdate(target) < 0) {
-    target->enabled = before;
-    return FAILED("Failed to update Enabled feature to FALSE after stop target, tid:%d", tid);
-  }
   target->was_enabled = before;
   if (!ReadFirstLine(kIetVolumes).value_or("").starts_with("tid:") && TLIBServiceStop("iscsitrg", 0) < 0)
     LOG(LOG_ERR, "Failed to stop iscsitrg daemon");

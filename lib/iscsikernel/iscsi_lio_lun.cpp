@@ -176,6 +176,8 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
       return FAIL_AT(caller, kErrMalformed, "%s is no file", path.c_str());
     if (S_ISREG(file.st_mode) && !IsIscsiVolumeMounted(lun->rootpath))
       return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun->rootpath);
+    if (S_ISREG(file.st_mode) && file.st_size == 0)
+      return FAIL_AT(caller, kErrMalformed, "%s has lost its data", path.c_str());
     if (lun->vaai)
       return IsPoolFile(path, ISCSI_POOL_MAP) && IscsiPoolNumber(path) > 0 && path.size() < kLioPathSize
                  ? Create(*lun, kFiles, LioMapOptions(*lun, path), caller)

@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 
+#include "common/iscsi_targets.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -26,11 +27,9 @@ int SetOpen(const ISCSI_TARGET_STRUCT &target, bool open, Place caller = Here())
 // The record never claims what the settings don't have.
 int StoreEnabled(ISCSI_TARGET_STRUCT &target, int enabled, Place caller = Here()) {
   if ((target.enabled != 0) == (enabled != 0)) return 0;
-  const int before = std::exchange(target.enabled, enabled);
-  if (TEBOiSCSIConfTargetUpdate(&target) == 0) return 0;
-  target.enabled = before;
-  LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to update Enabled feature, tid:%d", target.tid);
-  return -1;
+  if (StoreIscsiTargetEnabled(target.tid, enabled != 0, caller) < 0) return -1;
+  target.enabled = enabled;
+  return 0;
 }
 
 int SetSwitch(const char *iqn, int group, const char *value, Place caller) {
@@ -110,16 +109,6 @@ int ForgetLuns(const ISCSI_TARGET_STRUCT &target, IscsiConf &conf, Place caller)
   return 0;
 }
 
-// One that somebody is changing comes as it is after that.
-int LoadLun(int lid) {
-  constexpr int kPatience = 60;
-  const AsRoot root;
-  const ChangeLock lock(IscsiLunLock(lid), kPatience);
-  if (lock.Code()) return FAIL(lock.Code(), "Another operation works on lid:%d", lid);
-  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = lid});
-  return conf.Lun() ? TEBOiSCSILIOLunLoad(conf.Lun()) : -1;
-}
-
 // Each step finds what an interrupted one left. Only a target that wasn't there goes when one fails.
 int Build(const ISCSI_TARGET_STRUCT &target, bool withParameters, Place caller) {
   if (LioStart(caller) < 0) return -1;
@@ -179,21 +168,19 @@ int TEBOiSCSILIOTargetUpdate(ISCSI_TARGET_STRUCT *target) {
 int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *masking) {
   const AsRoot root;
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
-  const ISCSI_CONF_QUERY mapped = {.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid};
-  // What can't be shown keeps no other LUN off the network.
-  IscsiConf toLoad(mapped);
-  for (const ISCSI_MAPPING_OBJECT &mapping : toLoad.Mappings())
-    if (LoadLun(mapping.lid) < 0)
-      LOG(LOG_ERR, "Failed to add lun into target of lio, tid: %d lid: %d", target->tid, mapping.lid);
+  LoadIscsiLunsOf(target->tid);
   // Who holds a LUN may wait for the target, never the other way round.
   const LioLock lock(target->iqn);
   if (!lock) return -1;
-  IscsiConf conf(mapped);
-  if (!toLoad || !conf) return FAILED("Failed to get config");
-  if (State(*target) != 3 && (Build(*target, true, Here()) < 0 || ForgetLuns(*target, conf, Here()) < 0)) return -1;
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid});
+  if (!conf) return FAILED("Failed to get config");
+  // One that is open is brought up to date. The caller's list of initiators may have grown old while LUNs were waited for.
+  if (Build(*target, true, Here()) < 0 || ForgetLuns(*target, conf, Here()) < 0) return -1;
+  IscsiMasking now(target->tid);
+  if (!now) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
   for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
     if (TEBOiSCSILIOLunIsLoad(mapping.lun_record) &&
-        TEBOiSCSILIOMappingAdd(target, mapping.lun_record, mapping.lun, masking) < 0)
+        TEBOiSCSILIOMappingAdd(target, mapping.lun_record, mapping.lun, &now.get) < 0)
       LOG(LOG_ERR, "Failed to add mapping into target of lio, tid: %d lid: %d", target->tid, mapping.lid);
   if (SetOpen(*target, true) < 0) return FAILED("Failed to Enable LIO target, tid:%d", target->tid);
   return StoreEnabled(*target, 1);

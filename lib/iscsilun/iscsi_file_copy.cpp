@@ -2,6 +2,7 @@
 #include <tebosdk/copy.h>
 
 #include "common/folders.h"
+#include "common/mounts.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {
@@ -66,6 +67,20 @@ void IscsiLunMark(const ISCSI_LUN_STRUCT &lun) {
 void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun) {
   const AsRoot root;
   for (const int piece : IscsiLunPieces(lun).value_or(std::vector<int>())) unlink(IscsiLunCopyMark(lun, piece).c_str());
+}
+
+void IscsiLunDropCopies(const ISCSI_LUN_STRUCT &lun) {
+  const KeepRecord record;
+  const AsRoot root;
+  const auto mounts = ReadMounts();
+  if (lun.type != ISCSI_LUN_FILE || !mounts) return;
+  for (const Mount &mount : *mounts) {
+    ISCSI_LUN_STRUCT copy = lun;
+    if (!mount.path.starts_with("/volume") || mount.path == lun.rootpath ||
+        !CopyText(copy.rootpath, sizeof copy.rootpath, mount.path))
+      continue;
+    for (int piece = 0; access(IscsiLunCopyMark(copy, piece).c_str(), F_OK) == 0; piece++) DropCopy(copy, piece);
+  }
 }
 
 int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) {

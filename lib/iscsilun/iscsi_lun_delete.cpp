@@ -1,13 +1,17 @@
+#include "common/iscsi_targets.h"
 #include "iscsilun/iscsilun_internal.h"
 
 // The kernel goes first: a LUN that the settings don't have keeps its number and its name there, and nobody takes it out.
 // Then the settings: what is left by an interruption is a LUN that nobody knows, whole, never a record without its data.
-int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData, Place caller) {
+int IscsiLunDelete(int lid, const IscsiLunJudge &isMeant, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData,
+                   Place caller) {
   const IscsiLunHold hold(lid, caller);
   if (!hold) return -1;
   IscsiStoredLun stored(lid);
-  if (!stored) return FAILED("Failed to get configuration of lid: %d", lid);
+  if (!stored.IsRead()) return FAILED("Failed to get configuration of lid: %d", lid);
+  if (!stored || !isMeant(*stored.Lun())) return 1;
   ISCSI_LUN_STRUCT &lun = *stored.Lun();
+  IscsiLunDropCopies(lun);
   const bool wasUp = IscsiLunIsUp(stored);
   const bool isForgotten = IscsiLunTakeDown(stored) == 0 && TEBOiSCSIConfLunRemove(&lun) == 0;
   const int result = isForgotten ? removeData(lun) : -1;
@@ -29,7 +33,9 @@ int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &remove
 int TEBOiSCSILunDelete(ISCSI_LUN_STRUCT *lun) {
   const AsRoot root;
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
-  return IscsiLunDelete(lun->lid, [](ISCSI_LUN_STRUCT &stored) {
+  const auto isMeant = [lun](const ISCSI_LUN_STRUCT &stored) { return CheckIscsiName(*lun, stored) == 0; };
+  const auto remove = [](ISCSI_LUN_STRUCT &stored) {
     return TEBOiSCSILunObjectDelete(&stored) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);
-  });
+  };
+  return IscsiLunDelete(lun->lid, isMeant, remove) == 0 ? 0 : FAILED("Failed to delete lid: %d", lun->lid);
 }

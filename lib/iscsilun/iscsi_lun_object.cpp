@@ -87,7 +87,12 @@ int TEBOiSCSILunSpaceCheck(ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old, u
     SpaceInfo space;
     if (SpaceOf(*lun, old->name, space, Here()) != 1)
       return FAILED("failed to get space info: %s for lun name: %s", lun->rootpath, lun->name);
-    return AnnounceIscsiLunName(lun->lid, lun->name) < 0 ? -1 : TEBOSpaceReferencePathChg(space.get(), lun->name, 1);
+    if (AnnounceIscsiLunName(lun->lid, lun->name) < 0) return -1;
+    if (TEBOSpaceReferencePathChg(space.get(), lun->name, 1) == 0) return 0;
+    const KeepRecord record;
+    SpaceInfo now;
+    if (SpaceOf(*lun, old->name, now, Here()) == 1) ForgetIscsiLunNextName(lun->lid);  // it has its old name
+    return -1;
   }
   if (old->type != ISCSI_LUN_FILE || !(changes & ISCSI_LUN_GROWN)) return 0;
   // A file that is missing would be made anew, and initiators would get a blank disk.

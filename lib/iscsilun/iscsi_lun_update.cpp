@@ -1,5 +1,6 @@
 #include <tebosdk/iscsikernel.h>
 
+#include "common/iscsi_luns.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {
@@ -41,13 +42,17 @@ int Commit(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes)
   ISCSI_LUN_STRUCT before = old;
   const bool isMade = TEBOiSCSILunSpaceCheck(&lun, &old, changes) == 0,
              isStored = isMade && TEBOiSCSIConfLunUpdate(&lun) == 0;
-  if (isStored && lunbkp_taskconfig_update(&lun, &old) == 0) return 0;
+  if (isStored && lunbkp_taskconfig_update(&lun, &old) == 0) {
+    if (old.type == ISCSI_LUN_BLOCK) ForgetIscsiLunNextName(lun.lid);
+    return 0;
+  }
   const KeepRecord record;
   LOG(LOG_ERR, "Failed to update lun configuration, lid:%d", lun.lid);
   if (isStored) lunbkp_taskconfig_update(&before, &lun);
   if (TEBOiSCSIConfLunUpdate(&before) < 0)
     LOG(LOG_ERR, "Failed to rollback lun config: lid:%d name:%s", lun.lid, old.name);
-  if (isMade && old.type == ISCSI_LUN_BLOCK) TEBOiSCSILunSpaceCheck(&before, &lun, changes);
+  if (isMade && old.type == ISCSI_LUN_BLOCK && TEBOiSCSILunSpaceCheck(&before, &lun, changes) == 0)
+    ForgetIscsiLunNextName(lun.lid);
   return -1;
 }
 
@@ -67,6 +72,23 @@ int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t chang
   return result;
 }
 
+// Who changed a LUN and was killed, with all that he had started, has left its targets closed. Only those of the LUNs that
+// others change now have to wait.
+void OpenForgotten(IscsiStoredLun &lun) {
+  if (!lun || TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return;
+  const auto isChanged = [&lun](const ISCSI_MAPPING_OBJECT &mapping) {
+    return mapping.lid != lun.Lun()->lid && ChangeLock(IscsiLunLock(mapping.lid), 0).Code() != 0;
+  };
+  for (const ISCSI_MAPPING_OBJECT &mapping : lun.Mappings()) {
+    const ISCSI_TARGET_STRUCT &target = *mapping.target_record;
+    if (!target.enabled || TEBOiSCSITargetStatusGet(target.tid, &target) != kIscsiLoaded) continue;
+    IscsiConf conf({.flags = ISCSI_LOAD_MAPPINGS | ISCSI_BY_TID, .tid = target.tid});
+    bool isWaiting = !conf;
+    for (const ISCSI_MAPPING_OBJECT &other : conf.Mappings()) isWaiting = isWaiting || isChanged(other);
+    if (!isWaiting) TEBOiSCSILIOTargetAllow(&target);
+  }
+}
+
 }  // namespace
 
 int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
@@ -75,34 +97,37 @@ int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
   IscsiLunHold hold(lun->lid);
   if (!hold) return -1;
   IscsiStoredLun stored(lun->lid);
-  if (!stored) return FAILED("Failed, there is no lun record, lid:%d", lun->lid);
+  return stored ? IscsiLunUpdate(hold, stored, *lun) : FAILED("Failed, there is no lun record, lid:%d", lun->lid);
+}
+
+int IscsiLunUpdate(IscsiLunHold &hold, IscsiStoredLun &stored, ISCSI_LUN_STRUCT &lun) {
   const ISCSI_LUN_STRUCT &old = *stored.Lun();
   // What a LUN is made of stays.
-  lun->type = old.type, lun->vaai = old.vaai, lun->bkp_obj = old.bkp_obj, lun->blocksize = old.blocksize;
+  lun.type = old.type, lun.vaai = old.vaai, lun.bkp_obj = old.bkp_obj, lun.blocksize = old.blocksize;
   uint32_t changes = 0;
-  if (TEBOiSCSIConfLunStatusCheck(lun, &old, &changes) < 0)
-    return FAILED("Failed to get lun status difference, lid:%d", lun->lid);
-  if (Judge(*lun, old, changes, Here()) < 0) return -1;
+  if (TEBOiSCSIConfLunStatusCheck(&lun, &old, &changes) < 0)
+    return FAILED("Failed to get lun status difference, lid:%d", lun.lid);
+  if (Judge(lun, old, changes, Here()) < 0) return -1;
 
-  const std::string growing = GrowingObject(*lun, old, changes);
-  const bool isOtherDevice = strcmp(lun->rootpath, old.rootpath) != 0;
-  IscsiLunBeginProgress(*lun, old, ISCSI_STEP_UPDATE);
+  const std::string growing = GrowingObject(lun, old, changes);
+  const bool isOtherDevice = strcmp(lun.rootpath, old.rootpath) != 0;
+  IscsiLunBeginProgress(lun, old, ISCSI_STEP_UPDATE);
   int result = growing.empty() && (changes || isOtherDevice) ? hold.TakeAway(stored) : 0;
   if (result == 0)
     result = old.type == ISCSI_LUN_FILE && (changes & (ISCSI_LUN_MOVED | ISCSI_LUN_RENAMED))
-                 ? MoveFiles(*lun, old, changes)
-                 : Commit(*lun, old, changes);
-  IscsiLunEndProgress(lun->lid);
+                 ? MoveFiles(lun, old, changes)
+                 : Commit(lun, old, changes);
+  IscsiLunEndProgress(lun.lid);
   if (result == 0 && !growing.empty() && TEBOiSCSIIsDirectory(growing.c_str(), nullptr)) {
     const AsRoot root;
-    const std::string size = Format("fd_dev_size=%llu\n", static_cast<unsigned long long>(lun->bytes));
+    const std::string size = Format("fd_dev_size=%llu\n", static_cast<unsigned long long>(lun.bytes));
     if (!WriteInto(growing + "/control", size))
       result = FAIL(kErrWrite, "Failed to grow %s, errno=%m", growing.c_str());
   }
   if (result < 0 || hold.BringBack() < 0) return -1;
   // A target that came into the kernel meanwhile has missed it.
   const KeepRecord record;
-  IscsiStoredLun now(lun->lid);
+  IscsiStoredLun now(lun.lid);
   const auto isMissed = [](const ISCSI_MAPPING_OBJECT &mapping) {
     return TEBOiSCSITargetStatusGet(mapping.tid, mapping.target_record) != 0 &&
            TEBOiSCSIMappingStatusGet(mapping.tid, mapping.lid, &mapping) == 0;
@@ -110,5 +135,6 @@ int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun) {
   bool missed = false;
   for (const ISCSI_MAPPING_OBJECT &mapping : now.Mappings()) missed = missed || isMissed(mapping);
   if (missed) TEBOiSCSILunLoad(now.Lun());
+  OpenForgotten(now);
   return 0;
 }

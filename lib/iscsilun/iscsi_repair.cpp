@@ -24,15 +24,23 @@ SPACE_INFO *Find(SPACE_INFO *list, int type, const char *reference, const char *
 int Forget(const ISCSI_LUN_STRUCT &lun, Place caller = Here()) {
   LogLine(LOG_WARNING, caller.file, caller.line, "The data of lid:%d name:%s is gone from %s", lun.lid, lun.name,
           lun.rootpath);
-  const auto isStill = [&lun](const ISCSI_LUN_STRUCT &stored) -> int {  // it may have moved meanwhile
-    return strcmp(stored.name, lun.name) == 0 && strcmp(stored.rootpath, lun.rootpath) == 0 ? 0 : RECORD(kErrConflict);
-  };
-  IscsiStoredLun now(lun.lid);
-  return now && isStill(*now.Lun()) == 0 ? IscsiLunDelete(lun.lid, isStill, caller) : -1;
+  return IscsiLunDelete(
+             lun.lid, [](const ISCSI_LUN_STRUCT &) { return true; }, [](ISCSI_LUN_STRUCT &) { return 0; }, caller) == 0
+             ? 0
+             : -1;
 }
 
+// A held LUN as the settings have it.
+struct HeldLun {
+  IscsiLunHold hold;
+  IscsiStoredLun stored;
+  explicit HeldLun(int lid) : hold(lid), stored(lid) {}
+  int Update(ISCSI_LUN_STRUCT lun) { return IscsiLunUpdate(hold, stored, lun); }
+};
+
 // Gives 1 when the LUN was changed or removed.
-int RepairOnVolume(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
+int RepairOnVolume(HeldLun &held, SPACE_INFO *spaces) {
+  ISCSI_LUN_STRUCT lun = *held.stored.Lun();
   struct stat first;
   const AsRoot root;
   const std::string file = IscsiLunFile(lun);
@@ -43,7 +51,7 @@ int RepairOnVolume(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
       return FAILED("Failed to get target size: %s, errno=0x%X", lun.name, static_cast<unsigned>(TLIBCErrGet())), 0;
     if (bytes == lun.bytes) return 0;
     lun.bytes = bytes;
-    return TEBOiSCSILunUpdate(&lun) == 0;
+    return held.Update(lun) == 0;
   }
   if (errno != ENOENT) return 0;
   // A volume that is merely not mounted still has the LUN. Only those inside the machine are spaces.
@@ -55,7 +63,8 @@ int RepairOnVolume(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
   return isMissing && (isMounted == 1 || isGone) && Forget(lun) == 0;
 }
 
-int RepairOnSpace(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
+int RepairOnSpace(HeldLun &held, SPACE_INFO *spaces) {
+  ISCSI_LUN_STRUCT lun = *held.stored.Lun();
   SPACE_INFO *space = Find(spaces, SPACE_REF_ISCSI, lun.name, lun.rootpath);
   bool isRenamed = false;
   if (!space) {  // its device has another path now
@@ -68,6 +77,7 @@ int RepairOnSpace(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
     if (!space || !IsIscsiLunNextName(lun.lid, space->reference)) return Forget(lun) == 0;
     isRenamed = TEBOSpaceReferencePathChg(space, lun.name, 1) == 0;
     if (!isRenamed) return 0;
+    ForgetIscsiLunNextName(lun.lid);
   }
   const char *device = *space->topPath ? space->topPath : space->path;
   uint64_t bytes = 0;
@@ -79,7 +89,7 @@ int RepairOnSpace(ISCSI_LUN_STRUCT &lun, SPACE_INFO *spaces) {
   if (bytes == lun.bytes && strcmp(device, lun.rootpath) == 0) return isRenamed;
   lun.bytes = bytes;
   CopyText(lun.rootpath, sizeof lun.rootpath, device);
-  return TEBOiSCSILunUpdate(&lun) == 0;
+  return held.Update(lun) == 0;
 }
 
 // Ends what an interrupted move has left: files with a mark that the settings have elsewhere. When they know no such LUN, it
@@ -118,8 +128,11 @@ int TEBOiSCSIRepairConfig(SPACE_INFO *spaces) {
   IscsiConf conf({.flags = ISCSI_LOAD_ALL});
   if (!conf) return FAILED("Failed to Get all configs, errno=0x%X", static_cast<unsigned>(TLIBCErrGet())), 0;
   int repaired = 0;
-  for (ISCSI_LUN_STRUCT &lun : conf.Luns())
-    repaired += lun.type == ISCSI_LUN_FILE ? RepairOnVolume(lun, spaces) : RepairOnSpace(lun, spaces);
+  for (const ISCSI_LUN_STRUCT &lun : conf.Luns()) {
+    HeldLun now(lun.lid);  // a move or a deletion may have ended meanwhile
+    if (now.hold && now.stored)
+      repaired += now.stored.Lun()->type == ISCSI_LUN_FILE ? RepairOnVolume(now, spaces) : RepairOnSpace(now, spaces);
+  }
   return repaired;
 }
 
@@ -148,10 +161,13 @@ int TEBOiSCSIVolumeLunsRemove(const char *volume, int later) {
   if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = volume});
   if (!conf) return -1;
+  // One that has just moved to another volume isn't meant.
+  const auto isHere = [volume](const ISCSI_LUN_STRUCT &stored) { return strcmp(stored.rootpath, volume) == 0; };
+  const auto remove = [later](const ISCSI_LUN_STRUCT &stored) {
+    return RemoveData(stored, later) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);
+  };
   for (const ISCSI_LUN_STRUCT &lun : conf.Luns())
-    if (IscsiLunDelete(lun.lid, [later](const ISCSI_LUN_STRUCT &stored) {
-          return RemoveData(stored, later) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);
-        }) < 0)
+    if (IscsiLunDelete(lun.lid, isHere, remove) < 0)
       return FAILED("failed to remove iscsi lun lid:%d config on %s (0x%X)", lun.lid, volume,
                     static_cast<unsigned>(TLIBCErrGet()));
   return 0;

@@ -79,5 +79,14 @@ class IscsiLunHold {
   bool isAway_ = false;
 };
 
-// Deletes a LUN with what holds its data. On failure all else is as it was.
-int IscsiLunDelete(int lid, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData, Place caller = Here());
+// Deletes a LUN with what holds its data, if what has the id now is meant: 0; 1 when it isn't, or there is none; -1, recorded,
+// and all else is as it was.
+using IscsiLunJudge = std::function<bool(const ISCSI_LUN_STRUCT &)>;
+int IscsiLunDelete(int lid, const IscsiLunJudge &isMeant, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData,
+                   Place caller = Here());
+
+// Removes the copies that killed moves of a LUN have left on any volume: they would bring it back once it is deleted.
+void IscsiLunDropCopies(const ISCSI_LUN_STRUCT &lun);
+
+// Makes a LUN what the record says. The caller holds it, and has read it since.
+int IscsiLunUpdate(IscsiLunHold &hold, IscsiStoredLun &stored, ISCSI_LUN_STRUCT &lun);

@@ -12,6 +12,8 @@ int TEBOVolStopCGI(const char *volumePath) {
   if (found < 0) return FAILED("failed to read iSCSI CGI progress file");
   if (found == 0 || (strcmp(progress.org_path, volumePath) != 0 && strcmp(progress.new_path, volumePath) != 0))
     return 0;
+  constexpr int kFailed = 9;  // its process takes back what it has made
+  if (progress.step == kFailed) return 0;
   // No process of its own works while the kernel does; 0 and 1 would be whole groups and the system.
   if (progress.pid < 2 || progress.pid == getpid()) return 0;
   if (kill(progress.pid, SIGTERM) == 0 || kill(progress.pid, SIGKILL) == 0) return 0;

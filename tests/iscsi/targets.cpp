@@ -247,3 +247,16 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   EQUAL(Mappings(), "");
   Shell("kill $(cat /run/iscsid.pid); ip link del eth0; rmdir /sys/kernel/config/target/core/fileio_0/*/");
 }
+
+TEST("a target above the ones that initiators can be kept for is removed, too") {
+  Put(kTargetFile, "");
+  ISCSI_TARGET_STRUCT full = ATarget("t256", ISCSI_MAX_TID);
+  EQUAL(TEBOiSCSIConfTargetAdd(&full), 0);
+  Shell(Format("text=$(< %s); for i in {1..255}; do echo \"${text//256/$i}\"; done >> %s", kTargetFile, kTargetFile));
+  const std::string text = Text(kTargetFile);
+  ISCSI_TARGET_STRUCT last = ATarget("last");
+  EQUAL(TEBOiSCSITargetCreate(&last), 0);
+  EQUAL(last.tid, ISCSI_MAX_TID + 1);
+  EQUAL(TEBOiSCSITargetRemove(&last), 0);
+  EQUAL(Text(kTargetFile), text);
+}

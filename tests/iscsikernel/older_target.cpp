@@ -1,5 +1,7 @@
 #include <sys/mount.h>
+#include <tebosdk/error.h>
 #include <tebosdk/iscsikernel.h>
+#include <tebosdk/iscsilun.h>
 
 #include "tests/iscsi/records.h"
 
@@ -109,6 +111,99 @@ TEST("the older target gets targets with their users and LUNs, and tells who is 
   EQUAL(TEBOiSCSIIETLunMappingAdd(&two, &disk, 0), 0);  // for now only, as it is off
   EQUAL(TEBOiSCSIIETIsLunAlive(2, 0), 1);
   EQUAL(TEBOiSCSIEnabledTargetCount(), 1);
+}
+
+TEST("a target is switched off by its id, never by the name of one that is gone; an interrupted mapping is finished") {
+  PlayTarget();
+  Put(kAclFile, "");
+  ISCSI_TARGET_STRUCT target = ATarget("one");
+  target.enabled = 1;
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  MountMemory("/volume1");
+  ISCSI_LUN_STRUCT disk = ALun("disk"), empty = ALun("empty");
+  for (ISCSI_LUN_STRUCT *lun : {&disk, &empty}) EQUAL(TEBOiSCSIConfLunAdd(lun), 0);
+  Put("/volume1/@iSCSITrg/iSCSI_1_disk_000", "data");
+  Put("/volume1/@iSCSITrg/iSCSI_2_empty_000", "");  // it had data
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(TEBOiSCSIConfMappingAdd(1, disk.lid, 4), 0);  // as whoever is killed leaves it
+  EQUAL(TEBOiSCSIMappingAdd(1, disk.lid, 4), 0);
+  EQUAL(TEBOiSCSIIETIsLunAlive(1, 4), 1);
+  EQUAL(TEBOiSCSIMappingAdd(1, disk.lid, 4), -1);
+  EQUAL(TLIBCErrGet(), kErrExists);
+  EQUAL(TEBOiSCSIMappingAdd(1, empty.lid, 5), -1);
+
+  ISCSI_TARGET_STRUCT other = ATarget("other", 1), byId{};
+  byId.tid = 1;
+  for (const auto off : {TEBOiSCSITargetDisable, TEBOiSCSITargetUnload, TEBOiSCSITargetRemove}) {
+    EQUAL(off(&other), -1);
+    EQUAL(TEBOiSCSIIETIsTargetAlive(1), 1);
+    EQUAL(off(&byId), 0);
+    EQUAL(TEBOiSCSIIETIsTargetAlive(1), 0);
+    if (off != TEBOiSCSITargetRemove) EQUAL(TEBOiSCSITargetEnable(&byId), 0);
+  }
+  EQUAL(TEBOiSCSIIsTargetNameExist("one"), 0);
+}
+
+TEST("the LUNs of a crashed volume leave the older target") {
+  PlayTarget();
+  Put(kAclFile, "");
+  ISCSI_TARGET_STRUCT target = ATarget("one");
+  target.enabled = 1;
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  MountMemory("/volume1");
+  ISCSI_LUN_STRUCT disk = ALun("disk");
+  EQUAL(TEBOiSCSIConfLunAdd(&disk), 0);
+  Put("/volume1/@iSCSITrg/iSCSI_1_disk_000", "data");
+  EQUAL(TEBOiSCSIConfMappingAdd(1, disk.lid, 4), 0);
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  SPACE_INFO space{};
+  space.referenceType = SPACE_REF_VOLUME;
+  CopyText(space.reference, sizeof space.reference, "/volume1");
+  EQUAL(TEBOiSCSICrashHandler(&space), 0);
+  EQUAL(TEBOiSCSIIETIsLunAlive(1, 4), 0);
+}
+
+TEST("a LUN shows a device that is known to be its own, also after a failed renaming") {
+  PlayTarget();
+  Put(kAclFile, "");
+  ISCSI_TARGET_STRUCT target = ATarget("one");
+  target.enabled = 1;
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  const std::string one(Trim(Shell("truncate -s 8M /tmp/d1 /tmp/d2; losetup -f --show /tmp/d1"))),
+      two(Trim(Shell("losetup -f --show /tmp/d2")));
+  const auto map = [&](const char *first, const char *second) {
+    std::string text = "<spaces>";
+    for (const auto &[device, reference] : {std::pair(one.c_str(), first), std::pair(two.c_str(), second)})
+      text += Format(
+          "<space path=\"%s\" reference=\"%s\"><device><raid path=\"%s\" uuid=\"%s\" level=\"raid1\" "
+          "version=\"1.2\"></raid></device></space>",
+          device, reference, device, device);
+    Put("/tmp/space/space_mapping.xml", text + "</spaces>");
+  };
+  map("a", "other");
+  ISCSI_LUN_STRUCT a = ALun("a", 0, one), b = ALun("b", 0, two);
+  EQUAL(TEBOiSCSILunCreate(&a), 0);
+  ISCSI_LUN_STRUCT renamed = a;
+  CopyText(renamed.name, sizeof renamed.name, "b");
+  Shell("mount --bind /tmp/space /tmp/space; mount -o remount,ro,bind /tmp/space");
+  EQUAL(TEBOiSCSILunUpdate(&renamed), -1);
+  Shell("umount /tmp/space");
+  CHECK(Text(kLunFile).find("next_name") == std::string::npos);
+  // One that was killed leaves its next name, which may become another LUN's.
+  Shell(Format("sed -i '/name=a$/a next_name=b' %s", kLunFile));
+  const auto show = [&] {
+    const int result = TEBOiSCSIIETLunMappingAdd(&target, &a, 0);
+    TEBOiSCSIIETLunMappingRemove(&target, &a, 0);
+    return result;
+  };
+  map("b", "other");
+  const int own = show();
+  EQUAL(TEBOiSCSILunCreate(&b), 0);
+  const int others = show();
+  Put("/tmp/space/space_mapping.xml", "<spaces></spaces>");
+  const int unknown = show();
+  Shell("losetup -d " + one + " " + two);
+  EQUAL(Format("%d %d %d", own, others, unknown), "0 -1 -1");
 }
 
 TEST("the name server's client runs while it is wanted, and learns of the targets that serve") {

@@ -66,8 +66,11 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   EQUAL(TEBOiSCSILunUpdate(&lun), -1);
   EQUAL(TLIBCErrGet(), 0xBF00);
 
-  // The caller's record may be an old one.
+  // The caller's record may be an old one: with another name it may mean an older LUN, without one it means this.
   ISCSI_LUN_STRUCT stale = ALun("vm_1", lun.lid);
+  EQUAL(TEBOiSCSILunDelete(&stale), -1);
+  EQUAL(Luns(), "1 vm_2 /volume2 3145728=data");
+  stale.name[0] = '\0';
   EQUAL(TEBOiSCSILunDelete(&stale), 0);
   EQUAL(TEBOiSCSILunDelete(&stale), -1);
   EQUAL(AllFiles(), "\n");
@@ -152,7 +155,9 @@ TEST("a change of a LUN that is killed or refused anywhere leaves it with its da
           const std::string luns = Luns();
           if (ended) EQUAL(luns, success ? "1 a /volume1 1048576=" : "");
           ISCSI_LUN_STRUCT made = ALun("a", 1);
-          if (luns.empty()) EQUAL(TEBOiSCSILunCreate(&made), 0);
+          struct stat file;
+          const bool isHalfMade = stat(FileOf(made).c_str(), &file) == 0 && file.st_size == 0;
+          if (luns.empty() || isHalfMade) EQUAL(TEBOiSCSILunCreate(&made), 0);
           EQUAL(TEBOiSCSILunDelete(&made), 0);
           EQUAL(AllFiles(), "\n");
         });

@@ -1,5 +1,7 @@
+#include <sys/wait.h>
 #include <tebosdk/iscsilun.h>
 
+#include "base/change.h"
 #include "common/iscsi_conf.h"
 #include "tests/iscsilun/volumes.h"
 
@@ -118,5 +120,52 @@ TEST("a repair gives no LUN the disk of another one, nor an older copy of its ow
     EQUAL(Settings(), "1 moved /volume2 1048576\n3 mappings");
     EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_moved_000 volume2/@iSCSITrg/iSCSI_1_moved_000\n");
   }
+  Shell("umount /volume1 /volume2");
+}
+
+// Does some work that has to wait for a LUN, and meanwhile moves or renames it.
+template <class Work, class Change>
+static void ChangeBefore(const ISCSI_LUN_STRUCT &lun, const Work &work, const Change &change) {
+  std::optional<ChangeLock> held(std::in_place, IscsiLunLock(lun.lid), 5);
+  const pid_t worker = fork();
+  if (worker == 0) {
+    held.reset();
+    _exit(work() < 0);
+  }
+  usleep(300'000);  // it has read the settings, as a rule
+  change();
+  held.reset();
+  int status;
+  CHECK(waitpid(worker, &status, 0) == worker && status == 0);
+}
+
+TEST("a repair and a removal go by what a LUN is once nobody works on it") {
+  MountVolumes("20M");
+  ISCSI_LUN_STRUCT lun = ALun("vm");
+  EQUAL(TEBOiSCSILunCreate(&lun), 0);
+  Shell("truncate -s 2M /volume1/@iSCSITrg/iSCSI_1_vm_000");  // the repair has something to do
+  ChangeBefore(
+      lun, [] { return TEBOiSCSIRepairConfig(nullptr); },
+      [&] {
+        Shell("mv /volume1/@iSCSITrg/iSCSI_1_vm_000 /volume1/@iSCSITrg/iSCSI_1_new_000");
+        CopyText(lun.name, sizeof lun.name, "new");
+        EQUAL(TEBOiSCSIConfLunUpdate(&lun), 0);
+      });
+  EQUAL(TEBOiSCSIIsLunNameExist("new"), 1);
+  EQUAL(AllFiles(), "volume1/@iSCSITrg/iSCSI_1_new_000\n");
+  ChangeBefore(
+      lun, [] { return TEBOiSCSIVolumeLunsRemove("/volume1", 0); },
+      [&] {
+        Shell("mkdir /volume2/@iSCSITrg; mv /volume1/@iSCSITrg/iSCSI_1_new_000 /volume2/@iSCSITrg");
+        CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");
+        EQUAL(TEBOiSCSIConfLunUpdate(&lun), 0);
+      });
+  EQUAL(AllFiles(), "volume2/@iSCSITrg/iSCSI_1_new_000\n");
+  EQUAL(TEBOiSCSIIsLunNameExist("new"), 1);
+
+  // What a killed move has left on another volume doesn't bring it back.
+  Shell("cd /volume1/@iSCSITrg; truncate -s 1M .iSCSI_1_new_000; ln .iSCSI_1_new_000 iSCSI_1_new_000");
+  EQUAL(TEBOiSCSILunDelete(&lun), 0);
+  EQUAL(AllFiles(), "\n");
   Shell("umount /volume1 /volume2");
 }

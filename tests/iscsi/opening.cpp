@@ -1,0 +1,98 @@
+// What is changed while a target opens counts when it is open. A target waits for a LUN that somebody works on.
+#include "tests/iscsi/initiator.h"
+
+namespace {
+
+ISCSI_TARGET_STRUCT AddTarget(const char *name, const ISCSI_LUN_STRUCT &lun, int authority = ISCSI_TARGET_AUTH_RW) {
+  ISCSI_TARGET_STRUCT target = ATarget(name);
+  EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  ISCSI_ACL_STRUCT pc = AnAcl(target.tid, kPc, authority);
+  EQUAL(TEBOiSCSIMaskingCreate(&pc), 0);
+  EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 0), 0);
+  return target;
+}
+
+void SetPassword(ISCSI_TARGET_STRUCT &target) {
+  target.authen = ISCSI_AUTHEN_CHAP;
+  CopyText(target.username, sizeof target.username, "anna");
+  CopyText(target.password, sizeof target.password, "secret-of-anna");
+}
+
+}  // namespace
+
+KERNEL_TEST("rights, passwords and names that are set while targets open hold once they are open") {
+  StartMachine();
+  const ISCSI_LUN_STRUCT busy = MakeLun("busy", "data"), free = MakeLun("free", "more");
+  ISCSI_TARGET_STRUCT first = AddTarget("first", busy), off = AddTarget("off", free), renamed = AddTarget("old", free);
+  off.enabled = renamed.enabled = 1;
+  for (ISCSI_TARGET_STRUCT *target : {&off, &renamed}) EQUAL(TEBOiSCSIConfTargetUpdate(target), 0);
+  std::string found;
+  {
+    Busy work(busy.lid);
+    const pid_t opener = Start([&] { return TEBOiSCSITargetEnable(&first); });
+    ISCSI_ACL_STRUCT pc = AnAcl(first.tid, kPc, ISCSI_TARGET_AUTH_NONE);
+    EQUAL(TEBOiSCSIMaskingUpdate(&pc), 0);
+    work.End();
+    EQUAL(End(opener), 0);
+    Login(kPc, first.iqn);
+    found = "none:" + Disks();
+    pc.authority = ISCSI_TARGET_AUTH_RW;
+    EQUAL(TEBOiSCSIMaskingUpdate(&pc), 0);
+    found += " all:" + Disks();
+    Shell("iscsiadm -m node -u > /dev/null");
+  }
+  EQUAL(TEBOiSCSIStopAll(), 0);
+  {
+    Busy work(busy.lid);
+    const pid_t starter = Start([] { return TEBOiSCSIStartAll(); });
+    EQUAL(TEBOiSCSITargetDisable(&off), 0);
+    CopyText(renamed.iqn, sizeof renamed.iqn, "iqn.2000-01.net.example:new");
+    SetPassword(renamed);
+    EQUAL(TEBOiSCSITargetUpdate(&renamed), 0);
+    SetPassword(first);
+    first.enabled = 1;
+    const pid_t changer = Start([&] { return TEBOiSCSITargetUpdate(&first); });
+    work.End();
+    EQUAL(End(starter), 0);
+    EQUAL(End(changer), 0);
+  }
+  for (const std::string iqn : {first.iqn, renamed.iqn, ATarget("old").iqn, off.iqn}) {
+    const bool isRefused = Login(kPc, iqn.c_str()) != "0";
+    found += isRefused ? " refused" : " in:" + Disks();
+  }
+  found += " in:" + (Login(kPc, first.iqn, "secret-of-anna") == "0" ? Disks() : "");
+  const int enabled = TEBOiSCSIEnabledTargetCount(), state = TEBOiSCSITargetStatusGet(off.tid, nullptr);
+  StopMachine();
+  EQUAL(found, "none: all:0=data refused refused refused refused in:0=data");
+  EQUAL(enabled * 10 + state, 20);
+}
+
+KERNEL_TEST("an initiator writes only where it may, and who is shut out is out at once") {
+  StartMachine();
+  const ISCSI_LUN_STRUCT lun = MakeLun("vm", "data");
+  ISCSI_TARGET_STRUCT target = AddTarget("disk", lun, ISCSI_TARGET_AUTH_READ);
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(Login(kPc, target.iqn), "0");
+  const auto write = [] {
+    const std::string disk(Trim(Shell("ls /sys/class/iscsi_session/session*/device/target*/*/block || true")));
+    return disk.empty()
+               ? std::string("gone")
+               : std::string(Trim(Shell("echo next | dd of=/dev/" + disk +
+                                        " oflag=direct conv=sync bs=512 2> /dev/null && echo yes || echo no")));
+  };
+  std::string found = Disks() + " " + write();
+  ISCSI_ACL_STRUCT pc = AnAcl(target.tid, kPc, ISCSI_TARGET_AUTH_RW);
+  Shell(Format("mount --bind %s %s && mount -o remount,ro,bind %s", kAclFile, kAclFile, kAclFile));
+  found += Format(" %d ", TEBOiSCSIMaskingUpdate(&pc)) + write();  // a right that isn't stored isn't given
+  Shell(Format("umount %s", kAclFile));
+  found += Format(" %d ", TEBOiSCSIMaskingUpdate(&pc));
+  Login(kPc, target.iqn);  // it asks only then whether it may write
+  found += Disks() + " " + write();
+  EQUAL(TEBOiSCSIMaskingRemove(&pc), 0);
+  const std::string sessions = Shell("cat /sys/kernel/config/target/iscsi/*/tpgt_0/acls/*/info 2> /dev/null || true");
+  const bool isIn = sessions.find(kPc) != std::string::npos;
+  const std::string again = Login(kPc, target.iqn);
+  StopMachine();
+  EQUAL(found, "0=data no -1 no 0 0=data yes");
+  CHECK(!isIn && again != "0");
+}
