@@ -12,8 +12,8 @@ int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode) {
   const bool exists = IsFolder(path);
   if (exists && keep) return 0;
   if (exists && RemoveTree(path) < 0) return FAILED("Failed to rmdir : %s", path);
-  if (mkdir(path, mode) == 0) return chmod(path, mode) == 0 ? 0 : int{FAIL(kErrMakeFolder, "chmod %s, errno=%m", path)};
-  if (exists && errno == EEXIST) return 0;
+  const bool made = mkdir(path, mode) == 0 && chmod(path, mode) == 0;  // whatever the umask leaves of it
+  if (made || (exists && errno == EEXIST)) return 0;
   return FAIL(errno == ENOSPC ? int{kErrNoSpace} : kErrMakeFolder, "Failed to mkdir : %s , reason=%s", path,
               strerror(errno));
 }
