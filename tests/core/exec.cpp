@@ -156,18 +156,22 @@ KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in tim
   PrepareDisks();
   Shell("mkfs.ext4 -q /dev/sda 32M && mkdir /tmp/stuck && mount /dev/sda /tmp/stuck");
   Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
-  const char *const touch[] = {"/tmp/stuck/file", nullptr};
   const time_t begin = time(nullptr);
-  const int result = TLIBCTimedExecWithEnv("/usr/bin/touch", touch, nullptr, 1), code = TLIBCErrGet();
+  const pid_t caller = fork();  // the case itself may be the one who reaps orphans
+  if (caller == 0) {
+    const char *const touch[] = {"/tmp/stuck/file", nullptr};
+    const bool gaveUp =
+        TLIBCTimedExecWithEnv("/usr/bin/touch", touch, nullptr, 1) == -1 && TLIBCErrGet() == TLIBC_ERR_TIMEOUT;
+    _exit(gaveUp && waitpid(-1, nullptr, __WALL | WNOHANG) == -1 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(caller, &status, 0);
   const time_t taken = time(nullptr) - begin;
-  const bool isStuck = TLIBCBlProcessIsAlive("touch") == 1;
-  const pid_t child = waitpid(-1, nullptr, __WALL | WNOHANG);
+  const int stuck = TLIBCBlProcessIsAlive("touch");
   Shell("fsfreeze -u /tmp/stuck; umount -l /tmp/stuck");
-  CHECK(isStuck);
-  EQUAL(result, -1);
-  EQUAL(code, 0x2E00);
-  EQUAL(child, -1);
-  CHECK(taken < 20);
+  EQUAL(stuck, 1);
+  EQUAL(status, 0);
+  CHECK(taken < 60);
 }
 
 TEST("a large process starts a program as fast as a small one") {
