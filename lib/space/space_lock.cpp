@@ -5,6 +5,7 @@
 #include <sys/sem.h>
 #include <time.h>
 
+#include "base/lock_log.h"
 #include "space/space_internal.h"
 
 const SPACE_LOCK_FILE rgLockFile[] = {
@@ -80,7 +81,9 @@ int TEBOSpaceLock(int bit, int seconds) {
   const char *path = TEBOLockFileGet(bit);
   if (!path) return RECORD(kErrBadParameter);
   const int semaphore = OpenSemaphore(path);
-  return semaphore >= 0 && Take(semaphore, seconds) == 0 ? semaphore : -1;
+  if (semaphore < 0 || Take(semaphore, seconds) != 0) return -1;
+  LogLock("takes space %d %s", semaphore, path);
+  return semaphore;
 }
 
 void TEBOSpaceUnLock(int semaphore) {
@@ -93,7 +96,7 @@ void TEBOSpaceUnLock(int semaphore) {
   if (semctl(semaphore, 0, GETPID) != getpid())
     errno = EPERM;
   else if (semop(semaphore, release, 2) == 0)
-    return;
+    return LogLock("leaves space %d", semaphore);
   FAIL(kErrUnlock, "semop fail semid %d errno = %m\n", semaphore);
 }
 

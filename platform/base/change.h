@@ -20,6 +20,7 @@
 
 #include "base/deadline.h"
 #include "base/lock_file.h"
+#include "base/lock_log.h"
 #include "base/replace.h"
 
 struct ChangeOptions {
@@ -49,10 +50,12 @@ class ChangeLock {
     place_ = static_cast<off_t>(hash >> 25) * kPlaceSize;
     for (Deadline end(seconds); (code_ = Take()) == TLIBC_ERR_LOCK && errno != ENOLCK && end.Sleep();) {
     }
+    if (holder_) LogLock("%s %s", seconds ? "takes" : "tries", (name_ = path).c_str());
   }
   ~ChangeLock() {
     if (holder_ != gettid()) return;  // another object's, or inherited by a forked child
     const int saved = errno;
+    LogLock("leaves %s", name_.c_str());
     if (beside_) unlink(lockPath_.c_str());
     SetLock(file_, F_UNLCK, place_,
             kPlaceSize);  // a forked child may still have the descriptor: closing it is not enough
@@ -90,7 +93,7 @@ class ChangeLock {
 
   struct stat folder_ {
   }, other_{};
-  std::string lockPath_;
+  std::string lockPath_, name_;
   bool beside_ = false;
   off_t place_ = 0;
   Fd file_;

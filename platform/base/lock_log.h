@@ -1,15 +1,25 @@
-// For tests: which locks a process takes while it holds others. Where LOCK_LOG names an open descriptor, each one is told there.
+// For tests, which look for locks that are taken in different orders: where the variable LOCK_LOG names an open descriptor, each
+// lock that a process takes or leaves is told there.
 #pragma once
+
+#include <limits.h>
 
 #include "base/system.h"
 
-inline void LogLock(const char *event, std::string_view name) {
+[[gnu::format(printf, 1, 2)]] inline void LogLock(const char *format, ...) {
   static const int log = [] {
     const char *text = secure_getenv("LOCK_LOG");
     return text ? ParseNumber(text).value_or(-1) : -1;
   }();
   if (log < 0) return;
   const int saved = errno;
-  const std::string line = Format("%d %s %.*s\n", gettid(), event, static_cast<int>(name.size()), name.data());
-  if (write(log, line.data(), line.size()) < 0) errno = saved;
+  char line[PATH_MAX + 32];
+  int length = snprintf(line, sizeof line, "%d ", gettid());
+  va_list arguments;
+  va_start(arguments, format);
+  length += vsnprintf(line + length, sizeof line - static_cast<size_t>(length) - 1, format, arguments);
+  va_end(arguments);
+  line[length] = '\n';
+  [[maybe_unused]] const ssize_t written = write(log, line, static_cast<size_t>(length) + 1);
+  errno = saved;
 }

@@ -3,6 +3,7 @@
 #include "base/as_root.h"
 #include "base/deadline.h"
 #include "base/lock_file.h"
+#include "base/lock_log.h"
 #include "core_internal.h"
 
 namespace {
@@ -81,6 +82,7 @@ bool TakeAll(unsigned int classes, bool exclusive, bool letsWritersPass) {
     for (int taken = 0; taken < 32; taken++) Settle(taken);
     return false;
   }
+  LogLock("takes class 0x%x", classes);
   for (int bit = 0; bit < 32; bit++) {
     if (!(classes >> bit & 1)) continue;
     holds[bit].count++;
@@ -165,6 +167,7 @@ int TLIBCFileLock(unsigned int classAndMode, int seconds) {
 }
 
 int TLIBCFileUnlock(unsigned int lockClass) {
+  LogLock("leaves class 0x%x", lockClass & ~0xFU);
   for (int bit = 4; bit < 32; bit++) {
     Hold &hold = holds[bit];
     if (!(lockClass >> bit & 1) || hold.count == 0 || --hold.count > 0) continue;

@@ -22,7 +22,7 @@ int ChangeUser(const Thing &old, Thing &now) {
   } else {
     TEBOUSER *known = nullptr, *user = nullptr;
     if (!old.empty() && TEBOUserGet(old[kName].c_str(), &known) < 0) {
-      Complain("a user isn't found: " + Joined(old));
+      if (TLIBCErrGet() != kErrLock) Complain(Format("a user isn't found, 0x%04X: ", TLIBCErrGet()) + Joined(old));
     } else {
       const bool keeps = known && old[kPassword] == now[kPassword];
       TEBOUserAlloc(&user, now[kName].c_str(), nullptr, UINT32_MAX, UINT32_MAX, "", "", "/sbin/nologin",

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <tebosdk/system.h>
 
+#include "base/deadline.h"
 #include "tests/machine/bios_device.h"
 
 static void PutRunlevel(const char *runlevel) { Put("/sbin/runlevel", Format("#!/bin/sh\necho 'N %s'\n", runlevel)); }
@@ -34,9 +35,9 @@ TEST("a power-off runs its tool once, unless the system upgrades or goes down al
   for (const char *tool : {"poweroff", "reboot", "telinit"})
     Put(Format("/sbin/%s.new", tool), Format("#!/bin/sh\necho %s \"$@\" >> /tmp/done\nsleep 9\n", tool));
   Shell("cd /sbin && for t in poweroff reboot telinit; do rm -f $t; mv $t.new $t; done; touch /tmp/done");
-  const auto run = [](int mode) {
+  const auto run = [](int mode, bool isDone = true) {
     TLIBSysInit(mode);
-    usleep(300'000);
+    for (Deadline end(isDone ? 30 : 1); Text("/tmp/done").empty() && end.Sleep();) continue;
     const std::string done = Text("/tmp/done");
     Shell(": > /tmp/done");
     return done;
@@ -45,18 +46,18 @@ TEST("a power-off runs its tool once, unless the system upgrades or goes down al
   EQUAL(run(TLIB_SYS_POWEROFF), "poweroff\n");
   EQUAL(run(TLIB_SYS_FAST_REBOOT), "reboot\n");
   EQUAL(access("/tmp/.KexecReboot", F_OK), 0);
-  EQUAL(run(3), "");
+  EQUAL(run(3, false), "");
   const int upgrade = TLIBSysUpgradeLock();
   CHECK(upgrade >= 0);
   if (fork() == 0) _exit(TLIBSysIsUpgrade() == 1 ? 0 : 1);
   int status = 1;
   wait(&status);
   EQUAL(status, 0);
-  EQUAL(run(TLIB_SYS_REBOOT), "");
+  EQUAL(run(TLIB_SYS_REBOOT, false), "");
   EQUAL(TLIBSysUpgradeUnlock(upgrade), 1);
   EQUAL(TLIBSysIsUpgrade(), 0);
   PutRunlevel("6");
-  EQUAL(run(TLIB_SYS_REBOOT), "");
+  EQUAL(run(TLIB_SYS_REBOOT, false), "");
   TLIBSystemSafeShutdownSet(1);  // the UPS asks for it: now the runlevel is changed
   EQUAL(run(TLIB_SYS_POWEROFF), "telinit 0\n");
   EQUAL(TLIBSystemIsSafeShutdown(), 0);

@@ -158,9 +158,10 @@ KERNEL_TEST("whenever somebody dies at work on the layers, the next one finds th
   Shell("umount /volume1; mv /sbin/dmsetup /sbin/dmsetup.real");
   Put("/sbin/dmsetup",
       "#!/bin/sh\n"
-      "[ -e /tmp/before-$1 ] && kill -9 $PPID && exit 1\n"
+      "caller=$(cut -d ' ' -f 4 /proc/$PPID/stat)\n"
+      "[ -e /tmp/before-$1 ] && kill -9 $caller && exit 1\n"
       "/sbin/dmsetup.real \"$@\" || exit\n"
-      "[ -e /tmp/after-$1 ] && kill -9 $PPID\n"
+      "[ -e /tmp/after-$1 ] && kill -9 $caller\n"
       "exit 0\n");
   for (const char *when : {"before", "after"}) {
     for (const auto &one : cases) {
