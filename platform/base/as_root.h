@@ -2,13 +2,15 @@
 #pragma once
 
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // Acts as root, for files that only root may touch. The real user changes, too: a shell gives up rights that he lacks. So
-// does the group: it would be that of new files.
+// does the group: it would be that of new files. What is made has the mode that its maker gives it, but that only its owner
+// may write: the caller's own umask would close the system's folders to others, or open them.
 class AsRoot {
  public:
-  AsRoot() : raised_(geteuid() == 0) {
+  AsRoot() : mask_(umask(022)), raised_(geteuid() == 0) {
     if (raised_) return;
     getresuid(&user_.real, &user_.effective, &user_.saved);
     getresgid(&group_.real, &group_.effective, &group_.saved);
@@ -19,6 +21,7 @@ class AsRoot {
     caller_ = user_.effective;
   }
   ~AsRoot() {
+    umask(mask_);
     if (!raised_ || user_.effective == 0) return;
     caller_ = outer_;
     if (setresgid(group_.real, group_.effective, group_.saved) != 0 ||
@@ -39,5 +42,6 @@ class AsRoot {
   static inline uid_t caller_ = 0;
   Ids user_, group_;
   uid_t outer_ = 0;
+  mode_t mask_;
   bool raised_;
 };
