@@ -173,8 +173,12 @@ int accountFilesHolders = 0;
 
 }  // namespace
 
+void AccountFilesLock::Open() {
+  if (!accountFiles) accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+}
+
 AccountFilesLock::AccountFilesLock(int seconds, Place caller) : taken_(accountFilesHolders > 0) {
-  if (!taken_) accountFiles = Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+  if (!taken_) Open();
   for (Deadline end(seconds); !taken_ && !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) {
   }
   if (taken_) {

@@ -50,8 +50,7 @@ inline ListedName TakeName(std::string_view &list) {
   return {line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))};
 }
 
-// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it, and a
-// forked child goes on holding it when that one is killed. Somebody may have it for long, such as vipw: so it comes before
+// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it. Somebody may have it for long, such as vipw: so it comes before
 // the locks that others need to look users up.
 class AccountFilesLock {
  public:
@@ -60,6 +59,9 @@ class AccountFilesLock {
   AccountFilesLock(const AccountFilesLock &) = delete;
   AccountFilesLock &operator=(const AccountFilesLock &) = delete;
   explicit operator bool() const { return taken_; }  // false: recorded
+
+  // A child that is forked from then on has the lock, too, when its parent is killed with it.
+  static void Open();
 
  private:
   bool taken_;

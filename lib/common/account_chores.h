@@ -25,8 +25,8 @@ class AccountsLock {
   explicit operator bool() const { return accounts_ && *accounts_; }  // false: recorded
 
  private:
-  const AccountFilesLock files_;
   LastWill will_;
+  std::optional<AccountFilesLock> files_;
   std::optional<FileLock> accounts_;
 };
 

@@ -145,14 +145,18 @@ constexpr ChoreStep kSteps[] = {
 
 int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
 
-AccountsLock::AccountsLock(Place caller) : files_(15, caller) {
+AccountsLock::AccountsLock(Place caller) {
   constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE;
-  if (!files_) return;
+  AccountFilesLock::Open();
   will_.Make([&](const LastWill::Maker &maker) {
-    if (!maker.WasKilled() || !FinishAccountFiles(caller)) return;
+    if (!maker.WasKilled()) return;
+    const AccountFilesLock files(15, caller);
+    if (!files || !FinishAccountFiles(caller)) return;
     const FileLock accounts(kAll, 30);
     if (accounts) FollowAccounts(caller);
   });
+  files_.emplace(15, caller);
+  if (!*files_) return;
   accounts_.emplace(kAll, 5);
   if (!*accounts_) {
     FAIL_AT(caller, kErrLock, "The accounts are locked");
