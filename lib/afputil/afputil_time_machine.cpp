@@ -4,6 +4,8 @@
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
 
+#include "base/change.h"
+
 namespace {
 
 constexpr char kShare[] = "time_machine_share";
@@ -31,17 +33,27 @@ int TEBOAFPTimeMachineGet(char *share, int size) {
 int TEBOAFPTimeMachineSet(const char *oldShare, const char *newShare) {
   const AsRoot root;
   if (!newShare) return FAIL(kErrBadParameter, "bad parameters");
-  const std::string now = KeyValue(kSettings, kShare).value_or("");
-  if (oldShare && TLIBCUnicodeUTF8StrCaseCmp(oldShare, now.c_str()) != 0) return 0;
-  return Store(kShare, newShare) < 0 || Store("time_machine_share_map", newShare) < 0 ? -1 : Announce();
+  {
+    const ChangeLock lock(kSettings, 30);
+    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kSettings);
+    const std::string now = KeyValue(kSettings, kShare).value_or("");
+    if (oldShare && TLIBCUnicodeUTF8StrCaseCmp(oldShare, now.c_str()) != 0) return 0;
+    if (Store(kShare, newShare) < 0 || Store("time_machine_share_map", newShare) < 0) return -1;
+  }
+  return Announce();
 }
 
 int TEBOAFPTimeMachineDel(const char *share) {
   const AsRoot root;
   if (!share) return FAIL(kErrBadParameter, "bad parameters");
-  const auto now = KeyValue(kSettings, kShare);
-  if (!now || TLIBCUnicodeUTF8StrCaseCmp(share, now->c_str()) != 0) return 0;
-  return Store(kShare, "") < 0 ? -1 : Announce();
+  {
+    const ChangeLock lock(kSettings, 30);
+    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kSettings);
+    const auto now = KeyValue(kSettings, kShare);
+    if (!now || TLIBCUnicodeUTF8StrCaseCmp(share, now->c_str()) != 0) return 0;
+    if (Store(kShare, "") < 0) return -1;
+  }
+  return Announce();
 }
 
 int TEBOUISetAFP(int enable, const char *share) {

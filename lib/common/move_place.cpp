@@ -83,6 +83,7 @@ int MakeWay(const std::string &place, const std::string &folder, std::string *as
   aside->clear();
   struct stat status;
   if (lstat(place.c_str(), &status) != 0 && errno == ENOENT) return 0;
+  if (rmdir(place.c_str()) == 0) return 0;  // it was empty
   if (IsUnfinishedCopy(place, folder)) {
     if (RemoveTree(place, caller) < 0) return -1;
     TEBOEARemove(place.c_str(), -1, nullptr);

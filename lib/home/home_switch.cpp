@@ -37,7 +37,7 @@ int ChangeHomes(bool enable, const HomeKind &kind, const Change &change) {
         isDone = true;
         int result;
         {
-          const HomesLock lock(5);
+          const HomesLock lock(30);
           if (lock.Code()) return int{FAIL(lock.Code(), "Failed to lock the homes, errno=%m")};
           FinishMoveOfHomes();
           result = change();

@@ -1,3 +1,4 @@
+#include <teboacl.h>
 #include <tebosdk/error.h>
 #include <tebosdk/home.h>
 #include <tebosdk/servicedata.h>
@@ -5,6 +6,16 @@
 #include "tests/copy/copy_test.h"
 #include "tests/faults.h"
 #include "tests/user/file_server.h"
+
+// In place of the functions for the lists that this machine's kernel lacks: while the file is there, they are known, and what
+// gets an entry is written to it.
+static constexpr char kLists[] = "/tmp/lists";
+int TEBOACLIsSupport(const char *, int, int, int) { return access(kLists, F_OK) == 0; }
+int TEBOACLAdd(const char *path, const TEBOACLENTRY *) {
+  const Heap<char> real(realpath(path, nullptr));
+  const std::string line = std::string(real.get()) + "\n";
+  return WriteAll(Open(kLists, O_WRONLY | O_APPEND).Get(), line) ? 0 : -1;
+}
 
 namespace {
 
@@ -150,6 +161,17 @@ TEST("a home is made where there is a place for it, and nowhere else") {
   for (const char *user : {"ann", "CORP\\eve"}) EQUAL(TLIBServiceHomePathCreate(user), -1);
   EQUAL(Shell("ls /volumeUSB1/usbshare"), "");
   EQUAL(Target(kHomes), "/volumeUSB1/usbshare/homes\n");
+}
+
+TEST("a link in place of a user's web pages opens nothing behind it to the web server") {
+  PutVolumes();
+  Shell("useradd http");
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
+  Put("/etc/teboinfo.conf", Text("/etc/teboinfo.conf") + "supportweblocaluser=\"yes\"\n");
+  Shell("ln -s /etc /volumeUSB1/usbshare/homes/ann/www");
+  Put(kLists, "");
+  for (const char *user : {"ann", "bob"}) EQUAL(TLIBServiceHomePathCreate(user), 0);
+  EQUAL(Text(kLists), "/volumeUSB1/usbshare/homes/bob/www\n");
 }
 
 TEST("homes of a directory's users stand where the name service looks for them") {

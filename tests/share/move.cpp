@@ -168,7 +168,7 @@ TEST("a client may write while a share moves: nothing that it has written is los
       if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
       usleep(300);
     }
-    usleep(20000);
+    while (access(Format("%s/10", kOld).c_str(), F_OK) != 0) usleep(1000);
     EQUAL(ShareMove(kOld, kNew, steps, nullptr), 0);
     int status;
     waitpid(client, &status, 0);
