@@ -96,11 +96,9 @@ void KeepResolver(int id) {
 
 // Unless somebody has set others meanwhile, or another connection uses them.
 void GiveResolverBack(int id) {
-  if (access(kResolverBefore, F_OK) != 0 || !Dialers().empty()) return;
-  if (IsDialledResolver(id) && !CopyResolver(kResolverBefore, kResolver)) {
-    LOG(LOG_ERR, "Failed to give %s back, errno=%m", kResolver);
-    return;
-  }
+  const KeepRecord keep;
+  if (!Dialers().empty()) return;
+  if (IsDialledResolver(id) && !CopyResolver(kResolverBefore, kResolver)) TEBONetDNSUpdate();
   unlink(kResolverBefore);
 }
 

@@ -150,14 +150,15 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
             CHECK((stored == old || stored == now) && (live == old || live == now));
             if (ended && result) CHECK(stored == now && live == now);
             CHECK(each.set(each.old));
-            EQUAL(Shell(each.stored), old);
-            EQUAL(Shell(each.live), old);
-            EQUAL(Shell("ip route show 10.7.0.0/16"), "10.7.0.0/16 via 10.1.0.9 dev lan1 \n");
+            EQUAL(Shell(Format("%s; %s; ip route show 10.7.0.0/16", each.stored, each.live)),
+                  old + old + "10.7.0.0/16 via 10.1.0.9 dev lan1 \n");
           },
           15);
   }
+}
 
-  // Several files that say one thing together: the start of the machine completes what was begun.
+TEST("several interfaces whose change is interrupted are the old or the new ones when the machine starts") {
+  PutHosts();
   const auto all = [] { return Shell("cd /etc/sysconfig/network-scripts; grep -s . ifcfg-* || :"); };
   const auto join = [] {
     const std::string path = "/etc/sysconfig/network-scripts/ifcfg-";
@@ -443,13 +444,16 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(Address("eth0"), "10.1.0.2");
   CHECK(isReached());
   Shell(
-      "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; sleep 2' "
+      "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; while [ "
+      "-e /tmp/hold ]; do sleep 0.1; done' "
       "/etc/rc.network");
+  Put("/tmp/hold", "");
   const pid_t maker = fork();
   if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
   Shell(
       "until [ -e /tmp/down ]; do sleep 0.05; done; "
-      "kill -9 $(sed -n 's/^PPid:\\s*//p' /proc/$(pgrep -of '^/bin/bash /etc/[r]c.network stop')/status)");
+      "kill -9 $(sed -n 's/^PPid:\\s*//p' /proc/$(pgrep -of '^/bin/bash /etc/[r]c.network stop')/status); rm "
+      "/tmp/hold");
   int status;
   EQUAL(waitpid(maker, &status, 0), maker);
   EQUAL(status, 0);
