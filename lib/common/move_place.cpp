@@ -4,6 +4,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
+#include "common/background.h"
 #include "common/common.h"
 #include "common/draft.h"
 #include "common/folders.h"
@@ -78,6 +79,15 @@ void MarkCopy(const std::string &copy, const std::string &folder) {
 }
 
 void FinishCopy(const std::string &copy) { lremovexattr(copy.c_str(), kCopyMark); }
+
+void DiscardCopy(const std::string &place, const std::string &folder) {
+  const KeepRecord keep;
+  char trash[PATH_MAX];
+  if (IsUnfinishedCopy(place, folder) && TEBOShareMove2Tmp(place.c_str(), trash, sizeof trash) == 0)
+    InBackground([&] {
+      if (RemoveTree(trash) == 0) TEBOEARemove(trash, -1, nullptr);
+    });
+}
 
 int MakeWay(const std::string &place, const std::string &folder, std::string *aside, Place caller) {
   aside->clear();

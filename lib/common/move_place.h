@@ -15,6 +15,8 @@ int JudgeMove(const std::string &folder, const std::string &place, Place caller 
 // Tells of a copy that what it was made from is still there. Retire, or FinishCopy, takes that back when the copy counts.
 void MarkCopy(const std::string &copy, const std::string &folder);
 void FinishCopy(const std::string &copy);
+// Takes an unfinished copy of the folder out of its place; nobody waits until it is deleted.
+void DiscardCopy(const std::string &place, const std::string &folder);
 
 // Makes way for a copy of the folder: an unfinished one is deleted, anything else gets a name like "homes.1734562000" beside its
 // place, which is written to *aside. 0, also when nothing was there; or -1, recorded.

@@ -10,6 +10,7 @@
 #include "common/account_chores.h"
 #include "common/folders.h"
 #include "common/links.h"
+#include "common/move_place.h"
 #include "home/home_internal.h"
 
 namespace {
@@ -196,6 +197,7 @@ void FinishMoveOfHomes() {
         TLIBServiceShareMoveWraper(name.c_str(), folder.c_str(), 0, 0) == 0)
       path = HomesShare(name.c_str(), &failed);
     if (!path || !IsFolder(*path)) return;  // its volume may come back
+    DiscardCopy(folder + '/' + name, *path);
     if (std::any_of(std::begin(kHomeKinds), std::end(kHomeKinds), IsHomeKindOn) &&
         PointTo(name == "homes" ? kLocalHomes : kDirectoryHomes, path->c_str()) < 0)
       return;

@@ -88,6 +88,7 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
         [&](bool ended, bool result) {
           EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+          EQUAL(Shell("ls -d /volumeUSB?/usbshare/*homes* | wc -l"), "1\n");  // no second copy of all
           if (ended && result) EQUAL(Target(kHomes), std::string(to) + "/homes\n");
           EQUAL(TEBOUserHomeEnable(to, nullptr), 0);
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
