@@ -296,9 +296,7 @@ TEST("rules for services join, part and go") {
           unknown + rule3 +
           "[RULE_00004]\n\tports=RESERVED:chat,ftp\n"
           "\tenabled=1\n\tsource=all\n\tprotocol=1\n\tallow=0\n");
-  const auto kept = [] {
-    return Shell("sed -n 's/^.ports=//p;/NEWS/,/key/p' /etc/firewall/eth0.conf | tr '\\n' ' '");
-  };
+  const auto kept = [] { return Shell("sed -n 's/^.ports=//p;/NEWS/,/key/p' /etc/firewall/eth0.conf | tr '\\n' ' '"); };
   EQUAL(TEBOFwRuleServInsertByAdapter("eth0", "lpr", 1, 0, FW_PORTS_SERVICE), 0);
   EQUAL(kept(), "SYS:lpr SYS:chat [NEWS] \tkey=value SYS:chat RESERVED:chat,ftp ");
   EQUAL(TLIBFwRuleReserveServInsert("eth0", "ipp", 1, 0), 0);

@@ -252,7 +252,8 @@ TEST("a target above the ones that initiators can be kept for is removed, too") 
   Put(kTargetFile, "");
   ISCSI_TARGET_STRUCT full = ATarget("t256", ISCSI_MAX_TID);
   EQUAL(TEBOiSCSIConfTargetAdd(&full), 0);
-  Shell(Format("text=$(cat %s); for i in $(seq 255); do echo \"$text\" | sed s/256/$i/g; done >> %s", kTargetFile, kTargetFile));
+  Shell(Format("text=$(cat %s); for i in $(seq 255); do echo \"$text\" | sed s/256/$i/g; done >> %s", kTargetFile,
+               kTargetFile));
   const std::string text = Text(kTargetFile);
   ISCSI_TARGET_STRUCT last = ATarget("last");
   EQUAL(TEBOiSCSITargetCreate(&last), 0);

@@ -63,7 +63,8 @@ void CheckSystemSwap(const char *members) {
 template <class Work>
 void KillAtTool(const char *tool, const Work &work) {
   Shell(Format("mkdir -p /tmp/real && mv /sbin/%s /tmp/real", tool));
-  Put(Format("/sbin/%s", tool), Format("#!/bin/sh\nkill -9 $(cut -d ' ' -f 4 /proc/$PPID/stat)\nexec /tmp/real/%s \"$@\"\n", tool));
+  Put(Format("/sbin/%s", tool),
+      Format("#!/bin/sh\nkill -9 $(cut -d ' ' -f 4 /proc/$PPID/stat)\nexec /tmp/real/%s \"$@\"\n", tool));
   const pid_t worker = fork();
   if (worker == 0) _exit(work());
   int status;
