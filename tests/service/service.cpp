@@ -202,7 +202,14 @@ TEST("a change that is interrupted leaves each service on or off, and the next o
         fault, [&] { return TLIBServiceStop("db", 0) == 0; }, checkStopped, 3, true);
     SpoilEachWrite(
         fault, [&] { return TLIBServiceShareRegister("web", "music") == 0; }, checkShares);
-    // What isn't switched on doesn't run, now and after each start of the system.
+  }
+}
+
+TEST("a service whose start is interrupted runs, or is off now and after each start of the system") {
+  PutInit();
+  PutService("db");
+  EQUAL(TLIBServiceStart("db", 0), 0);
+  for (const Fault fault : {kKilled, kRefused}) {
     EQUAL(TLIBServiceStop("db", 0), 0);
     SpoilEachWrite(
         fault, [&] { return TLIBServiceStart("db", 0) == 0; },
