@@ -32,7 +32,8 @@ typedef struct ISCSI_TARGET_STRUCT {
   int32_t hdr_chksum, data_chksum;
   int32_t bkp_obj; /* it belongs to a backup */
   char name[256], iqn[256];
-  int32_t recv_seg_bytes, send_seg_bytes, max_sessions;
+  int32_t recv_seg_bytes, send_seg_bytes; /* 512 to 16777215 */
+  int32_t max_sessions;
   int32_t authen;
   char username[64], password[64];
   char mutual_username[64], mutual_password[64];
@@ -228,7 +229,9 @@ int lunbkp_taskconfig_update(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT
 int TEBOiSCSIGetTaskByLunName(const char *lun, LUNBKP_TASK *task); /* the first; -1 when there is none */
 int TEBOiSCSILunTaskGetSchIDByName(const char *lun);               /* its schedule, or -1 */
 
-/* ---- Targets, in the settings and in the kernel. 0 or -1 unless told otherwise ---- */
+/* ---- Targets, in the settings and in the kernel. 0 or -1 unless told otherwise. To remove, enable, disable, load or
+ *      unload one its id is enough, and the settings tell the rest; a record with another name than the target of that id
+ *      has now is refused ---- */
 
 /* Gives the record its id. An enabled target serves at once; when it can't, -1, and it stays configured. */
 int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target);

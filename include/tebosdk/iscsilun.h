@@ -14,15 +14,18 @@ TEBO_API_BEGIN
 
 /* ---- LUNs, in the settings, on their volume or space, and in the kernel. 0 or -1 unless told otherwise ---- */
 
-/* Makes an empty one and gives the record its id. On a full volume it is smaller, as the record then tells. */
+/* Makes an empty one and gives the record its id. On a full volume it is smaller, as the record then tells. One whose
+ * making was interrupted is finished. */
 int TEBOiSCSILunCreate(ISCSI_LUN_STRUCT *lun);
-/* With all its data, its mappings and its backup tasks. On failure it is as it was. */
+/* With all its data, its mappings and its backup tasks. Its id is enough; a record with another name than the LUN of that
+ * id has now is refused, here and where LUNs are loaded. On failure it is as it was. */
 int TEBOiSCSILunDelete(ISCSI_LUN_STRUCT *lun);
 /* Gives the LUN of this id a new name, more bytes or another volume. On failure it is as it was. Targets are closed while
- * it moves; initiators wait for them half a minute, then they go on without this LUN until it has arrived. */
+ * it moves; initiators wait for them half a minute, then they go on without this LUN until it has arrived. They know a disk
+ * by its serial number, which follows from the name: a renamed LUN is another disk to them. */
 int TEBOiSCSILunUpdate(ISCSI_LUN_STRUCT *lun);
 
-/* Brings it into the kernel and to its targets there; or takes it away for now: the settings stay. */
+/* Brings it into the kernel and to its targets there; or takes it away for now: the settings stay. Its id is enough. */
 int TEBOiSCSILunLoad(ISCSI_LUN_STRUCT *lun);
 int TEBOiSCSILunUnLoad(ISCSI_LUN_STRUCT *lun);
 /* 12: loaded; else 0. The record may be NULL. */

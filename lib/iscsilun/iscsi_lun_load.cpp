@@ -1,5 +1,6 @@
 #include <tebosdk/iscsikernel.h>
 
+#include "common/iscsi_targets.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {
@@ -64,6 +65,7 @@ int TEBOiSCSILunLoad(ISCSI_LUN_STRUCT *lun) {
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiStoredLun stored(lun->lid);
   if (!stored) return FAILED("Failed to get configuration of lid: %d, lun_name = %s", lun->lid, lun->name);
+  if (CheckIscsiName(*lun, *stored.Lun()) < 0) return -1;
   if (TEBOiSCSIIETLIOSupport() == ISCSI_LIO && TEBOiSCSILIOLunLoad(stored.Lun()) < 0)
     return FAILED("Failed to add lun lid: %d :%s AS HBA in LIO", lun->lid, lun->name);
   for (ISCSI_MAPPING_OBJECT &mapping : stored.Mappings())
@@ -77,6 +79,7 @@ int TEBOiSCSILunUnLoad(ISCSI_LUN_STRUCT *lun) {
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
   IscsiStoredLun stored(lun->lid);
   if (!stored) return FAILED("Failed to get configuration of lid: %d, lun_name = %s", lun->lid, lun->name);
+  if (CheckIscsiName(*lun, *stored.Lun()) < 0) return -1;
   return IscsiLunTakeDown(stored);
 }
 
