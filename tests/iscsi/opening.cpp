@@ -80,14 +80,17 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
                : std::string(Trim(Shell("echo next | dd of=/dev/" + disk +
                                         " oflag=direct conv=sync bs=512 2> /dev/null && echo yes || echo no")));
   };
-  std::string found = Disks() + " " + write();
+  std::string found = Disks();
+  found += " " + write();
   ISCSI_ACL_STRUCT pc = AnAcl(target.tid, kPc, ISCSI_TARGET_AUTH_RW);
   Shell(Format("mount --bind %s %s && mount -o remount,ro,bind %s", kAclFile, kAclFile, kAclFile));
-  found += Format(" %d ", TEBOiSCSIMaskingUpdate(&pc)) + write();  // a right that isn't stored isn't given
+  found += Format(" %d ", TEBOiSCSIMaskingUpdate(&pc));
+  found += write();  // a right that isn't stored isn't given
   Shell(Format("umount %s", kAclFile));
   found += Format(" %d ", TEBOiSCSIMaskingUpdate(&pc));
   Login(kPc, target.iqn);  // it asks only then whether it may write
-  found += Disks() + " " + write();
+  found += Disks();
+  found += " " + write();
   EQUAL(TEBOiSCSIMaskingRemove(&pc), 0);
   const std::string sessions = Shell("cat /sys/kernel/config/target/iscsi/*/tpgt_0/acls/*/info 2> /dev/null || true");
   const bool isIn = sessions.find(kPc) != std::string::npos;
