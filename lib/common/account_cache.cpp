@@ -195,6 +195,18 @@ AccountFilesLock::~AccountFilesLock() {
   accountFiles.Reset();
 }
 
+bool AccountFilesLock::LendOut(int seconds, Place caller) {
+  if (accountFilesHolders > 1) return true;
+  SetLock(accountFiles, F_UNLCK);
+  Pause(50'000);
+  for (Deadline end(seconds); !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) continue;
+  if (taken_) return true;
+  accountFilesHolders = 0;
+  accountFiles.Reset();
+  FAIL_AT(caller, kErrLock, "The account files are locked by another program");
+  return false;
+}
+
 bool FinishAccountFiles(Place caller) {
   // That of users may have changed the groups' files, too.
   for (const std::string each : {kUserJournal, kGroupJournal}) {

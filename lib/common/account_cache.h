@@ -50,8 +50,8 @@ inline ListedName TakeName(std::string_view &list) {
   return {line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))};
 }
 
-// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it. Somebody may have it for long, such as vipw: so it comes before
-// the locks that others need to look users up.
+// Keeps passwd, useradd and their like from the account files. It can be taken again by the process that holds it. Another
+// program may have it for long, such as vipw: so it comes before the locks that others need to look users up.
 class AccountFilesLock {
  public:
   explicit AccountFilesLock(int seconds = 15, Place caller = Here());  // 0: whoever finds them locked comes again
@@ -59,6 +59,10 @@ class AccountFilesLock {
   AccountFilesLock(const AccountFilesLock &) = delete;
   AccountFilesLock &operator=(const AccountFilesLock &) = delete;
   explicit operator bool() const { return taken_; }  // false: recorded
+
+  // Gives it up for a moment, and waits until it is there again: for a process that has to wait for what another one may hold
+  // which waits for the files. False, recorded, when they don't come back.
+  bool LendOut(int seconds, Place caller = Here());
 
   // A child that is forked from then on has the lock, too, when its parent is killed with it.
   static void Open();

@@ -109,6 +109,7 @@ class Comparison {
 };
 
 constexpr TEBO_EA_INDEX kNoIndex = {};
+constexpr char kLeaving[] = "@leaving_";
 
 // A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
 // old one, where only root makes any and no share can have it, and tells the inode of the copy and the folder's mode.
@@ -122,7 +123,7 @@ unsigned long long InodeOf(const struct stat &status) { return status.st_ino; }
 
 std::string LeavingPrefix(const std::string &folder) {
   const size_t name = folder.rfind('/') + 1;
-  return folder.substr(0, name) + "@leaving_" + folder.substr(name) + '.';
+  return folder.substr(0, name) + kLeaving + folder.substr(name) + '.';
 }
 
 std::optional<Leaving> FindLeaving(const std::string &folder) {
@@ -180,11 +181,14 @@ int Retire(const std::string &folder, const std::string &copy) {
   if (!CarryRest(leaving->path, copy, true))
     return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
   FinishCopy(copy);
-  // What is half deleted must never come back.
+  // What is half deleted must never come back. It may also be what a process left that was killed while it deleted.
   const KeepRecord keep;
   char trash[PATH_MAX];
-  if (TEBOShareMove2Tmp(leaving->path.c_str(), trash, sizeof trash) == 0 && RemoveTree(trash) == 0)
-    TEBOEARemove(trash, -1, nullptr);
+  if (TEBOShareMove2Tmp(leaving->path.c_str(), trash, sizeof trash) < 0) return 0;
+  const Fd tmp = Open(std::string(trash, strrchr(trash, '/')).c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  for (const FolderEntry &entry : ListFolder(tmp.Get()).value_or(std::vector<FolderEntry>()))
+    if (entry.name.starts_with(kLeaving)) RemoveTree(tmp.Get(), entry.name);
+  TEBOEARemove(trash, -1, nullptr);
   return 0;
 }
 

@@ -146,21 +146,25 @@ constexpr ChoreStep kSteps[] = {
 int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
 
 AccountsLock::AccountsLock(Place caller) {
-  constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE;
   AccountFilesLock::Open();
   will_.Make([&](const LastWill::Maker &maker) {
     if (!maker.WasKilled()) return;
-    const AccountFilesLock files(15, caller);
-    if (!files || !FinishAccountFiles(caller)) return;
-    const FileLock accounts(kAll, 30);
-    if (accounts) FollowAccounts(caller);
+    {
+      const AccountFilesLock files(15, caller);
+      if (!files || !FinishAccountFiles(caller)) return;
+    }
+    FinishAccounts(caller);
   });
   files_.emplace(15, caller);
   if (!*files_) return;
-  accounts_.emplace(kAll, 5);
-  if (!*accounts_) {
-    FAIL_AT(caller, kErrLock, "The accounts are locked");
-    return;
+  // A caller may hold the accounts already when it comes here, and wait for the files.
+  constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE;
+  for (Deadline end(15); !accounts_.emplace(kAll, 1);) {
+    if (end.IsOver()) {
+      FAIL_AT(caller, kErrLock, "The accounts are locked");
+      return;
+    }
+    if (!files_->LendOut(15, caller)) return;
   }
   const KeepRecord keep;
   FollowAccounts(caller);

@@ -249,6 +249,7 @@ int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *res
 
 int SetShells(const std::vector<TEBOUSER *> &users) {
   std::vector<char *> names;
+  names.reserve(users.size());
   for (const TEBOUSER *user : users) names.push_back(user->szName);
   Owned<TLIBCMRESULT, TLIBCMResultFree> results(TLIBCMResultAlloc());
   return ChangeUsers(names.data(), users.data(), static_cast<int>(users.size()), Out(results), true);

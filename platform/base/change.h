@@ -70,11 +70,14 @@ class ChangeLock {
 
   int Take() {
     bool made = false;
-    file_ = OpenLockFile(lockPath_, 0600, &made);
-    // Somebody else's, until it goes; or made by him this moment.
-    if (!file_)
-      return (errno == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0) || errno == EEXIST ? TLIBC_ERR_LOCK
-                                                                                                       : TLIBC_ERR_OPEN;
+    for (int tries = 0; !(file_ = OpenLockFile(lockPath_, 0600, &made)); tries++) {
+      const int why = errno;
+      // Somebody else's, until it goes; or made by him this moment.
+      if (why == EEXIST || (why == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0)) return TLIBC_ERR_LOCK;
+      if (why == EACCES && beside_ && tries < 9) continue;  // it may have gone between the two looks
+      errno = why;
+      return TLIBC_ERR_OPEN;
+    }
     if (made && beside_ && !(folder_.st_mode & S_ISVTX)) {
       const mode_t writers = folder_.st_mode & 0222;
       if (fchown(file_.Get(), folder_.st_uid, folder_.st_gid) == 0) fchmod(file_.Get(), writers | writers << 1);

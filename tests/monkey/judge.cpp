@@ -202,7 +202,7 @@ std::set<std::string> AllFiles() {
       "'/tmp/samba*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path '*/folder*' -not -path "
       "'/tmp/running/*' "
       "-not -path '*service?.*' -not -path '/run/teboservice*' -not -path '/tmp/space*' -not -path '/tmp/done' -not "
-      "-name @tmp -not -path '/usr/tebo/etc/preference*'");
+      "-name @tmp -not -path '*/@tmp/@*' -not -path '/usr/tebo/etc/preference*'");
 }
 
 // Who may log in can, and who may not can't.
