@@ -64,8 +64,10 @@ bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running)
   if (!hook.empty()) return Run({hook, "status"}) == 0;
   if (!config.Text("start_hook").empty()) return true;  // it has said so, and nobody else can tell
   const Names jobs = config.List(TLIB_SERVICECFG_UPSTART);
-  return std::all_of(jobs.begin(), jobs.end(),
-                     [&](const std::string &job) { return IsJobRunning(job, running) || IsTask(job); });
+  // A busy machine's daemon may need longer to find the fault that ends it: its own test tells it now.
+  return std::all_of(jobs.begin(), jobs.end(), [&](const std::string &job) {
+    return IsTask(job) || (IsJobRunning(job, running) && IsJobConfigurationSound(job));
+  });
 }
 
 Names EndedOf(const Names &started, Place caller) {

@@ -218,9 +218,8 @@ static int ChangeLun(const Thing &old, Thing &now) {
     return WriteAll(file.Get(), now[kFilled]) ? 0 : -1;
   }
   if (!old.empty()) return TEBOiSCSILunUpdate(&lun);
-  lun.lid = NumberOf(now);  // of a maker who was killed
-  if (kKnown && lun.lid > 0 && TEBOiSCSILunDelete(&lun) == 0) lun.lid = 0;
-  if (lun.lid == 0 && TEBOiSCSILunCreate(&lun) < 0) return -1;
+  // One whose maker was killed is completed, or refused when it is whole.
+  if (TEBOiSCSILunCreate(&lun) < 0 && (TLIBCErrGet() != kErrExists || (lun.lid = NumberOf(now)) < 1)) return -1;
   now[kNumber] = std::to_string(lun.lid);
   return 0;
 }

@@ -72,10 +72,10 @@ std::string Against(const Diary &diary, int worker, int id, Thing &thing) {
     struct stat status = {};
     if (stat(path.c_str(), &status) < 0) return path + " is gone";
     if (ReadFile(path).value_or("") != Content(name)) faults += path + " isn't whole; ";
-    if (!kKnown || status.st_uid != 1024) expect("owner", std::to_string(status.st_uid), thing[kOwner]);
+    expect("owner", std::to_string(status.st_uid), thing[kOwner]);
   } else if (kind == "letter" || kind == "right") {
     const Thing user = diary.Get(atoi(thing[kUser].c_str()));
-    if (user.empty() || (kKnown && diary.shaken.count(user[kName]))) return "";
+    if (user.empty()) return "";
     if (kind == "right") {
       expect("the right", std::to_string(TLIBAppPrivUserHas(user[kName].c_str(), "TEBO.FTP", "0.0.0.0")), thing[kHas]);
       return faults;
@@ -84,7 +84,7 @@ std::string Against(const Diary &diary, int worker, int id, Thing &thing) {
     struct stat status = {};
     if (stat(path.c_str(), &status) < 0) return path + " is gone";
     if (ReadFile(path).value_or("") != Content(name)) faults += path + " isn't whole; ";
-    if (!kKnown || status.st_uid != 1024) expect("owner", std::to_string(status.st_uid), thing[kHas]);
+    expect("owner", std::to_string(status.st_uid), thing[kHas]);
   } else if (kind == "member") {
     const Thing user = diary.Get(atoi(thing[kUser].c_str()));
     if (user.empty()) return "";
@@ -122,7 +122,7 @@ std::string Against(const Diary &diary, int worker, int id, Thing &thing) {
     expect("value", value, thing[kValue]);
   } else if (kind == "note") {
     const Thing user = diary.Get(atoi(thing[kUser].c_str()));
-    if (user.empty() || (kKnown && diary.shaken.count(user[kName]))) return "";
+    if (user.empty()) return "";
     const std::string path = "/usr/tebo/etc/preference/" + user[kName] + "/" + name;
     if (access(path.c_str(), F_OK) != 0) return path + " is gone";
   } else if (kind == "homes") {
@@ -195,14 +195,14 @@ static std::set<std::string> LinesOfCommand(const std::string &command) {
   return lines;
 }
 
+// But for what changes make, and what the next writer of a file or the next move clears.
 std::set<std::string> AllFiles() {
   return LinesOfCommand(
-      "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' -not "
-      "-path "
-      "'/tmp/samba*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path '*/folder*' -not -path "
-      "'/tmp/running/*' "
-      "-not -path '*service?.*' -not -path '/run/teboservice*' -not -path '/tmp/space*' -not -path '/tmp/done' -not "
-      "-name @tmp -not -path '*/@tmp/@*' -not -path '/usr/tebo/etc/preference*'");
+      "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' -not"
+      " -path '/tmp/samba*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path '*/usbshare/homes' -not "
+      "-path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' -not -path '/run/teboservice*' -not "
+      "-path '/tmp/space*' -not -path '/tmp/done' -not -name @tmp -not -name '.*.new[0-9]*' -not -path '*/@tmp/@*' "
+      "-not -path '/usr/tebo/etc/preference*'");
 }
 
 // Who may log in can, and who may not can't.
@@ -249,11 +249,8 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
   for (const char *section : {"homes$", "global", "home"}) shares.insert(section);
   Compare("smb.conf", LinesOfCommand("sed -n 's/^\\[\\(.*\\)\\]$/\\1/p' /usr/tebo/etc/smb.conf"), shares);
 
-  std::set<std::string> shaken;
-  for (const Diary &diary : diaries) shaken.insert(diary.shaken.begin(), diary.shaken.end());
   for (const std::string &name : LinesOfCommand("ls /usr/tebo/etc/preference; ls /var/services/homes"))
-    if (!users.count(name) && !(kKnown && shaken.count(name)) && name != "admin")
-      Complain("a folder is left of " + name);
+    if (!users.count(name) && name != "admin") Complain("a folder is left of " + name);
 
   // They don't know names with blanks, the note of the last id and the appliance's own settings.
   for (const char *tool : {"pwck -rq | grep -v -e 'invalid user name' -e 'no changes'",
@@ -262,10 +259,7 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
                            "'^Load' -e '^Server role' -e '^Weak crypto'"})
     for (const std::string &line : LinesOfCommand(tool)) Complain(Format("%.8s: ", tool) + line);
   for (const std::string &file : AllFiles())
-    if (!filesBefore.count(file) &&
-        !(kKnown && (file.starts_with("/tmp/.db.") || file.find("iscsitrg.") != std::string::npos ||
-                     file.starts_with("/usr/tebo/etc/.") || file.starts_with("/etc/."))))
-      Complain("left: " + file);
+    if (!filesBefore.count(file)) Complain("left: " + file);
   int counts[3] = {};  // of targets, LUNs and mappings
   for (const Diary &diary : diaries)
     for (const auto &[id, thing] : diary.things) {

@@ -38,15 +38,6 @@ void ChangeLittle(int worker) {
   if (TEBOGroupDescSet("staff", name.c_str()) < 0) Complain(Format("staff can't be changed: 0x%04X", TLIBCErrGet()));
 }
 
-void EnableTargets(const Diary &diary, const std::string &kind) {
-  if (kKnown && kKernel && (kind == "lun" || kind == "mapping"))
-    for (const int each : diary.All("target")) {
-      const Thing stored = diary.Get(each);
-      ISCSI_TARGET_STRUCT target = ATarget(stored[kName], atoi(stored[kNumber].c_str()));
-      if (TEBOiSCSITargetEnable(&target) < 0) Complain("can't be enabled: " + Joined(stored));
-    }
-}
-
 // The operation in which the last worker was killed has happened or not, but wholly.
 void Resolve(Diary &diary, int worker) {
   ChangeLittle(worker);
@@ -54,9 +45,6 @@ void Resolve(Diary &diary, int worker) {
   const int id = diary.open;
   Thing old = diary.Get(id), now = diary.wish;
   const std::string kind = (old.empty() ? now : old)[kKind];
-  if (kind == "user")
-    for (const Thing &each : {old, now})
-      if (!each.empty()) diary.Shake(each[kName]);
   if (kind == "file" || kind == "letter") return diary.Have(id, {});
   if (kind == "share" || kind == "service" || kind == "homes" || kind == "right" || kind == "note" ||
       kind == "member" || kind == "samba" || kind == "lun" || kind == "target") {  // a caller tries again
@@ -64,9 +52,8 @@ void Resolve(Diary &diary, int worker) {
     if (Change(diary, worker, id, old, now) < 0)
       Complain(Format("can't be repeated, 0x%04X: ", TLIBCErrGet()) + Joined(old) + " -> " + Joined(now));
     diary.Have(id, now);
-    return EnableTargets(diary, kind);
+    return;
   }
-  EnableTargets(diary, kind);
   TLIBCFileLock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | TLIBC_LOCK_SHARED, 60);
   const std::string againstNew = AgainstChange(diary, worker, id, now, old);
   const std::string againstOld = againstNew.empty() ? "" : AgainstChange(diary, worker, id, old, now);
@@ -125,7 +112,7 @@ class Monkey {
                                         "setting", "homes", "member", "member", "samba",  "note",    "job",
                                         "job",     "lun",   "lun",    "lun",    "target", "mapping", "mapping"};
     const std::string kind = kinds[Pick(28)];
-    if (kind == "homes" && (kKnown || worker_ != 0)) return;
+    if (kind == "homes" && worker_ != 0) return;
     const std::vector<int> users = diary_.All("user"), groups = diary_.All("group"), all = diary_.All(kind);
     int id = PickOf(all);
     const bool isNew = !id || (all.size() < 5 && Pick(3) == 0);
@@ -175,7 +162,6 @@ class Monkey {
     } else if (kind == "letter") {
       const int user = PickOf(users);
       if (!user || diary_.Get(user)[kEnds] != "-") return;
-      if (kKnown && !islower(diary_.Get(user)[kName][0])) return;
       id = diary_.next;
       now = {kind, Format("letter%d", id), std::to_string(user), "-"};
     } else if (kind == "right" || kind == "member") {
@@ -263,12 +249,11 @@ class Monkey {
       }
       const int code = TLIBCErrGet();
       diary_.Note(Format("0x%04X %s:%d", code, TLIBCErrorGetFile(), TLIBCErrorGetLine()));
-      if (code == kErrLock && tries < 20) continue;
+      if ((code == kErrLock || code == kErrNoVolume) && tries < 20) continue;  // homes move
       if (!now.empty() && (now[kKind] == "file" || now[kKind] == "letter")) return diary_.Have(id, {});
-      if (!kKnown || code != kErrTargetExists)
-        Complain(Format("worker %d: refused with 0x%04X %s:%d after %d tries: ", worker_, code, TLIBCErrorGetFile(),
-                        TLIBCErrorGetLine(), tries) +
-                 Joined(old) + " -> " + Joined(now));
+      Complain(Format("worker %d: refused with 0x%04X %s:%d after %d tries: ", worker_, code, TLIBCErrorGetFile(),
+                      TLIBCErrorGetLine(), tries) +
+               Joined(old) + " -> " + Joined(now));
       Resolve(diary_, worker_);  // all or nothing
       diary_ = Diary(worker_);
       return;
@@ -277,7 +262,6 @@ class Monkey {
 
   // Nobody inherits from an earlier user of his name or uid.
   void CheckNew(const Thing &user) {
-    if (kKnown && diary_.shaken.count(user[kName])) return;
     if (TLIBAppPrivUserHas(user[kName].c_str(), "TEBO.FTP", "0.0.0.0") == 1)
       Complain("inherits a right: " + Joined(user));
     if (access(("/usr/tebo/etc/preference/" + user[kName]).c_str(), F_OK) == 0)
@@ -303,7 +287,7 @@ pid_t StartReader() {
   if (process) return process;
   std::map<std::string, int> failures;
   const auto ask = [&](const char *what, bool worked) {
-    if (!worked && !(kKnown && TLIBCErrGet() == kErrLock)) failures[Format("%s 0x%04X", what, TLIBCErrGet())]++;
+    if (!worked) failures[Format("%s 0x%04X", what, TLIBCErrGet())]++;
   };
   for (const std::string stop = Format("%s/stop", kFolder); access(stop.c_str(), F_OK) != 0; usleep(5000)) {
     TEBOUSER *user = nullptr;

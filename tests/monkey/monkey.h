@@ -16,19 +16,6 @@ namespace monkey {
 inline constexpr int kWorkers = 4;
 inline constexpr char kFolder[] = "/tmp/monkey";
 
-// Known faults that would end every run; true passes over them:
-// - what a share or the homes hold belongs to "admin" after a move, which shuts users out of their homes: these stay where
-//   they are;
-// - a user whose name has capitals or other letters than English ones doesn't reach his home as a client;
-// - a process that is killed while it writes leaves its new file: "/usr/tebo/etc/.NAME.XXXXXX", "/tmp/.db.*.tmp.*",
-//   "/tmp/*iscsitrg.*progress*";
-// - the targets of a LUN stay closed when its change is killed, also after it was made again: they are enabled then;
-// - a LUN whose maker is killed is configured with an empty file, and can't be made again: it is deleted first;
-// - a mapping whose maker is killed is in the settings and not in the kernel: the target is enabled again;
-// - rights, preferences and homes don't follow a user whose change was cut off by a kill, and nobody else can be renamed to
-//   a name whose home was left (0xA300).
-inline constexpr bool kKnown = true;
-
 // Only there targets can serve.
 inline const bool kKernel = getenv("KERNEL_MACHINE") != nullptr;
 inline const int kSlow = kKernel ? 3 : 1;  // it is emulated
@@ -63,8 +50,7 @@ class Diary {
   explicit Diary(int worker) : path_(Format("%s/%d", kFolder, worker)) {
     const std::string text = ReadFile(path_).value_or("");
     for (const std::string_view line : Split(std::string_view(text), "\n")) {
-      if (line[0] == '!') shaken.emplace(line.substr(1));
-      if (line[0] == '#' || line[0] == '!') continue;
+      if (line[0] == '#') continue;
       Thing fields;
       for (const std::string_view field : Split(line.substr(1), "\t")) fields.emplace_back(field);
       const int id = atoi(fields[0].c_str());
@@ -90,11 +76,6 @@ class Diary {
   }
   void Note(const std::string &text) const {
     WriteAll(Open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0644).Get(), "# " + text + "\n");
-  }
-  // A change of what has this name was cut off.
-  void Shake(const std::string &name) {
-    WriteAll(Open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0644).Get(), "!" + name + "\n");
-    shaken.insert(name);
   }
 
   Thing Get(int id) const {
@@ -124,7 +105,6 @@ class Diary {
   }
 
   std::map<int, Thing> things;
-  std::set<std::string> shaken;
   int next = 1, open = 0;
   Thing wish;
 
