@@ -116,9 +116,11 @@ TEST("a folder fits on another volume when all of it does") {
   EQUAL(TLIBGetDirSize("--help", &bytes), -1);
   // Files that go meanwhile count nothing.
   const pid_t busy = fork();
-  for (int i = 0; busy == 0; i++) {
-    const std::string folder = Format("/volume1/y/sub/%d", i % 100);
-    if (mkdir(folder.c_str(), 0755) != 0) rmdir(folder.c_str());
+  if (busy == 0) {
+    for (int i = 0;; i++) {
+      const std::string folder = Format("/volume1/y/sub/%d", i % 100);
+      if (mkdir(folder.c_str(), 0755) != 0) rmdir(folder.c_str());
+    }
   }
   for (int i = 0; i < 1000; i++) {
     EQUAL(TLIBGetDirSize("/volume1/y/sub", &bytes), 0);

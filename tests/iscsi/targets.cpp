@@ -4,11 +4,11 @@
 
 #include "common/iscsi_conf.h"
 #include "tests/faults.h"
-#include "tests/iscsi/records.h"
+#include "tests/iscsi/initiator.h"
 
 namespace {
 
-constexpr char kPc[] = "iqn.2000-01.net.example:pc", kGuest[] = "iqn.2000-01.net.example:guest";
+constexpr char kDisk[] = "iqn.2000-01.net.example:disk";
 
 void PutKernelType(const char *type) {
   Put("/etc.defaults/teboinfo.conf", Format("support_iscsi_target=\"yes\"\niscsi_target_type=\"%s\"\n", type));
@@ -24,14 +24,6 @@ ISCSI_LUN_STRUCT PutLun(const char *name) {
   return lun;
 }
 
-ISCSI_ACL_STRUCT AnAcl(int tid, const char *initiator, int authority) {
-  ISCSI_ACL_STRUCT acl{};
-  acl.tid = tid;
-  acl.authority = authority;
-  CopyText(acl.initiator, sizeof acl.initiator, initiator);
-  return acl;
-}
-
 // "1-3=0 2-3=0": which target shows which LUN under which number.
 std::string Mappings() {
   IscsiConf conf({.flags = ISCSI_LOAD_MAPPINGS});
@@ -39,36 +31,6 @@ std::string Mappings() {
   for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
     text += Format("%s%d-%d=%d", text.empty() ? "" : " ", mapping.tid, mapping.lid, mapping.lun);
   return text;
-}
-
-// Logs an initiator in, and out whoever was; the exit status.
-std::string Login(const char *initiator, const char *password) {
-  Put("/tmp/login.sh", R"(#!/bin/bash
-iqn=iqn.2000-01.net.example:disk name=${1##*:}
-iscsiadm -m node -u
-iscsiadm -m node -o delete
-iscsiadm -m iface -I $name -o new
-iscsiadm -m iface -I $name -o update -n iface.initiatorname -v $1
-iscsiadm -m discovery -t st -p 10.9.9.1 -I $name
-for setting in authmethod=CHAP username=anna "password=$2"; do
-  iscsiadm -m node -T $iqn -o update -n "node.session.auth.${setting%%=*}" -v "${setting#*=}"
-done
-iscsiadm -m node -T $iqn --login
-echo $? > /tmp/status
-)");
-  Shell(Format("/tmp/login.sh %s %s > /tmp/login.log 2>&1", initiator, password));
-  const std::string status = Text("/tmp/status");
-  if (status != "0\n") fputs(Text("/tmp/login.log").c_str(), stderr);
-  return status;
-}
-
-// The disks that the initiator sees, by their number, with the first letters on them.
-std::string Disks() {
-  return Shell(
-      "iscsiadm -m session -R > /dev/null; udevadm settle 2> /dev/null; sleep 1; "
-      "for d in /sys/class/iscsi_session/session*/device/target*/*/block/*; do [ ! -e $d ] || "
-      "echo \"$(basename $(readlink -f $d/device) | cut -d: -f4)=$(head -c 4 /dev/${d##*/} | tr -d '\\0')\"; done | "
-      "sort | xargs");
 }
 
 }  // namespace
@@ -191,12 +153,12 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   ISCSI_ACL_STRUCT pc = AnAcl(target.tid, kPc, ISCSI_TARGET_AUTH_RW);
   EQUAL(TEBOiSCSIMaskingCreate(&pc), 0);
   EQUAL(TEBOiSCSIMaskingCreate(&pc), -1);
-  CHECK(Login(kGuest, "secret-of-anna") != "0\n");
-  CHECK(Login(kPc, "wrong-password") != "0\n");
-  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
-  EQUAL(Disks(), "0=one\n");
+  CHECK(Login(kGuest, kDisk, "secret-of-anna") != "0");
+  CHECK(Login(kPc, kDisk, "wrong-password") != "0");
+  EQUAL(Login(kPc, kDisk, "secret-of-anna"), "0");
+  EQUAL(Disks(), "0=one");
   EQUAL(TEBOiSCSIMappingAdd(target.tid, second.lid, 7), 0);
-  EQUAL(Disks(), "0=one 7=two\n");
+  EQUAL(Disks(), "0=one 7=two");
 
   // Reading stays, writing goes.
   pc.authority = ISCSI_TARGET_AUTH_READ;
@@ -211,8 +173,8 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   EQUAL(TEBOiSCSITargetUpdate(&wrong), -1);
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   EQUAL(TEBOiSCSIEnabledTargetCount(), 1);
-  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
-  EQUAL(Disks(), "0=one 7=two\n");
+  EQUAL(Login(kPc, kDisk, "secret-of-anna"), "0");
+  EQUAL(Disks(), "0=one 7=two");
 
   ISCSI_CONNECTION_STATUS connection{};
   EQUAL(TEBOiSCSITargetConnectionStatusGet(target.tid, &connection), 0);
@@ -230,8 +192,8 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
         "");
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
   EQUAL(TEBOiSCSIStartAll(), 0);
-  EQUAL(Login(kPc, "secret-of-anna"), "0\n");
-  EQUAL(Disks(), "0=one 7=two\n");
+  EQUAL(Login(kPc, kDisk, "secret-of-anna"), "0");
+  EQUAL(Disks(), "0=one 7=two");
 
   EQUAL(TEBOiSCSITargetUnload(&target), 0);
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 0);
