@@ -2,6 +2,7 @@
 
 #include <tebosdk/servicectl.h>
 
+#include "base/deadline.h"
 #include "common/pause.h"
 #include "common/service_jobs.h"
 #include "service/service_internal.h"
@@ -64,10 +65,17 @@ bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running)
   if (!hook.empty()) return Run({hook, "status"}) == 0;
   if (!config.Text("start_hook").empty()) return true;  // it has said so, and nobody else can tell
   const Names jobs = config.List(TLIB_SERVICECFG_UPSTART);
-  // A busy machine's daemon may need longer to find the fault that ends it: its own test tells it now.
-  return std::all_of(jobs.begin(), jobs.end(), [&](const std::string &job) {
-    return IsTask(job) || (IsJobRunning(job, running) && IsJobConfigurationSound(job));
-  });
+  return std::all_of(jobs.begin(), jobs.end(),
+                     [&](const std::string &job) { return IsJobRunning(job, running) || IsTask(job); });
+}
+
+// Whether a daemon that still runs ends of the fault that its own test finds: on a busy machine it may need longer to find it.
+static bool EndsOfFault(const ServiceConfig &config) {
+  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
+    if (EndsOnFaults(job) && !IsJobConfigurationSound(job))
+      for (Deadline end(3); end.Sleep();)
+        if (!IsJobRunning(job, std::nullopt)) return true;
+  return false;
 }
 
 Names EndedOf(const Names &started, Place caller) {
@@ -77,7 +85,7 @@ Names EndedOf(const Names &started, Place caller) {
   const auto running = started.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : started) {
     const auto config = ReadServiceConfig(service, caller);
-    if (config && HasComeUp(*config, running)) continue;
+    if (config && HasComeUp(*config, running) && !EndsOfFault(*config)) continue;
     FAIL_AT(caller, kErrJobNotRunning, "teboservice: [%s] has ended at once", service.c_str());
     ended.push_back(service);
   }

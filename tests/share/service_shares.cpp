@@ -69,7 +69,7 @@ TEST("an encrypted share doesn't move, and no share takes another one's place") 
        {std::pair("secret", kErrEncryptedShare), {"open", kErrEncryptedShare}, {"web", kErrShareExists}}) {
     EQUAL(Move(share), -1);
     EQUAL(TLIBCErrGet(), code);
-    EQUAL(ReadShare(share)->szPath, std::string(kFrom) + "/" + share);
+    EQUAL(std::string(ReadShare(share)->szPath), std::string(kFrom) + "/" + share);
   }
   EQUAL(Shell("cd /volumeUSB2/usbshare && find . -type f"), "./web/thesis\n");
 }
