@@ -46,6 +46,7 @@ static int ChangeGroup(const Diary &diary, const Thing &old, const Thing &now) {
   if (!old.empty() && old[kText] != now[kText]) return TEBOGroupDescSet(now[kName].c_str(), now[kText].c_str());
   const std::set<std::string> names = diary.Names(now[kMembers]);
   std::vector<const char *> members;
+  members.reserve(names.size() + 1);
   for (const std::string &name : names) members.push_back(name.c_str());
   members.push_back(nullptr);
   TEBOGROUP *group = nullptr;

@@ -377,6 +377,7 @@ void PlayMonkeys() {
 
   std::mt19937 random(seed);
   std::vector<pid_t> workers;
+  workers.reserve(kWorkers + 1);
   unsigned lives = 0;
   int kills = 0;
   const auto start = [&](int worker) { return Start(worker, seed * 1000 + lives++); };

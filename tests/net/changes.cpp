@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <tebosdk/net.h>
 
+#include "tests/emulated.h"
 #include "tests/faults.h"
 #include "tests/test.h"
 
@@ -346,6 +347,7 @@ TEST("IPv6 is set by hand, by routers or not at all") {
 }
 
 TEST("a length of frames that is refused isn't kept, and short ones cost no address of IPv6") {
+  if (IsEmulated()) TestSkipped("the emulator doesn't tell the speed of an interface");
   PutHosts();
   char mtu[16];
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);

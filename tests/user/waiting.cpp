@@ -87,9 +87,12 @@ TEST("users are looked up while one is deleted who has the folder of a dead serv
 TEST("users are looked up while a school's are made") {
   PutMachine({"ann"});
   ExpectLookups(Start([] {
+    constexpr size_t kUsers = 4000;
     std::vector<std::string> names;
-    for (int i = 0; i < 4000; i++) names.push_back("user" + std::to_string(i));
+    names.reserve(kUsers);
+    for (size_t i = 0; i < kUsers; i++) names.push_back("user" + std::to_string(i));
     std::vector<Change> changes;
+    changes.reserve(kUsers);
     for (const std::string &name : names) changes.push_back({nullptr, name.c_str()});
     Set(changes);
   }));
