@@ -349,6 +349,7 @@ void KillAtWork(pid_t worker, unsigned calls, bool places) {
 }
 
 void PlayMonkeys() {
+  NeedsTracing();
   const unsigned seconds = Setting("MONKEY_SECONDS", 60),
                  seed = Setting("MONKEY_SEED", static_cast<unsigned>(time(nullptr)));
   printf("MONKEY_SEED=%u\n", seed);
