@@ -51,7 +51,9 @@ TEST("a program gets standard signals and no descriptor of the caller's") {
                             "sed -nE 's/^(SigBlk|SigIgn).*(.{7})$/\\1 \\2/p' /proc/$$/status; ls /proc/$$/fd", nullptr);
   const auto text = ReadAll(fileno(output));
   EQUAL(TLIBCPclose(output), 0);
-  EQUAL(*text, "SigBlk 0000000\nSigIgn 0000000\n0\n1\n2\n");
+  // An emulator has signals of its own to block.
+  EQUAL(text->substr(IsEmulated() ? text->find("SigIgn") : 0),
+        std::string(IsEmulated() ? "" : "SigBlk 0000000\n") + "SigIgn 0000000\n0\n1\n2\n");
 }
 
 TEST("a program does not read what is its caller's to read") {

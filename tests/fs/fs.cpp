@@ -111,8 +111,8 @@ TEST("a folder fits on another volume when all of it does") {
   EQUAL(CheckTargetFolderSize("@x", nullptr, "/volume1", "/volume2"), 1);
 
   uint64_t bytes = 0;
-  EQUAL(TLIBGetDirSize("/etc", &bytes), 0);
-  EQUAL(std::to_string(bytes / 1024), std::string(Trim(Shell("du -skl /etc | cut -f1"))));
+  EQUAL(TLIBGetDirSize("/volume1", &bytes), 0);
+  EQUAL(std::to_string(bytes / 1024), std::string(Trim(Shell("du -skl /volume1 | cut -f1"))));
   EQUAL(TLIBGetDirSize("--help", &bytes), -1);
   // Files that go meanwhile count nothing.
   const pid_t busy = fork();

@@ -454,8 +454,8 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
   Shell(
       "until [ -e /tmp/down ]; do sleep 0.05; done; "
-      "kill -9 $(sed -n 's/^PPid:\\s*//p' /proc/$(pgrep -of '^/bin/bash /etc/[r]c.network stop')/status); rm "
-      "/tmp/hold");
+      "parent() { cut -d ' ' -f 4 /proc/$1/stat; }; "  // between the tool and who runs it is one that waits for it
+      "kill -9 $(parent $(parent $(pgrep -of '^/bin/bash /etc/[r]c.network stop'))); rm /tmp/hold");
   int status;
   EQUAL(waitpid(maker, &status, 0), maker);
   EQUAL(status, 0);
