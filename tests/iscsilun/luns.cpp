@@ -2,6 +2,7 @@
 #include <tebosdk/iscsilun.h>
 
 #include "common/iscsi_conf.h"
+#include "tests/emulated.h"
 #include "tests/faults.h"
 #include "tests/iscsilun/volumes.h"
 
@@ -203,4 +204,24 @@ TEST("a change of a LUN that is killed or refused anywhere leaves it with its da
     EQUAL(TEBOiSCSILunDelete(&lun), 0);
   }
   Shell("umount /volume1 /volume2");
+}
+
+TEST("a moved LUN is on the disk before its old files go") {
+  if (getenv("MOVE")) {
+    IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = 1});
+    CopyText(conf.Lun()->rootpath, sizeof conf.Lun()->rootpath, "/volume2");
+    EQUAL(TEBOiSCSILunUpdate(conf.Lun()), 0);
+    return;
+  }
+  if (IsEmulated()) TestSkipped("nobody traces an emulated program");
+  MountVolumes("20M");
+  ISCSI_LUN_STRUCT lun = ALun("vm");
+  EQUAL(TEBOiSCSILunCreate(&lun), 0);
+  Shell("MOVE=1 ASAN_OPTIONS=detect_leaks=0 strace -f -y -e trace=fsync,unlink,unlinkat -o /tmp/calls " +
+        CaseCommand() + " 'iscsilun/luns: a moved LUN is on the disk before its old files go'");
+  Shell("umount /volume1 /volume2");
+  EQUAL(
+      Shell("grep -o -e 'fsync(.*volume2/@iSCSITrg[^>]*>' -e 'unlink.*volume1/@iSCSITrg/iSCSI_1_vm_000\"' /tmp/calls | "
+            "sed 's/.*@iSCSITrg//; /vm_000\"/q' | sort -u"),
+      "/.iSCSI_1_vm_000>\n/iSCSI_1_vm_000\"\n>\n");
 }
