@@ -30,6 +30,7 @@ void ExpectLookups(pid_t worker) {
   usleep(500000);
   TEBOUSER *user = nullptr;
   const int result = TEBOUserGet("ann", &user);
+  TEBOUserFree(user);
   Stop(worker);
   EQUAL(result, 0);
 }
