@@ -179,12 +179,18 @@ KERNEL_TEST("the BIOS keeps the power-on schedule in its own time") {
 
   // Whoever is the last to set it, the BIOS has what is stored.
   for (uint8_t round = 0; round < 20; round++) {
-    for (uint8_t who = 0; who < 2; who++)
-      if (fork() == 0) {
-        const SCHEDULE_ENTRY own = {1, 1, who, round};
-        _exit(TEBOAutoPowerConfSet(0, 1, &own) != 1 || TEBOAutoPoweronSet() != 0);
-      }
-    for (int status; wait(&status) > 0 || errno != ECHILD;) EQUAL(status, 0);
+    pid_t setters[2];
+    for (uint8_t who = 0; who < 2; who++) {
+      setters[who] = fork();
+      if (setters[who] != 0) continue;
+      const SCHEDULE_ENTRY own = {1, 1, who, round};
+      _exit(TEBOAutoPowerConfSet(0, 1, &own) != 1 || TEBOAutoPoweronSet() != 0);
+    }
+    for (const pid_t setter : setters) {  // the played device is a child, too
+      int status = -1;
+      waitpid(setter, &status, 0);
+      EQUAL(status, 0);
+    }
     SCHEDULE_ENTRY last;
     EQUAL(TEBOAutoPowerConfGet(0, 1, &last), 1);
     PutBiosAnswer(18, AUTO_POWERON_RECORD{});
