@@ -382,4 +382,5 @@ TEST("a walk through a damaged database comes to an end") {
   while (count < 100 && TLIBCBdbCursorGet(db, 1, &key, &keyLength, &value, &valueLength) == 0) count++;
   CHECK(count < 100);
   EQUAL(TLIBCErrGet(), 0x0A00);
+  EQUAL(TLIBCBdbClose(db), 0);
 }
