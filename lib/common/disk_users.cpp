@@ -4,9 +4,9 @@
 
 #include <tebosdk/disk.h>
 
+#include "base/pause.h"
 #include "common/mount_users.h"
 #include "common/mounts.h"
-#include "common/pause.h"
 
 namespace {
 

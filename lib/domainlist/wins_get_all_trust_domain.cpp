@@ -1,6 +1,6 @@
+#include "base/pause.h"
 #include "common/domain_download.h"
 #include "common/domain_tools.h"
-#include "common/pause.h"
 #include "common/time_limit.h"
 #include "domainlist/domainlist_internal.h"
 

@@ -4,12 +4,12 @@
 #include <sys/wait.h>
 
 #include "base/change.h"
+#include "base/pause.h"
 #include "common/background.h"
 #include "common/colon_files.h"
 #include "common/domain_download.h"
 #include "common/domain_names.h"
 #include "common/domain_tools.h"
-#include "common/pause.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <tebosdk/pppoe.h>
 
 #include "base/change.h"
-#include "common/pause.h"
+#include "base/pause.h"
 #include "common/tmp_files.h"
 #include "net/net_internal.h"
 

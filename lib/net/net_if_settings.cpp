@@ -5,7 +5,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-#include "common/pause.h"
+#include "base/pause.h"
 #include "net/net_internal.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <arpa/inet.h>
 
-#include "common/pause.h"
+#include "base/pause.h"
 #include "net/net_internal.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <tebosdk/servicectl.h>
 
 #include "base/deadline.h"
-#include "common/pause.h"
+#include "base/pause.h"
 #include "common/service_jobs.h"
 #include "service/service_internal.h"
 

@@ -3,8 +3,8 @@
 #include <signal.h>
 #include <tebosdk/servicectl.h>
 
+#include "base/pause.h"
 #include "common/outlive_caller.h"
-#include "common/pause.h"
 #include "common/service_jobs.h"
 
 namespace {
