@@ -47,7 +47,7 @@ teboglusterfs_SOURCES = $(wildcard platform/gluster/*.cpp)
 teboflashcache_SOURCES = $(wildcard platform/flashcache/*.cpp) $(RUNTIME)
 tebosmtp_SOURCES = $(wildcard platform/smtp/*.cpp) $(RUNTIME)
 teboshare_SOURCES = $(wildcard platform/share/*.cpp) $(RUNTIME)
-tebosdk_SOURCES = $(wildcard lib/*/*.cpp) $(RUNTIME)
+tebosdk_SOURCES = $(wildcard lib/*/*.cpp lib/common/*/*.cpp) $(RUNTIME)
 tebocore_LINKS = -lsqlite3
 teboacl_NEEDS = tebocore
 teboacl_LINKS = -ltebocore
@@ -76,14 +76,21 @@ $(BUILD)/obj/%.o: %.cpp
 	$(call say,$<)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -MMD -MP -c $< -o $@
 
-# The headers that every file of the library, or every test, begins with are compiled once.
-$(BUILD)/pch/common/common.h.gch: lib/common/common.h
+# The headers that every file of the library, or every test, begins with are compiled once. Each has a link beside its
+# compiled form, for those who include it a second time.
+$(BUILD)/pch/common/common.h: lib/common/common.h
+$(BUILD)/pch/tests/test.h: tests/test.h
+$(BUILD)/pch/%.h:
+	@mkdir -p $(@D) && ln -srf $< $@
+$(BUILD)/pch/common/common.h.gch: lib/common/common.h | $(BUILD)/pch/common/common.h
 	$(call say,$<)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
-$(BUILD)/pch/tests/test.h.gch: tests/test.h
+$(BUILD)/pch/tests/test.h.gch: tests/test.h | $(BUILD)/pch/tests/test.h
 	$(call say,$<)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
+# With compiled headers, gcc warns of bounds in std::string that nothing oversteps: builds without them look for those.
 ifndef UNITY
+CXXFLAGS += -Wno-array-bounds
 $(call objects,$(tebosdk_SOURCES)): $(BUILD)/pch/common/common.h.gch
 $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
 endif
@@ -168,8 +175,8 @@ test-arm:
 	@$(MAKE) --no-print-directory BUILD=build/arm UNITY=1 CROSS=arm-linux-gnueabihf- DEBUG=-g1 all build/arm/tests/cases
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
 
-SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* platform/* tests tests/* tests/ha/package examples bench))
-HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* platform/* tests tests/*))
+SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* lib/common/* platform/* tests tests/* tests/ha/package examples bench))
+HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* lib/common/* platform/* tests tests/*))
 
 # With them, gcc takes values for uninitialized that are not: the plain build looks for those.
 SANITIZERS = -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized

@@ -4,7 +4,7 @@
 #include <tebosdk/iscsilun.h>
 
 #include "bench/measure.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 
 namespace {
 

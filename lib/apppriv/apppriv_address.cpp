@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "apppriv/apppriv_internal.h"
 
 #include <arpa/inet.h>

@@ -2,7 +2,7 @@
 
 #include <sqlite3.h>
 
-#include "common/privileges.h"
+#include "common/accounts/privileges.h"
 
 // kEverywhere in full.
 inline constexpr char kAnyAddress[] = "0000:0000:0000:0000:0000:FFFF:0000:0000";

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/user.h>
 
 #include <map>

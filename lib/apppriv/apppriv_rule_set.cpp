@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "apppriv/apppriv_internal.h"
 
 int AppPrivRuleStore(const APPPRIV_RULE *rule, sqlite3 *db) {

@@ -1,10 +1,11 @@
+#include "common/common.h"
+
 #include <tebosdk/backup.h>
 #include <tebosdk/service.h>
 
 #include "base/change.h"
-#include "common/backup_accounts.h"
-#include "common/colon_files.h"
-#include "common/common.h"
+#include "common/accounts/backup_accounts.h"
+#include "common/accounts/colon_files.h"
 #include "common/lines.h"
 #include "common/together.h"
 
@@ -75,8 +76,8 @@ std::string ChangedConf(std::string_view text, std::string_view oldName, std::st
     changed += '\n';
   }
   std::string missing;
-  if (!hasUsers && !newName.empty()) missing = std::string(kUsersKey) + " = " + std::string(newName) + "\n";
-  if (!hasSecrets) missing += std::string(kSecretsLine) + "\n";
+  if (!hasUsers && !newName.empty()) missing.append(kUsersKey).append(" = ").append(newName) += '\n';
+  if (!hasSecrets) missing.append(kSecretsLine) += '\n';
   return changed.insert(std::min(modules, changed.size()), missing);
 }
 

@@ -1,6 +1,6 @@
-#include "common/carry_rest.h"
-
 #include "common/common.h"
+
+#include "common/carry_rest.h"
 
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>

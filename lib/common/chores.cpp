@@ -1,6 +1,6 @@
-#include "common/chores.h"
-
 #include "common/common.h"
+
+#include "common/chores.h"
 
 static std::string Written(const Chores &chores) {
   std::string text;

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/move_place.h"
 
 #include <sys/xattr.h>
@@ -5,11 +7,10 @@
 #include <tebosdk/share.h>
 
 #include "common/background.h"
-#include "common/common.h"
 #include "common/draft.h"
 #include "common/folders.h"
-#include "common/share_map.h"
 #include "common/tree.h"
+#include "common/volumes/share_map.h"
 
 namespace {
 

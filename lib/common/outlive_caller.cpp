@@ -1,9 +1,10 @@
+#include "common/common.h"
+
 #include "common/outlive_caller.h"
 
 #include <signal.h>
 
 #include "base/deadline.h"
-#include "common/common.h"
 
 static bool isInside = false;
 

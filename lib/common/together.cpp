@@ -1,6 +1,6 @@
-#include "common/together.h"
-
 #include "common/common.h"
+
+#include "common/together.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <sys/sysmacros.h>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 
 namespace {
 

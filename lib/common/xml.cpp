@@ -1,9 +1,9 @@
+#include "common/common.h"
+
 #include "common/xml.h"
 
 #include <dlfcn.h>
 #include <libxml/parser.h>
-
-#include "common/common.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <array>
 
 #include "common/json.h"
-#include "common/sockets.h"
+#include "common/kernel/sockets.h"
 #include "curconn/curconn_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // Daemons that are driven by bits, not by configurations of their own.
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 
 #include <tebosdk/service.h>

@@ -1,5 +1,7 @@
 // Single daemons, each with a script or settings of its own.
-#include "common/account_folders.h"
+#include "common/common.h"
+
+#include "common/accounts/account_folders.h"
 
 #include <signal.h>
 #include <tebosdk/backup.h>

@@ -4,8 +4,8 @@
 #include <sys/sysmacros.h>
 #include <tebosdk/disk.h>
 
-#include "common/mounts.h"
-#include "common/partitions.h"
+#include "common/kernel/mounts.h"
+#include "common/kernel/partitions.h"
 #include "disk/disk_internal.h"
 
 static_assert(sizeof(DISK_DEV_INFO) == 104);

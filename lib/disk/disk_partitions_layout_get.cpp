@@ -3,7 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
-#include "common/partitions.h"
+#include "common/kernel/partitions.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "diskpower/diskpower_internal.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <tebosdk/ebox.h>
 #include <tebosdk/smart.h>
 
-#include "common/scsi.h"
+#include "common/kernel/scsi.h"
 #include "diskpower/diskpower_internal.h"
 
 namespace {

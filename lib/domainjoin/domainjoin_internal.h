@@ -4,9 +4,9 @@
 #include <tebosdk/domainjoin.h>
 
 #include "common/common.h"
-#include "common/domain_tools.h"
+#include "common/directory/domain_tools.h"
 #include "common/lines.h"
-#include "common/samba_global.h"
+#include "common/samba/samba_global.h"
 
 // Whether a request's texts end within their fields, and can stand in the configurations of Samba and Kerberos.
 inline bool IsSound(const WIN_JOIN_INFO *info) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/time.h>
 #include <tebosdk/time.h>
 

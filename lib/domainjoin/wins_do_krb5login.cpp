@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "domainjoin/domainjoin_internal.h"
 
 int WINIDoKrb5Login(const WIN_JOIN_INFO *info, int useControllers) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 
 #include <signal.h>
@@ -9,7 +11,7 @@
 #include "base/change.h"
 #include "base/deadline.h"
 #include "common/background.h"
-#include "common/domain_download.h"
+#include "common/directory/domain_download.h"
 #include "domainjoin/domainjoin_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // The way into an Active Directory.
+#include "common/common.h"
+
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 

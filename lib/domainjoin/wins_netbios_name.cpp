@@ -1,4 +1,6 @@
 // The machine's own name among Windows machines.
+#include "common/common.h"
+
 #include <tebosdk/net.h>
 
 #include "domainjoin/domainjoin_internal.h"

@@ -1,8 +1,10 @@
 // An operation on the domain that fails, or is killed, is taken back: what it changes is kept beside until it has ended.
+#include "common/common.h"
+
 #include <tebosdk/service.h>
 #include <tebosdk/servicecfg.h>
 
-#include "common/name_switch.h"
+#include "common/directory/name_switch.h"
 #include "domainjoin/domainjoin_internal.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <tebosdk/domainlist.h>
 
 #include "common/common.h"
-#include "common/samba_global.h"
+#include "common/samba/samba_global.h"
 
 inline constexpr char kPrivateFolder[] = "/usr/tebo/etc/private/";
 inline constexpr char kTrustInfo[] =

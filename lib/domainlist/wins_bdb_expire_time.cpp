@@ -1,4 +1,6 @@
-#include "common/list_refresh.h"
+#include "common/common.h"
+
+#include "common/directory/list_refresh.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -1,5 +1,7 @@
+#include "common/common.h"
+
 #include "base/change.h"
-#include "common/domain_names.h"
+#include "common/directory/domain_names.h"
 #include "common/sqlite.h"
 #include "domainlist/domainlist_internal.h"
 

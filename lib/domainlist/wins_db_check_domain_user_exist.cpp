@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/sqlite.h"
 #include "domainlist/domainlist_internal.h"
 

@@ -1,5 +1,7 @@
-#include "common/domain_tools.h"
-#include "common/sids.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
+#include "common/directory/sids.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // Names of domains: each has a short one and one of the DNS.
+#include "common/common.h"
+
 #include "domainlist/domainlist_internal.h"
 
 namespace {

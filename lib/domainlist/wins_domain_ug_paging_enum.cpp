@@ -1,4 +1,6 @@
-#include "common/domain_download.h"
+#include "common/common.h"
+
+#include "common/directory/domain_download.h"
 #include "common/sqlite.h"
 #include "domainlist/domainlist_internal.h"
 

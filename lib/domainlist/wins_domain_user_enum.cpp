@@ -1,4 +1,6 @@
 // All names of a domain at once, or those that have a text in them.
+#include "common/common.h"
+
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
-#include "common/sids.h"
+#include "common/common.h"
+
+#include "common/directory/sids.h"
 #include "domainlist/domainlist_internal.h"
 
 int TEBOWinsDomSIDGet(char *sid, int size) {

@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include "base/pause.h"
-#include "common/domain_download.h"
-#include "common/domain_tools.h"
+#include "common/directory/domain_download.h"
+#include "common/directory/domain_tools.h"
 #include "common/time_limit.h"
 #include "domainlist/domainlist_internal.h"
 

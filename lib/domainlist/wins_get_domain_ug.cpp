@@ -1,15 +1,17 @@
-#include "common/list_refresh.h"
+#include "common/common.h"
+
+#include "common/directory/list_refresh.h"
 
 #include <signal.h>
 #include <sys/wait.h>
 
 #include "base/change.h"
 #include "base/pause.h"
+#include "common/accounts/colon_files.h"
 #include "common/background.h"
-#include "common/colon_files.h"
-#include "common/domain_download.h"
-#include "common/domain_names.h"
-#include "common/domain_tools.h"
+#include "common/directory/domain_download.h"
+#include "common/directory/domain_names.h"
+#include "common/directory/domain_tools.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // Lists of names alone, of all domains in one file, as winbind gives them.
+#include "common/common.h"
+
 #include "domainlist/domainlist_internal.h"
 
 int WINIGetNTData(const WIN_JOIN_INFO *join, int, int ads) {

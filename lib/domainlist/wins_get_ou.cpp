@@ -1,6 +1,8 @@
 // The organisational units of the machine's own domain, by which its accounts can be looked through.
-#include "common/colon_files.h"
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/accounts/colon_files.h"
+#include "common/directory/domain_tools.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/index.h>
 
-#include "common/appliance_kernel.h"
 #include "common/draft.h"
+#include "common/kernel/appliance_kernel.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 

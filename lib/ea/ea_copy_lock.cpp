@@ -3,7 +3,7 @@
 #include <sys/syscall.h>
 #include <tebosdk/fs.h>
 
-#include "common/appliance_kernel.h"
+#include "common/kernel/appliance_kernel.h"
 #include "ea/ea_internal.h"
 
 namespace {

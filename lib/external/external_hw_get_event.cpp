@@ -2,7 +2,7 @@
 
 #include <poll.h>
 
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 
 int TEBOHWGetEvent(int *event, int seconds) {
   const AsRoot root;

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 
 constexpr int kNoModel = 199;
 const int grgSeries06[] = {0, 1, 2, kNoModel};

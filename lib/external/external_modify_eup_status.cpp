@@ -2,7 +2,7 @@
 
 #include <tebosdk/net.h>
 
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 #include "external/external_power_schedule.h"
 
 // What wakes the machine needs the standby power that the EuP mode cuts.

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 
 int TEBORedundantPowerSupport() {
   const AsRoot root;

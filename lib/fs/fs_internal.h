@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "common/run.h"
 
 // The mount whose files an existing path belongs to. Nothing, recorded, when that can't be told.

@@ -3,7 +3,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "common/time_limit.h"
 #include "fs/fs_internal.h"
 

@@ -6,8 +6,8 @@
 #include <tebosdk/usb.h>
 #include <tebosdk/volume.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 
 int TEBOSinglePartMount(const char *disk, int partition, int type, int portType) {
   const AsRoot root;

@@ -4,8 +4,8 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "fs/fs_internal.h"
 
 namespace {

@@ -1,7 +1,9 @@
+#include "common/common.h"
+
 #include <tebosdk/domainlist.h>
 
 #include "base/change.h"
-#include "common/samba_names.h"
+#include "common/samba/samba_names.h"
 #include "group/group_internal.h"
 
 namespace {

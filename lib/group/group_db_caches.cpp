@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 const char *const rgszGroupDbPrefix[] = {"/tmp/.db.group.name.9366", "/tmp/.db.group.desc.9366",

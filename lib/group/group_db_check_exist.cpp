@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 int TEBOGroupDbCheckExist(GROUP_DB *db, const char *nameUpper, char *realName, size_t size) {

@@ -1,4 +1,6 @@
-#include "common/account_chores.h"
+#include "common/common.h"
+
+#include "common/accounts/account_chores.h"
 #include "group/group_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 int TEBOGroupDbGet(GROUP_DB *db, const char *nameUpper, TEBOGROUP **group) {

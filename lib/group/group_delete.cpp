@@ -1,7 +1,9 @@
+#include "common/common.h"
+
 #include <unordered_set>
 
-#include "common/account_batch.h"
-#include "common/account_chores.h"
+#include "common/accounts/account_batch.h"
+#include "common/accounts/account_chores.h"
 #include "common/plugin_event.h"
 #include "group/group_internal.h"
 

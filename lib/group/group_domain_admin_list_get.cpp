@@ -1,4 +1,6 @@
-#include "common/samba_names.h"
+#include "common/common.h"
+
+#include "common/samba/samba_names.h"
 #include "group/group_internal.h"
 
 int TEBOGroupDomainAdminListGet(PTLIBSZLIST *groups, PTLIBSZLIST *users) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/service.h>
 
 #include "common/json.h"

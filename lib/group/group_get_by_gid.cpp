@@ -1,4 +1,6 @@
-#include "common/name_service.h"
+#include "common/common.h"
+
+#include "common/accounts/name_service.h"
 #include "group/group_internal.h"
 
 int TEBOGroupGetLocalByGID(uint32_t gid, TEBOGROUP **group) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <dlfcn.h>
 #include <nss.h>
 

@@ -1,7 +1,9 @@
+#include "common/common.h"
+
 #include <nss.h>
 
-#include "common/name_service.h"
-#include "common/name_switch.h"
+#include "common/accounts/name_service.h"
+#include "common/directory/name_switch.h"
 #include "group/group_internal.h"
 
 namespace {

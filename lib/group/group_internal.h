@@ -4,8 +4,8 @@
 #include <tebosdk/group.h>
 #include <tebosdk/user.h>
 
-#include "common/account_list.h"
-#include "common/samba_global.h"
+#include "common/accounts/account_list.h"
+#include "common/samba/samba_global.h"
 
 inline constexpr char kGroup[] = "/etc/group", kGroupDesc[] = "/etc/group_desc", kGroupShadow[] = "/etc/gshadow",
                       kDirectoryGroups[] = "/usr/tebo/etc/private/ldap_group";

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/ldap.h>
 
 #include "group/group_internal.h"

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <time.h>
 
 #include "common/tmp_files.h"

@@ -1,4 +1,6 @@
-#include "common/account_folders.h"
+#include "common/common.h"
+
+#include "common/accounts/account_folders.h"
 #include "group/group_internal.h"
 
 int TEBOGroupPreferenceDirGet(const char *name, char *path, int size) {

@@ -1,4 +1,6 @@
-#include "common/domain_names.h"
+#include "common/common.h"
+
+#include "common/directory/domain_names.h"
 #include "group/group_internal.h"
 
 int TLIBGroupRealNameGet(const char *name, char *realName, size_t size) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 int TEBOGroupAlloc(TEBOGROUP **group, const char *name, uint32_t gid, const char *const *members) {

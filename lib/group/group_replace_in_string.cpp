@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 int ReplaceGrpInString(const char *list, char **newList, const char *oldGroup, const char *newGroup) {

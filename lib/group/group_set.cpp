@@ -1,4 +1,6 @@
-#include "common/account_chores.h"
+#include "common/common.h"
+
+#include "common/accounts/account_chores.h"
 #include "common/plugin_event.h"
 #include "group/group_internal.h"
 

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "group/group_internal.h"
 
 // A member whose account can't be read doesn't count, and hides no other.

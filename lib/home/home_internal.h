@@ -3,7 +3,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 
 // The kinds of users that can have homes.
 struct HomeKind {

@@ -1,4 +1,6 @@
 // Switching the homes of a kind of users on and off.
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 
 #include <tebosdk/fs.h>
@@ -7,7 +9,7 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
-#include "common/account_chores.h"
+#include "common/accounts/account_chores.h"
 #include "common/folders.h"
 #include "common/links.h"
 #include "common/move_place.h"

@@ -4,7 +4,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/share.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "common/numbers.h"
 #include "common/tmp_files.h"
 #include "index/index_internal.h"

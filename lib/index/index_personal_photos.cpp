@@ -1,10 +1,12 @@
-#include "common/account_folders.h"
+#include "common/common.h"
+
+#include "common/accounts/account_folders.h"
 
 #include <sys/fsuid.h>
 #include <tebosdk/home.h>
 #include <tebosdk/share.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "common/sqlite.h"
 #include "index/index_internal.h"
 

@@ -1,10 +1,12 @@
+#include "common/common.h"
+
 #include <tebosdk/disk.h>
 #include <tebosdk/iscsilun.h>
 #include <tebosdk/space.h>
 
 #include "base/change.h"
-#include "common/iscsi_lun_files.h"
-#include "common/mounts.h"
+#include "common/iscsi/iscsi_lun_files.h"
+#include "common/kernel/mounts.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {

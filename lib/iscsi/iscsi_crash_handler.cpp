@@ -3,7 +3,7 @@
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/iscsilun.h>
 
-#include "common/iscsi_luns.h"
+#include "common/iscsi/iscsi_luns.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "common/common.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "common/sections.h"
 
 inline bool IsIscsiTid(int tid) { return tid >= 1 && tid <= ISCSI_MAX_TID; }

@@ -1,4 +1,6 @@
-#include "common/iscsi_lun_files.h"
+#include "common/common.h"
+
+#include "common/iscsi/iscsi_lun_files.h"
 #include "iscsi/iscsi_internal.h"
 
 int TEBOiSCSIVAAIExtentSizeAndShiftGet(const char *volume, uint32_t *size, uint32_t *shift) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/crypt.h>
 #include <tebosdk/log.h>
 

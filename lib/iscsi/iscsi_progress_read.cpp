@@ -2,8 +2,8 @@
 
 #include <tebosdk/iscsi.h>
 
-#include "common/iscsi_conf.h"
-#include "common/iscsi_lun_files.h"
+#include "common/iscsi/iscsi_conf.h"
+#include "common/iscsi/iscsi_lun_files.h"
 #include "common/tmp_files.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/crypt.h>
 
 #include "iscsi/iscsi_internal.h"

@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/iscsikernel.h>
 
-#include "common/iscsi_targets.h"
+#include "common/iscsi/iscsi_targets.h"
 #include "common/last_will.h"
 #include "iscsi/iscsi_internal.h"
 
@@ -10,7 +12,7 @@ namespace {
 int Store(ISCSI_TARGET_STRUCT *target, int (*store)(ISCSI_TARGET_STRUCT *), Place caller = Here()) {
   constexpr int kPatience = 30;
   const AsRoot root;
-  const ChangeLock names(std::string(kIscsiTargets.path) + ".names", kPatience);
+  const ChangeLock names(Format("%s.names", kIscsiTargets.path), kPatience);
   if (names.Code()) return FAIL_AT(caller, names.Code(), "Failed to lock the names of targets, errno=%m");
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
   if (!conf) return FAILED("Failed to get config");

@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/iscsikernel.h>
 
-#include "common/iscsi_targets.h"
+#include "common/iscsi/iscsi_targets.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
-#include "common/iscsi_targets.h"
+#include "common/common.h"
+
+#include "common/iscsi/iscsi_targets.h"
 #include "iscsi/iscsi_internal.h"
 
 int TEBOiSCSITargetRemove(ISCSI_TARGET_STRUCT *target) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "iscsi/iscsi_internal.h"
 
 namespace {

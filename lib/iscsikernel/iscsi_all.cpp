@@ -1,9 +1,11 @@
 // All targets at once, as the machine starts and stops.
+#include "common/common.h"
+
 #include <tebosdk/iscsipool.h>
 #include <tebosdk/volume.h>
 
-#include "common/iscsi_targets.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_targets.h"
+#include "common/spaces/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {

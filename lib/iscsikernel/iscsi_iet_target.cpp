@@ -1,10 +1,12 @@
 // The older target of the kernel: its tool changes it, and its files in /proc tell what it has.
+#include "common/common.h"
+
 #include <sys/statvfs.h>
 #include <tebosdk/service.h>
 
-#include "common/iscsi_lun_files.h"
-#include "common/iscsi_targets.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_lun_files.h"
+#include "common/iscsi/iscsi_targets.h"
+#include "common/spaces/space_records.h"
 #include "common/tmp_files.h"
 #include "iscsikernel/iscsikernel_internal.h"
 

@@ -1,4 +1,6 @@
 // The iSNS server learns of targets through a client, which runs while the machine is connected.
+#include "common/common.h"
+
 #include <signal.h>
 #include <tebosdk/net.h>
 

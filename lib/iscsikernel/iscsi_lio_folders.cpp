@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/tree.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
@@ -31,7 +33,7 @@ int TEBOiSCSIIsDirectory(const char *path, int *exists) {
 int TEBOiSCSILIOIsModuleAlive() { return TEBOiSCSIIsDirectory(kLioObjects, nullptr); }
 
 // The kernel has iSCSI names in small letters.
-std::string LioTarget(const char *iqn) { return std::string(kLioTargets) + "/" + Lower(iqn); }
+std::string LioTarget(const char *iqn) { return Format("%s/%s", kLioTargets, Lower(iqn).c_str()); }
 std::string LioGroup(const char *iqn, int group) { return Format("%s/tpgt_%d", LioTarget(iqn).c_str(), group); }
 std::string LioNode(const char *iqn, int group, const char *initiator) {
   return LioGroup(iqn, group) + "/acls/" + Lower(initiator);

@@ -1,4 +1,6 @@
 // Initiators that a target knows, and how they and it prove who they are.
+#include "common/common.h"
+
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {

@@ -2,15 +2,17 @@
 //
 // Its "udev_path", which the kernel only keeps, is written last: it says what the object serves, and that all of its
 // settings are made.
+#include "common/common.h"
+
 #include <sys/statvfs.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsipool.h>
 #include <tebosdk/ssdcache.h>
 
 #include "base/change.h"
-#include "common/iscsi_lun_files.h"
-#include "common/iscsi_luns.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_lun_files.h"
+#include "common/iscsi/iscsi_luns.h"
+#include "common/spaces/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -79,7 +81,7 @@ int SetSerial(const ISCSI_LUN_STRUCT &lun, const std::string &object, Place call
   char serial[37];
   if (TEBOiSCSIUUIDGenMD5FromName(serial, sizeof serial, &lun, nullptr) < 0) return -1;
   // Reservations are kept below the kernel's own folder for it; those of an earlier LUN of this name are over.
-  const std::string reservations = ReadFirstLine(std::string(kLioRoot) + "/dbroot").value_or("/var/target") + "/pr";
+  const std::string reservations = ReadFirstLine(Format("%s/dbroot", kLioRoot)).value_or("/var/target") + "/pr";
   if (TEBOFSMkdirP(reservations.c_str(), nullptr, 0, kNobodys, kNobodys, 0755) < 0) return -1;
   const std::string old = reservations + "/aptpl_" + serial;
   if (unlink(old.c_str()) != 0 && errno != ENOENT)

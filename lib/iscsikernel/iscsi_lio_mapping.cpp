@@ -1,4 +1,6 @@
 // The LUNs that a target shows, and what each initiator sees of them.
+#include "common/common.h"
+
 #include <sys/statvfs.h>
 
 #include "iscsikernel/iscsikernel_internal.h"

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/mount.h>
 
 #include "iscsikernel/iscsikernel_internal.h"

@@ -1,8 +1,10 @@
 // Targets of the kernel: their folder, their addresses, their settings, and whether they are open.
+#include "common/common.h"
+
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 
-#include "common/iscsi_targets.h"
+#include "common/iscsi/iscsi_targets.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {

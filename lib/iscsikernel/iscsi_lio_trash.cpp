@@ -1,14 +1,16 @@
 // Deleted LUNs of extent pools. Their maps lie in the trash of their volume until the kernel has freed the extents.
 //
 // The name of one there, "@volume1~NAME~0", is also that of its object in the kernel, so no two have the same.
+#include "common/common.h"
+
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsipool.h>
 
 #include "base/change.h"
 #include "common/background.h"
 #include "common/draft.h"
-#include "common/iscsi_lun_files.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_lun_files.h"
+#include "common/spaces/space_records.h"
 #include "common/tree.h"
 #include "iscsikernel/iscsikernel_internal.h"
 

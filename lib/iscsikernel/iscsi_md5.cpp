@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <math.h>
 
 #include "iscsikernel/iscsikernel_internal.h"

@@ -1,4 +1,6 @@
 // The serial number under which initiators know a LUN again: it follows from the LUN's name and the machine.
+#include "common/common.h"
+
 #include <arpa/inet.h>
 #include <tebosdk/system.h>
 

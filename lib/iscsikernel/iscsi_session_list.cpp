@@ -1,4 +1,6 @@
 // Who is connected to a target.
+#include "common/common.h"
+
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {

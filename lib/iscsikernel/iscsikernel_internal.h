@@ -5,7 +5,7 @@
 
 #include "base/change.h"
 #include "common/common.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 
 inline constexpr char kLioRoot[] = "/sys/kernel/config/target", kLioObjects[] = "/sys/kernel/config/target/core",
                       kLioTargets[] = "/sys/kernel/config/target/iscsi";

@@ -1,8 +1,10 @@
+#include "common/common.h"
+
 #include <sys/stat.h>
 #include <tebosdk/copy.h>
 
 #include "common/folders.h"
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {

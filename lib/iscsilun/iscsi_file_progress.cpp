@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/tmp_files.h"
 #include "iscsilun/iscsilun_internal.h"
 

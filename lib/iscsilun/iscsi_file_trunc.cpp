@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/stat.h>
 #include <tebosdk/fs.h>
 

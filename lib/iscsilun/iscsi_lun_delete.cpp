@@ -1,4 +1,6 @@
-#include "common/iscsi_targets.h"
+#include "common/common.h"
+
+#include "common/iscsi/iscsi_targets.h"
 #include "iscsilun/iscsilun_internal.h"
 
 // The kernel goes first: a LUN that the settings don't have keeps its number and its name there, and nobody takes it out.

@@ -1,9 +1,11 @@
 // What holds the data of a LUN: files on a volume, or a space.
+#include "common/common.h"
+
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/spacechange.h>
 
-#include "common/iscsi_luns.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_luns.h"
+#include "common/spaces/space_records.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {

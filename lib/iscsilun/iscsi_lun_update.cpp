@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/iscsikernel.h>
 
-#include "common/iscsi_luns.h"
+#include "common/iscsi/iscsi_luns.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/statvfs.h>
 #include <tebosdk/volume.h>
 

@@ -1,10 +1,12 @@
 // Making the settings of LUNs agree with what is on the disks.
+#include "common/common.h"
+
 #include <ctype.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsikernel.h>
 
-#include "common/iscsi_luns.h"
-#include "common/space_records.h"
+#include "common/iscsi/iscsi_luns.h"
+#include "common/spaces/space_records.h"
 #include "iscsilun/iscsilun_internal.h"
 
 namespace {

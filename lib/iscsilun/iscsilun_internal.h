@@ -7,8 +7,8 @@
 
 #include "base/change.h"
 #include "common/common.h"
-#include "common/iscsi_conf.h"
-#include "common/iscsi_lun_files.h"
+#include "common/iscsi/iscsi_conf.h"
+#include "common/iscsi/iscsi_lun_files.h"
 #include "common/last_will.h"
 
 // Whether a record tells of a LUN in files of its own: 0 or -1.

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "base/change.h"
 #include "common/folders.h"
 #include "common/tree.h"

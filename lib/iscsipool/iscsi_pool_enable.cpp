@@ -1,4 +1,6 @@
 // Handing a pool to the kernel, which has a folder with attributes for each.
+#include "common/common.h"
+
 #include "base/change.h"
 #include "iscsipool/iscsipool_internal.h"
 

@@ -1,11 +1,13 @@
 // The journal, which the pools of all volumes share.
+#include "common/common.h"
+
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
 #include "common/folders.h"
-#include "common/space_records.h"
+#include "common/spaces/space_records.h"
 #include "iscsipool/iscsipool_internal.h"
 
 namespace {

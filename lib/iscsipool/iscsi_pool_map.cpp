@@ -1,4 +1,6 @@
 // The map of a LUN's extents: behind its head a sector for each 63 of them.
+#include "common/common.h"
+
 #include "iscsipool/iscsipool_internal.h"
 
 // One that a LUN ends in counts: the end of the disk is there, too.

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <arpa/inet.h>
 #include <sys/time.h>
 #include <time.h>

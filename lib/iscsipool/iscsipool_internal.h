@@ -7,7 +7,7 @@
 #include <tebosdk/iscsipool.h>
 
 #include "common/common.h"
-#include "common/iscsi_lun_files.h"
+#include "common/iscsi/iscsi_lun_files.h"
 
 inline constexpr uint64_t kPoolBlockAt = 64, kPoolCountersAt = 4096, kPoolMoreCountersAt = 4160;
 

@@ -1,5 +1,7 @@
+#include "common/common.h"
+
 #include "base/deadline.h"
-#include "common/colon_files.h"
+#include "common/accounts/colon_files.h"
 #include "common/plugin_event.h"
 #include "ldap/ldap_internal.h"
 

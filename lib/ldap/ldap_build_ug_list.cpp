@@ -1,4 +1,6 @@
-#include "common/colon_files.h"
+#include "common/common.h"
+
+#include "common/accounts/colon_files.h"
 #include "common/run_with_input.h"
 #include "ldap/ldap_internal.h"
 
@@ -63,7 +65,7 @@ ToolOutput AskDirectory(const DirectoryServer &server, int seconds, const Argume
                       "/usr/tebo/bin/ldapsearch",
                       "-LLL",
                       "-x"};
-  if (TLIBCFileExist(kAuthority)) search.insert(search.begin() + 1, std::string("LDAPTLS_CACERT=") + kAuthority);
+  if (TLIBCFileExist(kAuthority)) search.insert(search.begin() + 1, Format("LDAPTLS_CACERT=%s", kAuthority));
   if (server.ssl == 2) search.emplace_back("-ZZ");  // with "-Z" it would go on in the clear
   search.insert(search.end(), {"-H", server.uri});
   if (server.bindDN) search.insert(search.end(), {"-D", server.bindDN, "-y", "/dev/stdin"});

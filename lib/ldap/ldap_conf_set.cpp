@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <atomic>
 
 #include "base/change.h"

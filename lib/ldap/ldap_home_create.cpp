@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/home.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPHomeCreate() {

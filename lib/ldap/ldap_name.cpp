@@ -1,4 +1,6 @@
 // Names of accounts: user@suffix.
+#include "common/common.h"
+
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPLoginSuffixGet(char *suffix, uint32_t size) {

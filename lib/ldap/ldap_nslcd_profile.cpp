@@ -1,4 +1,6 @@
 // The lines "filter" and "map" of the client's configuration.
+#include "common/common.h"
+
 #include "base/change.h"
 #include "common/fields.h"
 #include "ldap/ldap_internal.h"

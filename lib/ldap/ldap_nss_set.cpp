@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/wins.h>
 
-#include "common/name_switch.h"
+#include "common/directory/name_switch.h"
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPNssSet(const char *database, const char *service, int add) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "ldap/ldap_internal.h"
 
 int TEBOLDAPRDNPairExtract(const char *rdn, char *type, size_t typeSize, char *value, size_t valueSize) {

@@ -1,7 +1,9 @@
+#include "common/common.h"
+
 #include <tebosdk/group.h>
 #include <tebosdk/user.h>
 
-#include "common/list_refresh.h"
+#include "common/directory/list_refresh.h"
 #include "ldap/ldap_internal.h"
 
 namespace {

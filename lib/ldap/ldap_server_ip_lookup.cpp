@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "ldap/ldap_internal.h"
 
 namespace {

@@ -1,9 +1,11 @@
 // Whether Samba lets the directory's users in, by the passwords that the directory holds.
+#include "common/common.h"
+
 #include <tebosdk/service.h>
 #include <tebosdk/wins.h>
 
 #include "common/run_with_input.h"
-#include "common/samba_global.h"
+#include "common/samba/samba_global.h"
 #include "ldap/ldap_internal.h"
 
 namespace {

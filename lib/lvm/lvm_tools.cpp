@@ -2,7 +2,7 @@
 
 #include <tebosdk/external.h>
 
-#include "common/partitions.h"
+#include "common/kernel/partitions.h"
 #include "common/run_logged.h"
 #include "common/time_limit.h"
 #include "lvm/lvm_internal.h"

@@ -3,7 +3,7 @@
 #include <signal.h>
 #include <sys/mount.h>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "lvm/lvm_internal.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/mail_texts.h"
+#include "common/alerts/mail_texts.h"
 #include "mail/mail_internal.h"
 
 namespace {

@@ -2,10 +2,10 @@
 
 #include <dlfcn.h>
 
+#include "common/alerts/mail_texts.h"
+#include "common/alerts/system_values.h"
 #include "common/background.h"
-#include "common/mail_texts.h"
 #include "common/spare_descriptors.h"
-#include "common/system_values.h"
 #include "mail/mail_internal.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <tebosdk/log.h>
 
-#include "common/mail_texts.h"
+#include "common/alerts/mail_texts.h"
 #include "common/tmp_files.h"
 #include "mail/mail_internal.h"
 

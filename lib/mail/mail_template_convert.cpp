@@ -1,7 +1,7 @@
 #include "common/common.h"
 
-#include "common/mail_texts.h"
-#include "common/system_values.h"
+#include "common/alerts/mail_texts.h"
+#include "common/alerts/system_values.h"
 #include "common/time_limit.h"
 #include "mail/mail_internal.h"
 

@@ -1,5 +1,7 @@
 // Bonds: several ports that act as one interface. The kernel's driver tells what there is; configurations say what is to be,
 // and the network script restarts what a change touches.
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 
 #include "common/lines.h"

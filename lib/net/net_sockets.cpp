@@ -1,7 +1,7 @@
 // The kernel's sockets: the ports that are open on this machine, and who is connected to them.
 #include "common/common.h"
 
-#include "common/sockets.h"
+#include "common/kernel/sockets.h"
 #include "net/net_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // What this machine is in its network, and what happens at its edge.
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 #include "net/net_internal.h"
 

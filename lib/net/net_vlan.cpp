@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "common/plugin_event.h"
 
 #include <linux/if_vlan.h>

@@ -4,8 +4,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/ha.h>
 
-#include "common/layout_sizes.h"
 #include "common/run_logged.h"
+#include "common/spaces/layout_sizes.h"
 #include "partition/partition_internal.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <tebosdk/disk.h>
 
-#include "common/partitions.h"
+#include "common/kernel/partitions.h"
 #include "partition/partition_internal.h"
 
 static bool Passes(const std::string &name, const PARTITION_FILTER *filter) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "pppoe/pppoe_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <arpa/inet.h>
 
 #include "common/config_text.h"

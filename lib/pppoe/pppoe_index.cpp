@@ -1,4 +1,6 @@
 // The connections that there are: a section for each.
+#include "common/common.h"
+
 #include "pppoe/pppoe_internal.h"
 
 std::optional<std::vector<int>> PppoeIds(Place caller) {

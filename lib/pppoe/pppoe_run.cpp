@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <net/if.h>
 #include <signal.h>
 #include <tebosdk/net.h>

@@ -3,9 +3,9 @@
 #include <strings.h>
 #include <sys/ioctl.h>
 
-#include "common/external_disks.h"
 #include "common/numbers.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "printer/printer_internal.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/samba_global.h"
+#include "common/samba/samba_global.h"
 #include "printer/printer_internal.h"
 
 void TellSambaOfPrinters() {

@@ -2,10 +2,10 @@
 
 #include <tebosdk/mail.h>
 
+#include "common/alerts/mail_texts.h"
 #include "common/background.h"
 #include "common/json.h"
 #include "common/local_time.h"
-#include "common/mail_texts.h"
 #include "common/utf8.h"
 #include "pushservice/pushservice_internal.h"
 

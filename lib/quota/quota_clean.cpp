@@ -2,7 +2,7 @@
 
 #include <tebosdk/fs.h>
 
-#include "common/volumes.h"
+#include "common/volumes/volumes.h"
 #include "quota/quota_internal.h"
 
 int TEBOQuotaClean(PTLIBSZLIST users, const char *device) {

@@ -4,9 +4,9 @@
 #include <sys/quota.h>
 #include <tebosdk/fs.h>
 
-#include "common/mount_users.h"
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "common/run.h"
+#include "common/volumes/mount_users.h"
 #include "quota/quota_internal.h"
 
 namespace {

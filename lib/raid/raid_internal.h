@@ -5,8 +5,8 @@
 #include <string>
 
 #include "common/failure.h"
+#include "common/kernel/raid_attribute.h"
 #include "common/owned.h"
-#include "common/raid_attribute.h"
 #include "common/run.h"
 
 using RaidInfo = Owned<RAID_INFO, RAIDInfoFree>;

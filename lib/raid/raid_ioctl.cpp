@@ -4,7 +4,7 @@
 #include <sys/ioctl.h>
 #include <sys/sysmacros.h>
 
-#include "common/mdstat.h"
+#include "common/kernel/mdstat.h"
 #include "raid/raid_internal.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/partitions.h"
+#include "common/kernel/partitions.h"
 #include "raid/raid_internal.h"
 
 int RAIDSBClean(const char *device) {

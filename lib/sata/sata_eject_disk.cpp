@@ -6,7 +6,7 @@
 #include <tebosdk/usb.h>
 #include <tebosdk/usbbkp.h>
 
-#include "common/disk_users.h"
+#include "common/spaces/disk_users.h"
 
 int TEBOSATAEjectDisk(const char *disk) {
   const AsRoot root;

@@ -4,9 +4,9 @@
 #include <tebosdk/sata.h>
 #include <tebosdk/share.h>
 
-#include "common/external_disks.h"
-#include "common/mount_usage.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
+#include "common/volumes/mount_usage.h"
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 

@@ -4,7 +4,7 @@
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
-#include "common/service_jobs.h"
+#include "common/services/service_jobs.h"
 #include "service/service_internal.h"
 
 namespace {

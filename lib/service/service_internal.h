@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/failure.h"
-#include "common/service_config.h"
+#include "common/services/service_config.h"
 
 using Names = std::vector<std::string>;
 

@@ -4,7 +4,7 @@
 
 #include "base/deadline.h"
 #include "base/pause.h"
-#include "common/service_jobs.h"
+#include "common/services/service_jobs.h"
 #include "service/service_internal.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/servicecfg.h>
 
-#include "common/service_config.h"
+#include "common/services/service_config.h"
 
 json_object *TLIBServicecfgRootObjGet(const char *service) {
   const AsRoot asRoot;

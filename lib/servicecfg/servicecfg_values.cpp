@@ -2,7 +2,7 @@
 
 #include <tebosdk/servicecfg.h>
 
-#include "common/service_config.h"
+#include "common/services/service_config.h"
 
 int TLIBServicecfgStrGet(const char *service, const char *key, char *value, int size) {
   const AsRoot asRoot;

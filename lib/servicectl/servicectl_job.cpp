@@ -5,7 +5,7 @@
 
 #include "base/pause.h"
 #include "common/outlive_caller.h"
-#include "common/service_jobs.h"
+#include "common/services/service_jobs.h"
 
 namespace {
 

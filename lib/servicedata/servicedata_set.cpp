@@ -1,5 +1,7 @@
 // Giving the data of a service a place, and moving it to another one.
-#include "common/name_service.h"
+#include "common/common.h"
+
+#include "common/accounts/name_service.h"
 
 #include <pwd.h>
 #include <tebosdk/copy.h>
@@ -7,11 +9,11 @@
 #include <tebosdk/service.h>
 
 #include "base/change.h"
+#include "common/accounts/homes.h"
 #include "common/carry_rest.h"
-#include "common/homes.h"
+#include "common/kernel/mounts.h"
 #include "common/links.h"
-#include "common/mounts.h"
-#include "common/service_config.h"
+#include "common/services/service_config.h"
 #include "common/tree.h"
 #include "servicedata/servicedata_internal.h"
 

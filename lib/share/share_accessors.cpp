@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "share/share_internal.h"
 
 namespace {

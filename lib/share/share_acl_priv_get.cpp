@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/syscall.h>
 #include <teboacl.h>
 #include <tebosdk/user.h>

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <grp.h>
 #include <pwd.h>
 
@@ -5,8 +7,8 @@
 #include <unordered_set>
 
 #include "base/change.h"
-#include "common/name_service.h"
-#include "common/samba_names.h"
+#include "common/accounts/name_service.h"
+#include "common/samba/samba_names.h"
 #include "common/utf8.h"
 #include "share/share_internal.h"
 

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "share/share_internal.h"
 
 // A stored share; nothing, recorded, when there is none or it can't be read.

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/ea.h>
 #include <tebosdk/index.h>
 

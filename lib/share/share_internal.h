@@ -4,8 +4,8 @@
 
 #include <tebosdk/share.h>
 
-#include "common/samba_global.h"
-#include "common/share_map.h"
+#include "common/samba/samba_global.h"
+#include "common/volumes/share_map.h"
 
 inline constexpr char kShareBin[] = "@sharebin";
 

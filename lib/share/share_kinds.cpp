@@ -1,8 +1,10 @@
+#include "common/common.h"
+
 #include <tebosdk/fs.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/volume.h>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 #include "share/share_internal.h"
 
 namespace {

@@ -1,8 +1,10 @@
+#include "common/common.h"
+
 #include <tebosdk/group.h>
 #include <tebosdk/wins.h>
 
-#include "common/account_list.h"
-#include "common/samba_names.h"
+#include "common/accounts/account_list.h"
+#include "common/samba/samba_names.h"
 #include "share/share_internal.h"
 
 namespace {

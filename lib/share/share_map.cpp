@@ -1,4 +1,6 @@
-#include "common/share_map.h"
+#include "common/common.h"
+
+#include "common/volumes/share_map.h"
 
 #include <tebosdk/ebox.h>
 #include <tebosdk/fs.h>

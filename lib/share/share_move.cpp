@@ -1,12 +1,14 @@
+#include "common/common.h"
+
 #include <teboacl.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
+#include "common/accounts/homes.h"
 #include "common/carry_rest.h"
 #include "common/draft.h"
-#include "common/homes.h"
 #include "common/move_place.h"
 #include "common/tree.h"
 #include "share/share_internal.h"

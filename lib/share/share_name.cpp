@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "share/share_internal.h"
 
 static bool IsOneOf(const char *name, std::initializer_list<const char *> names) {

@@ -2,7 +2,7 @@
 
 #include <tebosdk/smart.h>
 
-#include "common/scsi.h"
+#include "common/kernel/scsi.h"
 
 namespace {
 

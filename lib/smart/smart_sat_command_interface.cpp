@@ -2,7 +2,7 @@
 
 #include <tebosdk/smart.h>
 
-#include "common/scsi.h"
+#include "common/kernel/scsi.h"
 #include "smart/smart_internal.h"
 
 int sat_command_interface(int fd, int command, void *data) {

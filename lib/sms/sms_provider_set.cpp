@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/mail_texts.h"
+#include "common/alerts/mail_texts.h"
 #include "sms/sms_internal.h"
 
 int TEBOSmsProviderSet(const TEBOSMS_PROVIDER *provider, const char *oldName) {

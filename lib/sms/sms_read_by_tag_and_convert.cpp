@@ -3,8 +3,8 @@
 #include <tebosdk/external.h>
 #include <tebosdk/mail.h>
 
-#include "common/mail_texts.h"
-#include "common/system_values.h"
+#include "common/alerts/mail_texts.h"
+#include "common/alerts/system_values.h"
 #include "common/utf8.h"
 #include "sms/sms_internal.h"
 

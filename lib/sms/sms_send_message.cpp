@@ -1,8 +1,8 @@
 #include "common/common.h"
 
 #include "base/memory_file.h"
+#include "common/alerts/mail_texts.h"
 #include "common/background.h"
-#include "common/mail_texts.h"
 #include "common/run_with_input.h"
 #include "common/time_limit.h"
 #include "common/utf8.h"

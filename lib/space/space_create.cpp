@@ -5,8 +5,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/vspace.h>
 
-#include "common/disk_users.h"
-#include "common/unfinished_spaces.h"
+#include "common/spaces/disk_users.h"
+#include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {

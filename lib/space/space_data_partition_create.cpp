@@ -4,8 +4,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/partition.h>
 
-#include "common/disk_users.h"
-#include "common/partition_plan.h"
+#include "common/spaces/disk_users.h"
+#include "common/spaces/partition_plan.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
-#include "common/disk_users.h"
-#include "common/system_arrays.h"
-#include "common/unfinished_spaces.h"
+#include "common/spaces/disk_users.h"
+#include "common/spaces/system_arrays.h"
+#include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {

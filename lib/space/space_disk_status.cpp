@@ -2,7 +2,7 @@
 
 #include <tebosdk/disk.h>
 
-#include "common/system_arrays.h"
+#include "common/spaces/system_arrays.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/failure.h"
-#include "common/space_records.h"
+#include "common/spaces/space_records.h"
 
 inline constexpr char kSpaceFolder[] = "/tmp/space";
 

@@ -6,7 +6,7 @@
 
 #include "common/file_marks.h"
 #include "common/local_time.h"
-#include "common/unfinished_spaces.h"
+#include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include "common/run_logged.h"
-#include "common/vg_lock.h"
+#include "common/spaces/vg_lock.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
-#include "common/partition_plan.h"
+#include "common/spaces/partition_plan.h"
 #include "space/space_internal.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <tebosdk/partition.h>
 #include <tebosdk/ssdcache.h>
 
-#include "common/disk_users.h"
+#include "common/spaces/disk_users.h"
 #include "spacechange/spacechange_internal.h"
 
 SpaceInfo ReadSpace(const SPACE_INFO &known, Place caller) {

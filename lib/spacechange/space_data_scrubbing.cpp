@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/raid_attribute.h"
+#include "common/kernel/raid_attribute.h"
 #include "common/settings.h"
 #include "spacechange/spacechange_internal.h"
 

@@ -2,7 +2,7 @@
 
 #include <tebosdk/disk.h>
 
-#include "common/vg_lock.h"
+#include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/vspace.h>
 
-#include "common/vg_lock.h"
+#include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <tebosdk/spacechange.h>
 
 #include "common/failure.h"
-#include "common/space_records.h"
+#include "common/spaces/space_records.h"
 
 using Actions = Owned<SPACE_RAID_ACTION, TEBOSpaceRAIDActionFree>;
 

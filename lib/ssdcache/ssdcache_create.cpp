@@ -2,7 +2,7 @@
 
 #include <tebosdk/ha.h>
 
-#include "common/unfinished_spaces.h"
+#include "common/spaces/unfinished_spaces.h"
 #include "ssdcache/ssdcache_internal.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/partition.h>
 
-#include "common/disk_users.h"
-#include "common/system_arrays.h"
+#include "common/spaces/disk_users.h"
+#include "common/spaces/system_arrays.h"
 #include "ssdcache/ssdcache_internal.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include <string>
 
 #include "common/failure.h"
-#include "common/flash_cache_layer.h"
-#include "common/space_records.h"
+#include "common/spaces/flash_cache_layer.h"
+#include "common/spaces/space_records.h"
 
 // The library that runs the caches, open for one operation: CALL(library, ConfigGet, nullptr, Out(configs)) gives what the
 // function gives, or -1, logged and recorded, when there is no such library or function.

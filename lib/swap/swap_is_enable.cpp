@@ -2,7 +2,7 @@
 
 #include <tebosdk/swap.h>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 
 int TEBOIsSwapEnable(const char *path) {
   const AsRoot root;

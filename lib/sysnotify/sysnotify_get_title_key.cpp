@@ -1,7 +1,7 @@
 #include "common/common.h"
 
+#include "common/alerts/mail_texts.h"
 #include "common/json.h"
-#include "common/mail_texts.h"
 #include "sysnotify/sysnotify_internal.h"
 
 const TEBO_NOTIFY_TITLE gNoTitleTable[9] = {

@@ -1,8 +1,8 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "common/alerts/mail_texts.h"
 #include "common/lines.h"
-#include "common/mail_texts.h"
 #include "sysnotify/sysnotify_internal.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <tebosdk/pushservice.h>
 #include <tebosdk/sms.h>
 
+#include "common/alerts/mail_texts.h"
 #include "common/background.h"
-#include "common/mail_texts.h"
 #include "common/spare_descriptors.h"
 #include "common/tmp_files.h"
 #include "sysnotify/sysnotify_internal.h"

@@ -2,7 +2,7 @@
 
 #include <tebosdk/system.h>
 
-#include "common/mdstat.h"
+#include "common/kernel/mdstat.h"
 #include "common/time_limit.h"
 #include "common/tmp_files.h"
 

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/system.h>
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 
 int TEBOSysStatusCommit(uint32_t *word) {
   const AsRoot root;

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/system.h>
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 
 int TEBOSysStatusGet(uint32_t words[TEBO_STATUS_WORDS]) {
   const AsRoot root;

@@ -2,7 +2,7 @@
 
 #include <tebosdk/time.h>
 
-#include "common/bios.h"
+#include "common/kernel/bios.h"
 #include "common/local_time.h"
 
 int TEBORTCSet(time_t wanted) {

@@ -3,8 +3,8 @@
 #include <sys/ioctl.h>
 #include <tebosdk/usb.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "usb/usb_internal.h"
 
 namespace {

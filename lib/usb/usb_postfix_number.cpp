@@ -2,8 +2,8 @@
 
 #include <tebosdk/usb.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 
 namespace {
 

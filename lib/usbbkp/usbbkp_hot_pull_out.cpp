@@ -8,8 +8,8 @@
 #include <tebosdk/usbbkp.h>
 #include <tebosdk/volume.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 
 // Whether a card that is pulled out held a share. The reader itself stays, with what else is mounted from it.
 static bool HoldsShare(const char *reader) {

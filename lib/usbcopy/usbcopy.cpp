@@ -6,8 +6,8 @@
 #include <tebosdk/log.h>
 #include <tebosdk/volume.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "usbcopy/usbcopy_internal.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "usbcopy/usbcopy_internal.h"
 
 namespace {

@@ -1,7 +1,9 @@
+#include "common/common.h"
+
 #include <tebosdk/backup.h>
 #include <tebosdk/crypt.h>
 
-#include "common/backup_accounts.h"
+#include "common/accounts/backup_accounts.h"
 #include "user/user_internal.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 const char *const rgszUserDbPrefix[] = {"/tmp/.db.user.name.9366", "/tmp/.db.user.misc.9366", "/tmp/.db.user.uid.9366",

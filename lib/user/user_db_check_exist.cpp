@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 int TEBOUserDbCheckExist(USER_DB *db, const char *nameUpper, char *realName, size_t size) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 int TEBOUserDbClearPassword(PTLIBCBDB shadow) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 bool IsSystemAccount(unsigned uid) { return uid < kFirstUid || (uid == 1025 && !TLIBUserCheckGuestSupport()); }

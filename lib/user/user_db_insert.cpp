@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 int TEBOUserDbInsert(USER_DB *db, USER_SECRET_DB *secrets, TEBOUSER *user) {

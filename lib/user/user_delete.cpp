@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <set>
 
 #include <signal.h>
@@ -5,8 +7,8 @@
 #include <tebosdk/quota.h>
 #include <tebosdk/service.h>
 
-#include "common/account_batch.h"
-#include "common/backup_accounts.h"
+#include "common/accounts/account_batch.h"
+#include "common/accounts/backup_accounts.h"
 #include "common/plugin_event.h"
 #include "user/user_internal.h"
 

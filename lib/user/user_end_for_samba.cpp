@@ -1,4 +1,6 @@
-#include "common/samba_global.h"
+#include "common/common.h"
+
+#include "common/samba/samba_global.h"
 #include "user/user_internal.h"
 
 // An account's line ends in "...:last day:", and in "::" when it has none.

@@ -1,9 +1,11 @@
+#include "common/common.h"
+
 #include <tebosdk/group.h>
 
 #include <map>
 #include <unordered_set>
 
-#include "common/privileges.h"
+#include "common/accounts/privileges.h"
 #include "user/user_internal.h"
 
 namespace {

@@ -1,15 +1,17 @@
 // What follows renamed and deleted accounts, step by step.
+#include "common/common.h"
+
 #include <set>
 
 #include <tebosdk/quota.h>
 #include <tebosdk/share.h>
 
-#include "common/account_chores.h"
-#include "common/account_folders.h"
+#include "common/accounts/account_chores.h"
+#include "common/accounts/account_folders.h"
+#include "common/accounts/privileges.h"
 #include "common/draft.h"
-#include "common/privileges.h"
 #include "common/tree.h"
-#include "common/volumes.h"
+#include "common/volumes/volumes.h"
 #include "user/user_internal.h"
 
 namespace {

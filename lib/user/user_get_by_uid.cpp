@@ -1,4 +1,6 @@
-#include "common/name_service.h"
+#include "common/common.h"
+
+#include "common/accounts/name_service.h"
 #include "user/user_internal.h"
 
 int TEBOUserGetLocalByUID(uint32_t uid, TEBOUSER **user) {

@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <time.h>
 
-#include "common/name_service.h"
+#include "common/accounts/name_service.h"
 #include "user/user_internal.h"
 
 int UserOfEntry(const passwd &entry, TEBOUSER **user) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/home.h>
 #include <tebosdk/share.h>
 

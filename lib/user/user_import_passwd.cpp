@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/external.h>
 
-#include "common/account_batch.h"
+#include "common/accounts/account_batch.h"
 #include "common/plugin_event.h"
 #include "user/user_internal.h"
 

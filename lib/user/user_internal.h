@@ -3,9 +3,9 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/user.h>
 
-#include "common/account_chores.h"
-#include "common/account_list.h"
-#include "common/homes.h"
+#include "common/accounts/account_chores.h"
+#include "common/accounts/account_list.h"
+#include "common/accounts/homes.h"
 
 // The users of a directory, which its client keeps.
 inline constexpr char kDirectoryUsers[] = "/usr/tebo/etc/private/ldap_user";

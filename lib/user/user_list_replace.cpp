@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int *replaced) {

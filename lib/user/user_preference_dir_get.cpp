@@ -1,4 +1,6 @@
-#include "common/account_folders.h"
+#include "common/common.h"
+
+#include "common/accounts/account_folders.h"
 #include "user/user_internal.h"
 
 int TEBOUserPreferenceDirGet(const char *name, char *path, int size) {

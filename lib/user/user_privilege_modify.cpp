@@ -1,4 +1,6 @@
-#include "common/privileges.h"
+#include "common/common.h"
+
+#include "common/accounts/privileges.h"
 #include "user/user_internal.h"
 
 // Changes a user's rule for each application. 0, or -1 when one of them could not be changed.

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <sys/quota.h>
 #include <tebosdk/volume.h>
 

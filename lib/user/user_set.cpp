@@ -1,9 +1,11 @@
+#include "common/common.h"
+
 #include <set>
 
 #include <tebosdk/external.h>
 
-#include "common/account_batch.h"
-#include "common/backup_accounts.h"
+#include "common/accounts/account_batch.h"
+#include "common/accounts/backup_accounts.h"
 #include "common/plugin_event.h"
 #include "user/user_internal.h"
 

@@ -1,4 +1,6 @@
-#include "common/sids.h"
+#include "common/common.h"
+
+#include "common/directory/sids.h"
 #include "user/user_internal.h"
 
 static constexpr SidKind kUsers = {.isLocal = [](unsigned uid) { return uid >= kFirstUid && uid <= kLastUid; },

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 int TLIBUserSmbPasswdGet(const char *name, char *lm, size_t lmSize, char *nt, size_t ntSize) {

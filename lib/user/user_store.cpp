@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "user/user_internal.h"
 
 bool IsReservedUid(unsigned uid) { return uid <= (TLIBUserCheckGuestSupport() ? 1025U : 1024U) && uid != 1022; }

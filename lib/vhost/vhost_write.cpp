@@ -2,7 +2,7 @@
 #include "common/common.h"
 
 #include "common/folders.h"
-#include "common/sockets.h"
+#include "common/kernel/sockets.h"
 #include "common/together.h"
 #include "vhost/vhost_internal.h"
 

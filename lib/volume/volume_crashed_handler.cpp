@@ -5,9 +5,9 @@
 #include <tebosdk/iscsi.h>
 #include <tebosdk/volume.h>
 
-#include "common/iscsi_luns.h"
-#include "common/mount_users.h"
-#include "common/mounts.h"
+#include "common/iscsi/iscsi_luns.h"
+#include "common/kernel/mounts.h"
+#include "common/volumes/mount_users.h"
 #include "volume/volume_space.h"
 
 namespace {

@@ -1,6 +1,6 @@
-#include "volume/volume_event.h"
-
 #include "common/common.h"
+
+#include "volume/volume_event.h"
 
 int DescribeToPlugins(const PluginRun &run, const char *mountPoint, MOUNT_VOL_INFO *info, Place caller) {
   const auto log = [caller](const char *what, const char *about) {

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "common/external_disks.h"
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
+#include "common/volumes/external_disks.h"
 
 inline std::string PartitionPath(const char *disk, int number) {  // below 1: the whole disk
   return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");

@@ -2,10 +2,10 @@
 
 #include <tebosdk/usb.h>
 
-#include "common/external_disks.h"
-#include "common/mount_usage.h"
-#include "common/share_map.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
+#include "common/volumes/mount_usage.h"
+#include "common/volumes/share_map.h"
 #include "volume/volume_external.h"
 
 namespace {

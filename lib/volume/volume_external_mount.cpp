@@ -5,8 +5,8 @@
 #include <tebosdk/usbbkp.h>
 #include <tebosdk/usbcopy.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "volume/volume_external.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <tebosdk/log.h>
 #include <tebosdk/usb.h>
 
-#include "common/external_disks.h"
 #include "common/folders.h"
+#include "common/volumes/external_disks.h"
 #include "volume/volume_event.h"
 
 namespace {

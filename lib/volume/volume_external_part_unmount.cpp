@@ -3,8 +3,8 @@
 #include <tebosdk/log.h>
 #include <tebosdk/servicedata.h>
 
-#include "common/disk_users.h"
-#include "common/mount_users.h"
+#include "common/spaces/disk_users.h"
+#include "common/volumes/mount_users.h"
 #include "volume/volume_event.h"
 #include "volume/volume_external.h"
 

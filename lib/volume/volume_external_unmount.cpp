@@ -6,9 +6,9 @@
 #include <tebosdk/usb.h>
 #include <tebosdk/usbcopy.h>
 
-#include "common/disk_users.h"
-#include "common/external_disks.h"
+#include "common/spaces/disk_users.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "volume/volume_external.h"
 
 static void TellOfBadEject(const char *disk) {

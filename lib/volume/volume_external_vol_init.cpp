@@ -4,8 +4,8 @@
 #include <tebosdk/partition.h>
 #include <tebosdk/usb.h>
 
-#include "common/external_disks.h"
 #include "common/tmp_files.h"
+#include "common/volumes/external_disks.h"
 #include "volume/volume_external.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "common/file_marks.h"
 #include "common/folders.h"
-#include "common/space_records.h"
+#include "common/spaces/space_records.h"
 #include "volume/volume_space.h"
 #include "volume/volume_table.h"
 

@@ -1,7 +1,7 @@
 #include "common/common.h"
 
-#include "common/mount_users.h"
 #include "common/run_logged.h"
+#include "common/volumes/mount_users.h"
 #include "volume/volume_event.h"
 
 // Quotas stay on until the volume is off: they go with it, and still hold when it has to stay.

@@ -2,7 +2,7 @@
 
 #include <tebosdk/ha.h>
 
-#include "common/flash_cache_layer.h"
+#include "common/spaces/flash_cache_layer.h"
 #include "vspace/vspace_internal.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // The administrator's advanced options of the Windows file service, which stand apart from the Samba configuration.
+#include "common/common.h"
+
 #include "base/change.h"
 #include "wins/wins_internal.h"
 

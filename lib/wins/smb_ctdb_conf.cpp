@@ -1,4 +1,6 @@
 // What a cluster of file servers needs in the Samba configuration.
+#include "common/common.h"
+
 #include "wins/wins_internal.h"
 
 namespace {

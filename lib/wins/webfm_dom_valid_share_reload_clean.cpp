@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <dirent.h>
 
 #include "wins/wins_internal.h"

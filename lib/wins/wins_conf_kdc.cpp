@@ -1,4 +1,6 @@
 // The controller that the administrator has named.
+#include "common/common.h"
+
 #include "wins/wins_internal.h"
 
 int TEBOWinConfKDCGet(char *address, int size) {

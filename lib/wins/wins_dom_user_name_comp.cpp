@@ -1,4 +1,6 @@
-#include "common/sids.h"
+#include "common/common.h"
+
+#include "common/directory/sids.h"
 #include "wins/wins_internal.h"
 
 namespace {

@@ -1,7 +1,9 @@
 // Membership in a domain beyond the Samba configuration: where accounts are looked up, and the service that maps them.
+#include "common/common.h"
+
 #include <tebosdk/service.h>
 
-#include "common/name_switch.h"
+#include "common/directory/name_switch.h"
 #include "wins/wins_internal.h"
 
 int TEBOWinWinbindd(int on) {

@@ -1,4 +1,6 @@
 // What the last join learnt about the domain's controllers.
+#include "common/common.h"
+
 #include <stdarg.h>
 
 #include "wins/wins_internal.h"

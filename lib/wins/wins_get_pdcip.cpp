@@ -1,5 +1,7 @@
 // The controllers that the last join found.
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
 #include "wins/wins_internal.h"
 
 int TLIBWinIGetPDCIP(char *address) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "wins/wins_internal.h"
 
 int BlTLIBIsWorkGroupName(const char *name) {

@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/ldap.h>
 #include <tebosdk/service.h>
 #include <tebosdk/user.h>

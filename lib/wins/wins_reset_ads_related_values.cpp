@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include "wins/wins_internal.h"
 
 int WINIResetADSRelatedValues(int wanted, const WIN_ADS_VALUES *values) {

@@ -1,4 +1,6 @@
 // The WINS server: given by hand, handed out by DHCP, or none.
+#include "common/common.h"
+
 #include "wins/wins_internal.h"
 
 namespace {

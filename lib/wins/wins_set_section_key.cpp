@@ -1,3 +1,5 @@
+#include "common/common.h"
+
 #include <tebosdk/share.h>
 
 #include "wins/wins_internal.h"

@@ -1,5 +1,7 @@
 // How the running operation on the domain goes. Its first error stays.
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
 #include "wins/wins_internal.h"
 
 namespace {

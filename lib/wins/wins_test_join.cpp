@@ -1,4 +1,6 @@
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
 #include "wins/wins_internal.h"
 
 namespace {

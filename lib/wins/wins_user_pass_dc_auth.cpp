@@ -1,6 +1,8 @@
+#include "common/common.h"
+
 #include <tebosdk/net.h>
 
-#include "common/domain_tools.h"
+#include "common/directory/domain_tools.h"
 #include "common/time_limit.h"
 #include "wins/wins_internal.h"
 

@@ -1,5 +1,7 @@
 // The account that asks the domain questions. Samba keeps it.
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
 #include "wins/wins_internal.h"
 
 int TEBOWinGetWbinfoAuthUser(char *domain, int domainSize, char *user, int userSize, char *password, int passwordSize) {

@@ -1,5 +1,7 @@
 // The NetBIOS name of a domain, from its controllers.
-#include "common/domain_tools.h"
+#include "common/common.h"
+
+#include "common/directory/domain_tools.h"
 #include "wins/wins_internal.h"
 
 namespace {

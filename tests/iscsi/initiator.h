@@ -7,7 +7,7 @@
 #include <tebosdk/iscsilun.h>
 
 #include "base/change.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/iscsi/records.h"
 
 inline constexpr char kPc[] = "iqn.2000-01.net.example:pc", kGuest[] = "iqn.2000-01.net.example:guest";

@@ -1,6 +1,6 @@
 #include <tebosdk/space.h>
 
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/iscsi/records.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <sys/stat.h>
 
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/faults.h"
 #include "tests/iscsi/records.h"
 

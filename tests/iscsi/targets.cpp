@@ -2,7 +2,7 @@
 #include <sys/wait.h>
 #include <tebosdk/iscsikernel.h>
 
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/faults.h"
 #include "tests/iscsi/initiator.h"
 

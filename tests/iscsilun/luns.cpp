@@ -1,7 +1,7 @@
 #include <tebosdk/error.h>
 #include <tebosdk/iscsilun.h>
 
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/emulated.h"
 #include "tests/faults.h"
 #include "tests/iscsilun/volumes.h"

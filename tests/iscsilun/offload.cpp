@@ -1,7 +1,7 @@
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/iscsilun.h>
 
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/faults.h"
 #include "tests/iscsi/records.h"
 

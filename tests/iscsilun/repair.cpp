@@ -2,7 +2,7 @@
 #include <tebosdk/iscsilun.h>
 
 #include "base/change.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/iscsilun/volumes.h"
 
 namespace {

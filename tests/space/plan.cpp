@@ -1,4 +1,4 @@
-#include "common/partition_plan.h"
+#include "common/spaces/partition_plan.h"
 
 #include "tests/test.h"
 

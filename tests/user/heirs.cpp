@@ -1,6 +1,6 @@
 #include <tebosdk/apppriv.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "tests/faults.h"
 #include "tests/user/accounts.h"
 

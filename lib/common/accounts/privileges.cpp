@@ -1,4 +1,6 @@
-#include "common/privileges.h"
+#include "common/common.h"
+
+#include "common/accounts/privileges.h"
 
 #include <tebosdk/group.h>
 #include <tebosdk/user.h>

@@ -1,10 +1,10 @@
-#include "common/mount_users.h"
-
 #include "common/common.h"
+
+#include "common/volumes/mount_users.h"
 
 #include <signal.h>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
 
-#include "common/scsi.h"
+#include "common/kernel/scsi.h"
 
 bool SendScsiCommand(int fd, const uint8_t *command, size_t length, void *data, size_t size, ScsiSense *sense,
                      bool toDisk) {

@@ -1,4 +1,6 @@
-#include "common/domain_names.h"
+#include "common/common.h"
+
+#include "common/directory/domain_names.h"
 
 #include <sys/mman.h>
 #include <tebosdk/domainlist.h>

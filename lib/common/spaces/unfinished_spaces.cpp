@@ -1,15 +1,15 @@
-#include "common/unfinished_spaces.h"
-
 #include "common/common.h"
+
+#include "common/spaces/unfinished_spaces.h"
 
 #include <sys/file.h>
 #include <tebosdk/disk.h>
 
 #include <array>
 
-#include "common/disk_users.h"
-#include "common/partitions.h"
-#include "common/space_records.h"
+#include "common/kernel/partitions.h"
+#include "common/spaces/disk_users.h"
+#include "common/spaces/space_records.h"
 
 // A creation that runs has a file in /etc/space, which it keeps locked, and each of its disks carries the name of that
 // file; for a volume in a pool the file holds its path. So what a killed one left is known for sure, also after a restart

@@ -1,6 +1,8 @@
-#include "common/account_cache.h"
+#include "common/common.h"
+
 #include "base/deadline.h"
 #include "base/lock_file.h"
+#include "common/accounts/account_cache.h"
 #include "common/lines.h"
 
 std::optional<std::string> CacheGet(PTLIBCBDB cache, const std::string &key) {

@@ -2,7 +2,7 @@
 
 #include <arpa/inet.h>
 
-#include "common/sockets.h"
+#include "common/kernel/sockets.h"
 
 std::string SocketAddress(std::string_view digits) {
   uint32_t words[4] = {};

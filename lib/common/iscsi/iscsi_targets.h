@@ -5,7 +5,7 @@
 
 #include "base/change.h"
 #include "common/common.h"
-#include "common/iscsi_conf.h"
+#include "common/iscsi/iscsi_conf.h"
 
 // Whether a caller's record, of a target or a LUN, means what the settings have under its id now. Records stay on screens, and
 // ids are given anew: one with another name is refused, one without a name goes by its id. 0, or -1 recorded.

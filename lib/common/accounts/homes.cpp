@@ -1,8 +1,8 @@
-#include "common/homes.h"
+#include "common/common.h"
+
+#include "common/accounts/homes.h"
 
 #include <sys/stat.h>
-
-#include "common/common.h"
 
 mode_t HomeMode() {
   return KeyValue(kSettings, "supportweblocaluser") == "yes" ||

@@ -1,6 +1,6 @@
-#include "common/mounts.h"
-
 #include "common/common.h"
+
+#include "common/kernel/mounts.h"
 
 #include <sys/sysmacros.h>
 

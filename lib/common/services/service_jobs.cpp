@@ -1,8 +1,9 @@
-#include "common/service_jobs.h"
+#include "common/common.h"
+
+#include "common/services/service_jobs.h"
 
 #include <tebosdk/servicectl.h>
 
-#include "common/common.h"
 #include "common/links.h"
 
 int DisableJobUntilRestart(const char *job) {

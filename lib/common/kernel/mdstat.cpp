@@ -2,7 +2,7 @@
 
 #include <inttypes.h>
 
-#include "common/mdstat.h"
+#include "common/kernel/mdstat.h"
 
 // "[==>..]  recovery = 43.5% (26112/59392) finish=0.1min" or "resync=DELAYED", in a line below the array's.
 static void ReadSync(const std::string &line, MdStat &array) {

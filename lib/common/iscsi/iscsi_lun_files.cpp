@@ -1,9 +1,9 @@
-#include "common/iscsi_lun_files.h"
+#include "common/common.h"
+
+#include "common/iscsi/iscsi_lun_files.h"
 
 #include <tebosdk/iscsipool.h>
 #include <tebosdk/volume.h>
-
-#include "common/common.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "common/account_cache.h"
+#include "common/accounts/account_cache.h"
 #include "common/last_will.h"
 
 inline constexpr char kAccountChores[] = "/etc/.tebouser.chores";

@@ -1,4 +1,6 @@
-#include "common/colon_files.h"
+#include "common/common.h"
+
+#include "common/accounts/colon_files.h"
 
 #include <unordered_map>
 

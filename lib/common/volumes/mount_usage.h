@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
 
 struct MountUsage {
   uint64_t total, used;  // in MiB

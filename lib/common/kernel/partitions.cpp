@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/partitions.h"
+#include "common/kernel/partitions.h"
 
 std::optional<std::vector<KernelPartition>> ReadPartitions(Place caller) {
   const auto text = ReadFile("/proc/partitions");

@@ -1,4 +1,6 @@
-#include "common/service_config.h"
+#include "common/common.h"
+
+#include "common/services/service_config.h"
 
 #include <sys/stat.h>
 #include <tebosdk/error.h>
@@ -184,7 +186,7 @@ std::optional<std::vector<ServiceConfig>> ReadServiceConfigs(Place caller) {
     if (auto config = ReadServiceConfig(name, caller)) {
       services.push_back(std::move(*config));
     } else if (TLIBCErrGet() == kErrMalformed) {
-      const std::string aside = std::string(kFolders[kShipped]) + "/error";
+      const std::string aside = Format("%s/error", kFolders[kShipped]);
       mkdir(aside.c_str(), 0755);
       if (rename(path.c_str(), (aside + '/' + BaseName(path)).c_str()) != 0)
         LogLine(LOG_ERR, caller.file, caller.line, "Failed to move file [%s] to [%s] errno=%d/%m", path.c_str(),

@@ -4,8 +4,8 @@
 
 #include <tebosdk/account.h>
 
+#include "common/accounts/colon_files.h"
 #include "common/chores.h"
-#include "common/colon_files.h"
 #include "common/common.h"
 #include "common/tmp_files.h"
 #include "common/tree.h"

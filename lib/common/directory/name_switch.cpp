@@ -1,8 +1,8 @@
 #include "common/common.h"
 
 #include "base/change.h"
+#include "common/directory/name_switch.h"
 #include "common/lines.h"
-#include "common/name_switch.h"
 
 namespace {
 

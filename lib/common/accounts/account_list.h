@@ -4,7 +4,7 @@
 #include <tebosdk/domainlist.h>
 #include <tebosdk/user.h>
 
-#include "common/account_cache.h"
+#include "common/accounts/account_cache.h"
 
 // An account database that is open to be read, and locked as long.
 template <unsigned classes, auto open, auto close>

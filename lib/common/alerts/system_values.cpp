@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/system_values.h"
+#include "common/alerts/system_values.h"
 
 #include <tebosdk/net.h>
 #include <tebosdk/time.h>

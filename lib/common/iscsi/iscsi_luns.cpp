@@ -1,7 +1,8 @@
-#include "common/iscsi_luns.h"
+#include "common/common.h"
+
+#include "common/iscsi/iscsi_luns.h"
 
 #include "base/change.h"
-#include "common/common.h"
 #include "common/sections.h"
 
 namespace {

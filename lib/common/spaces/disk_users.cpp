@@ -1,12 +1,12 @@
-#include "common/disk_users.h"
-
 #include "common/common.h"
+
+#include "common/spaces/disk_users.h"
 
 #include <tebosdk/disk.h>
 
 #include "base/pause.h"
-#include "common/mount_users.h"
-#include "common/mounts.h"
+#include "common/kernel/mounts.h"
+#include "common/volumes/mount_users.h"
 
 namespace {
 
