@@ -82,6 +82,14 @@ Fd NoteMove(const Wanted &wanted) {
   return note;
 }
 
+int MakeLocalHome(TEBOUSER *user, int, void *) {
+  constexpr uint32_t kGuest = 1025;
+  return user->uid == kGuest ? 0 : HaveHome(Format("%s/%s", kLocalHomes, user->szName).c_str(), user->uid, user->gid);
+}
+
+// Who was created while they moved has none yet.
+int MakeLocalHomes() { return TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, MakeLocalHome, nullptr); }
+
 // What clients have open would go on in the old folder: so the link goes, and then they do.
 int MoveHomes(const Wanted &wanted) {
   if (PointTo(wanted.Link(), kNoHomes) < 0) return -1;
@@ -124,16 +132,10 @@ int PlaceHomes(const Wanted &wanted) {
   return result;
 }
 
-int MakeLocalHome(TEBOUSER *user, int, void *) {
-  constexpr uint32_t kGuest = 1025;
-  return user->uid == kGuest ? 0 : HaveHome(Format("%s/%s", kLocalHomes, user->szName).c_str(), user->uid, user->gid);
-}
-
 int Enable(const Wanted &wanted) {
   const bool isLocal = wanted.kind.authType == AUTH_LOCAL;
   if (PlaceHomes(wanted) < 0) return -1;
-  if (isLocal && TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, MakeLocalHome, nullptr) < 0)
-    return FAILED_BY("Failed to create local user home folders");
+  if (isLocal && MakeLocalHomes() < 0) return FAILED_BY("Failed to create local user home folders");
   if (TEBOServiceSmbHomeSectionCreate() < 0) return FAILED_BY("Failed to create 'home' section in smb.conf");
   if (wanted.isRemote
           ? SetSetting(kRemoteHomes, wanted.Name()) < 0
@@ -203,6 +205,7 @@ void FinishMoveOfHomes() {
     if (std::any_of(std::begin(kHomeKinds), std::end(kHomeKinds), IsHomeKindOn) &&
         PointTo(name == "homes" ? kLocalHomes : kDirectoryHomes, path->c_str()) < 0)
       return;
+    if (IsHomeKindOn(*HomeKindOf(AUTH_LOCAL))) MakeLocalHomes();
   }
   unlink(kHomesMove);
 }

@@ -72,6 +72,22 @@ int FollowInHomes(Chores &chores) {
   return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;
 }
 
+int MakeNewHomes(Chores &chores) {
+  const HomesFolder homes;
+  if (homes.IsAway()) return 0;
+  const KeepRecord keep;
+  const UsersToRead users;
+  if (!users) return 0;
+  std::erase_if(chores, [&](const Chore &each) {
+    const auto key = AccountKey(each[2]);
+    User user;
+    if (!homes.Folder() || !key || !IsEntryName(each[2])) return true;
+    if (TEBOUserDbGet(users.Get(), key->c_str(), Out(user), 0) < 0) return TLIBCErrGet() == kErrNoSuchUser;
+    return MakeHome((homes.Path() + '/' + user->szName).c_str(), user->uid, user->gid) == 0;
+  });
+  return 0;
+}
+
 // Preferences take the new name, tasks and searches only go.
 int FollowInFolders(Chores &chores) {
   const KeepRecord keep;
@@ -138,10 +154,16 @@ int ChangeShells(Chores &chores) {
   return 0;
 }
 
-constexpr ChoreStep kSteps[] = {
-    {"shells", ChangeShells},     {"lists", ChangeLists},    {"home", FollowInHomes},
-    {"folders", FollowInFolders}, {"rights", DeleteRights},  {"group rights", DeleteGroupRights},
-    {"limits", RemoveLimits},     {"vpn", SetVpnPrivileges}, {"backup", SetBackupAccounts}};
+constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
+                                {"lists", ChangeLists},
+                                {"home", FollowInHomes},
+                                {"new home", MakeNewHomes},
+                                {"folders", FollowInFolders},
+                                {"rights", DeleteRights},
+                                {"group rights", DeleteGroupRights},
+                                {"limits", RemoveLimits},
+                                {"vpn", SetVpnPrivileges},
+                                {"backup", SetBackupAccounts}};
 
 }  // namespace
 

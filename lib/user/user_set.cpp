@@ -70,7 +70,11 @@ class UserSet {
       return lock ? batch_.Run([](int) { return 0; }, [] { return RightShells(); }) : -1;
     }
     const auto isMoved = [](const Item &item) { return item.oldName && strcmp(item.oldName, item.user->szName) != 0; };
-    if (std::any_of(items_.begin(), items_.end(), isMoved)) WaitForHomes();
+    // A home of an earlier user goes first: where homes move, it is still there.
+    const auto needsHomes = [&](const Item &item) {
+      return isMoved(item) || (!item.oldName && IsSomethingLeftOf(item.user->szName));
+    };
+    if (std::any_of(items_.begin(), items_.end(), needsHomes)) WaitForHomes();
     for (const Item &item : items_)
       if (isMoved(item)) UnmountFromHome(item.oldName);
     HashPasswords();
@@ -97,7 +101,6 @@ class UserSet {
       if (item.oldName && TEBOUserIsExpired(item.user->expire)) ending.emplace_back(item.oldName);
     if (JudgeAdministrators(ending) < 0 || Store() < 0) return -1;
     if (follows_ && FollowAccounts() < 0) batch_.NoteFailure();
-    if (HomesAreOn()) MakeHomes();
     return 0;
   }
 
@@ -124,6 +127,7 @@ class UserSet {
   // What follows in all that knows a user by name.
   void Note(const Item &item, Chores &chores) {
     const char *name = item.user->szName;
+    if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("new home", "", name));
     if (item.IsRenamed())
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
@@ -204,13 +208,6 @@ class UserSet {
     if (homes_->IsAway()) return FAIL(kErrNoVolume, "The homes are not there: that of %s can't be renamed", old.szName);
     if (left_.contains(name) || CanMoveHome(*homes_, old.szName, name)) return 0;
     return FAIL(kErrTargetExists, "There is a home folder of %s", name);
-  }
-
-  void MakeHomes() {
-    for (size_t i = 0; i < items_.size(); i++) {
-      const TEBOUSER &user = *items_[i].user;
-      if (batch_.Has(i) && !items_[i].oldName && MakeHome(HomeOf(user.szName).c_str(), user.uid, user.gid) < 0) return;
-    }
   }
 
   AccountBatch &batch_;

@@ -8,6 +8,7 @@
 #include <tebosdk/schedule.h>
 #include <tebosdk/wins.h>
 
+#include "common/homes.h"
 #include "tests/monkey/monkey.h"
 #include "tests/service/services.h"
 
@@ -137,6 +138,8 @@ static int StoreLetter(const Diary &diary, Thing &letter) {
   const Thing user = diary.Get(atoi(letter[kUser].c_str()));
   const Fd calm = Open(Format("%s/homes", kFolder).c_str(), O_RDWR | O_CREAT, 0644);
   flock(calm.Get(), LOCK_SH);  // what is written while homes move may be lost
+  for (Deadline end(30 * kSlow); access(kHomesMove, F_OK) == 0 && end.Sleep();)  // a killed move is put in order
+    TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr);
   const std::string own = Format("%s/file%d", kFolder, getpid());
   WriteAll(Open(own.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644).Get(), Content(letter[kName]));
   std::string said;

@@ -249,11 +249,13 @@ class Monkey {
       }
       const int code = TLIBCErrGet();
       diary_.Note(Format("0x%04X %s:%d", code, TLIBCErrorGetFile(), TLIBCErrorGetLine()));
-      if ((code == kErrLock || code == kErrNoVolume) && tries < 20) continue;  // homes move
+      // Homes move, and one may still be there whose user was deleted meanwhile.
+      if ((code == kErrLock || code == kErrNoVolume || code == kErrUserExists) && tries < 20) continue;
       if (!now.empty() && (now[kKind] == "file" || now[kKind] == "letter")) return diary_.Have(id, {});
       Complain(Format("worker %d: refused with 0x%04X %s:%d after %d tries: ", worker_, code, TLIBCErrorGetFile(),
                       TLIBCErrorGetLine(), tries) +
-               Joined(old) + " -> " + Joined(now));
+               Joined(old) + " -> " + Joined(now) +
+               "; noted: " + Shell("cat /etc/.tebouser.chores 2> /dev/null || true"));
       Resolve(diary_, worker_);  // all or nothing
       diary_ = Diary(worker_);
       return;

@@ -63,24 +63,25 @@ TEST("who is deleted while the homes move leaves nothing where they go") {
   EQUAL(Set({{"bob", "rob"}}), "-1 8300");
   EQUAL(Delete({"bob"}), "0 0000");
   EQUAL(Text("/volume1/homes/bob/letter"), "dear diary\n");
-  Put("/run/moved", "");
+  Shell("(sleep 0.2; touch /run/moved) > /dev/null 2>&1 &");
+  EQUAL(Set({{nullptr, "bob"}}), "0 0000");  // waits for that
   waitpid(mover, nullptr, 0);
-  EQUAL(TEBOUserDbRebuild(), 0);  // as when the machine starts
-  CHECK(access("/volume1/homes/bob", F_OK) != 0);
+  EQUAL(Belongings("bob"), "");
   CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
 }
 
 // The next change by anybody completes what was interrupted.
-TEST("a renamed user has what was his, whatever interrupts") {
+TEST("a renamed user has what was his, and a new one a home, whatever interrupts") {
   PutBob();
   SpoilEachWrite(
       kKilled,
       [] {
-        return Set({{"bob", "rob"}}) == "0 0000";
+        return Set({{"bob", "rob"}, {nullptr, "new"}}) == "0 0000 0000";
       },
       [](bool, bool) {
         EQUAL(Set({{"eve", "eve"}}), "0 0000");
         EQUAL(Belongings(Exists("rob") ? "rob" : "bob"), "letter preferences FTP");
+        EQUAL(access("/volume1/homes/new", F_OK) == 0, Exists("new"));
         PutBob();
       },
       23);
