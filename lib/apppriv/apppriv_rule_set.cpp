@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "apppriv/apppriv_internal.h"
+#include "common/sqlite.h"
 
 int AppPrivRuleStore(const APPPRIV_RULE *rule, sqlite3 *db) {
   const Owned<APPPRIV_RECORD, TEBOAppPrivRecordFree> record(TEBOAppPrivRecordAlloc(rule));
@@ -28,4 +29,14 @@ int TLIBAppPrivRuleSetOne(const APPPRIV_RULE *rule) {
   if (INVALID(!rule)) return -1;
   const PrivilegeRules rules(TLIBAppPrivDListAlloc());
   return rules && TLIBCDListAppend(rules.get(), rule) == 0 ? TLIBAppPrivRuleSet(rules.get()) : -1;
+}
+
+int MoveRules(uint32_t from, uint32_t to) {
+  const PrivilegeDb db;
+  if (!db) return -1;
+  const auto statement = Prepare(db.Get(), "UPDATE OR REPLACE AppPrivRule SET ID = ? WHERE Type == 0 AND ID == ?;");
+  if (statement && sqlite3_bind_int64(statement.get(), 1, to) == SQLITE_OK &&
+      sqlite3_bind_int64(statement.get(), 2, from) == SQLITE_OK && sqlite3_step(statement.get()) == SQLITE_DONE)
+    return 0;
+  return FAIL(kErrCommand, "Failed to give the rules of %u to %u: %s", from, to, sqlite3_errmsg(db.Get()));
 }

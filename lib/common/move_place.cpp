@@ -52,12 +52,16 @@ int JudgeShare(const TEBOSHARE *share, void *argument) {
 
 }  // namespace
 
-bool IsOnVolume(std::string path) {
+PlaceOnVolume::PlaceOnVolume(std::string path) {
   while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-  const size_t name = path.rfind('/') + 1;
-  const Heap<char> folder(realpath(path.substr(0, name).c_str(), nullptr));
-  return path.starts_with("/volume") && IsEntryName(std::string_view(path).substr(name)) && folder &&
-         std::string_view(folder.get()).starts_with("/volume");
+  const size_t start = path.rfind('/') + 1;
+  name = path.substr(start);
+  Fd above = Open(path.substr(0, start).c_str(), O_PATH | O_DIRECTORY);
+  char place[sizeof "/volume"] = "";  // its beginning is enough
+  if (path.starts_with("/volume") && IsEntryName(name) && above &&
+      readlink(Format("/proc/self/fd/%d", above.Get()).c_str(), place, sizeof place - 1) > 0 &&
+      strcmp(place, "/volume") == 0)
+    folder = std::move(above);
 }
 
 int JudgeMove(const std::string &folder, const std::string &place, Place caller) {

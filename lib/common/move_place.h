@@ -3,10 +3,17 @@
 
 #include <string>
 
+#include "base/system.h"
 #include "common/failure.h"
 
-// Whether a path names something on a volume, and no "..", link or mere beginning leads elsewhere.
-bool IsOnVolume(std::string path);
+// What a path names on a volume: the open folder above it, and its name. Nothing where "..", a link or a mere beginning leads
+// elsewhere; and no link that takes the place of a folder later does.
+struct PlaceOnVolume {
+  explicit PlaceOnVolume(std::string path);
+  explicit operator bool() const { return static_cast<bool>(folder); }
+  Fd folder;
+  std::string name;
+};
 
 // Refuses, recorded, a place in which another share lies, and to move an encrypted share: what is seen of that is nothing, or its
 // data in the clear. 0 or -1.

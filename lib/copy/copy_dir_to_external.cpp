@@ -67,7 +67,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   struct stat from, to;
   if (stat(oldPath, &from) == 0 && stat(newPath, &to) == 0 && from.st_dev == to.st_dev && from.st_ino == to.st_ino)
     return 0;  // it is there already
-  if (!IsOnVolume(target)) return FAIL(kErrBadPath, "%s is on no volume", newPath);
+  if (!PlaceOnVolume(target)) return FAIL(kErrBadPath, "%s is on no volume", newPath);
 
   const ChangeLock lock(target, 0);
   if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());

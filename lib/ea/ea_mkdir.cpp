@@ -36,7 +36,10 @@ int TEBOEAMKDir(int parent, const char *path) {
   if (INVALID(!path)) return -1;
   const EAFilePath file(path);
   if (INVALID(parent && file.folder.empty())) return -1;
+  // Everybody may write into these: no other folder is made as root.
+  const bool isInOne = EAFilePath(file.folder).name == kEAFolder;
+  if (INVALID(!isInOne && file.name != kEAFolder)) return -1;
   const AsRoot root;
   if (!root) return RECORD(kErrMakeFolder);
-  return parent && MakeOne(file.folder) < 0 ? -1 : MakeOne(path);
+  return parent && isInOne && MakeOne(file.folder) < 0 ? -1 : MakeOne(path);
 }

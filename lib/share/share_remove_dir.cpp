@@ -11,9 +11,12 @@ int SHAREIRemoveDir(const char *path, int type) {
   const AsRoot root;
   if (!path || type < 0) return FAIL(kErrBadParameter, "Bad arguments; type = [%d], szPath = [%s]\n", type, path);
   struct stat status;
-  if (type & 1 || !IsOnVolume(path) || stat(path, &status) != 0 || !S_ISDIR(status.st_mode)) return 1;
+  const PlaceOnVolume place(path);
+  if (type & 1 || !place || fstatat(place.folder.Get(), place.name.c_str(), &status, 0) != 0 ||
+      !S_ISDIR(status.st_mode))
+    return 1;
   const int fileSystem = TEBOGetFSType(path, 0);
-  if (RemoveTree(path) < 0) return FAIL(kErrWrite, "Failed to remove %s", path);
+  if (RemoveTree(place.folder.Get(), place.name) < 0) return FAIL(kErrWrite, "Failed to remove %s", path);
   TEBOEARemove(path, fileSystem, nullptr);
   return 1;
 }

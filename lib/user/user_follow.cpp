@@ -121,6 +121,15 @@ int DeleteRights(Chores &chores) {
   return 0;
 }
 
+int MoveRights(Chores &chores) {
+  while (!chores.empty()) {
+    const auto uid = ParseNumber<uint32_t>(chores.front()[2]);
+    if (uid && MoveRules(IdIn(chores.front()), *uid) < 0) return -1;
+    chores.erase(chores.begin());
+  }
+  return 0;
+}
+
 int DeleteGroupRights(Chores &chores) {
   const PrivilegeDb db;
   if (!db) return -1;
@@ -154,15 +163,11 @@ int ChangeShells(Chores &chores) {
   return 0;
 }
 
-constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
-                                {"lists", ChangeLists},
-                                {"home", FollowInHomes},
-                                {"new home", MakeNewHomes},
-                                {"folders", FollowInFolders},
-                                {"rights", DeleteRights},
-                                {"group rights", DeleteGroupRights},
-                                {"limits", RemoveLimits},
-                                {"vpn", SetVpnPrivileges},
+constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},     {"lists", ChangeLists},
+                                {"home", FollowInHomes},      {"new home", MakeNewHomes},
+                                {"folders", FollowInFolders}, {"new uid", MoveRights},
+                                {"rights", DeleteRights},     {"group rights", DeleteGroupRights},
+                                {"limits", RemoveLimits},     {"vpn", SetVpnPrivileges},
                                 {"backup", SetBackupAccounts}};
 
 }  // namespace

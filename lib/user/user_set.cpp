@@ -20,6 +20,7 @@ struct Item {
   std::optional<uint32_t> uid;  // of who had the old name when the call began
   std::optional<StoredPassword> hashed;
   std::string storedName;  // of the account that is changed
+  unsigned storedUid = 0;
   const char *expireState = nullptr;
   bool passwordChanges = false;
 
@@ -128,6 +129,8 @@ class UserSet {
   void Note(const Item &item, Chores &chores) {
     const char *name = item.user->szName;
     if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("new home", "", name));
+    if (item.oldName && item.storedUid != item.user->uid)
+      chores.push_back(AccountChore("new uid", "", std::to_string(item.user->uid), item.storedUid));
     if (item.IsRenamed())
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
@@ -197,6 +200,7 @@ class UserSet {
     wanted.szHomeDir = home.data();
     if (UpdateUser(db, secrets, key->c_str(), &wanted, HashOf(item)) < 0) return -1;
     item.storedName = old->szName;
+    item.storedUid = old->uid;
     if (item.IsRenamed()) left_.insert(old->szName);
     return 0;
   }

@@ -15,6 +15,17 @@ bool IsMoved(const std::string &old, const std::string &target) {
          lstat(target.c_str(), &share) == 0 && S_ISDIR(share.st_mode);
 }
 
+// Homes are found by a link, which leads nowhere while the library moves them itself.
+void FollowWithLinks(const std::string &old, const std::string &target) {
+  for (const std::string link : {"/var/services/homes", "/var/services/dirhomes"}) {
+    char place[PATH_MAX] = "";
+    const std::string draft = link + ".moved";
+    if (readlink(link.c_str(), place, sizeof place - 1) < 0 || old != place) continue;
+    unlink(draft.c_str());
+    if (symlink(target.c_str(), draft.c_str()) == 0) rename(draft.c_str(), link.c_str());
+  }
+}
+
 }  // namespace
 
 int TEBOShareDefaultShareCreate(const char *name, const char *path) {
@@ -44,5 +55,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
   if (target != old && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target))
     return -1;
-  return ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); });
+  if (ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); }) < 0) return -1;
+  FollowWithLinks(old, target);
+  return 0;
 }

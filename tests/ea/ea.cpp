@@ -15,6 +15,13 @@ TEST("the system's hidden folders are known by name") {
     if (TEBOEAIsHiddenDir(each.path) != each.hidden) TestFailed(__FILE__, __LINE__, each.path);
 }
 
+TEST("root makes folders for metadata, and no others") {
+  const auto make = [](const char *path) { return TEBOEAMKDir(0, path) + TEBOEAMKDir(1, path); };
+  EQUAL(make("/tmp/@eaDir") + TEBOEAMKDir(1, "/tmp/@eaDir/a"), 0);
+  for (const char *path : {"/tmp/b", "/tmp/@eaDir/a/b", "/tmp/@eaDir-b", "/tmp/b/c"}) EQUAL(make(path), -2);
+  EQUAL(Shell("find /tmp -mindepth 1 -not -path '/tmp/*/*/*' | sort"), "/tmp/@eaDir\n/tmp/@eaDir/a\n");
+}
+
 TEST("a file's metadata is copied, moved and removed with it, whatever its name") {
   CallAsItself();
   const std::string longName = std::string(246, 'a') + ".txt", shortened = std::string(237, 'a') + "].txt";

@@ -54,6 +54,13 @@ TEST("a moved file is open to whom it was open before, and to nobody else") {
   EQUAL(all(), before);
 }
 
+TEST("users find their homes where the share has moved") {
+  PutVolumes();
+  EQUAL(TEBOUserHomeEnable(kFrom, nullptr), 0);
+  EQUAL(Move("homes"), 0);
+  EQUAL(Shell("readlink /var/services/homes; ls /var/services/homes/"), std::string(kTo) + "/homes\nadmin\nann\nbob\n");
+}
+
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
   PutVolumes();
   Put("/volumeUSB1/usbshare/@secret@/file", "cipher");

@@ -102,6 +102,12 @@ TEST("a deleted user leaves nothing to the next one of his name and number, what
       29);
 }
 
+TEST("who gets another number keeps his applications, and leaves none to the next one of the old number") {
+  PutBob();
+  EQUAL(Set({{"bob", "bob", "x", -1, 1050}, {nullptr, "new", "x", -1, 1027}}), "0 0000 0000");
+  EQUAL(Belongings("bob") + Belongings("new"), "letter preferences FTP");
+}
+
 // It has the files as soon as the killed one has lost them.
 TEST("what another program changes after a killed change stays, and so does the change") {
   const auto put = [] {
