@@ -31,12 +31,13 @@ int TLIBAppPrivRuleSetOne(const APPPRIV_RULE *rule) {
   return rules && TLIBCDListAppend(rules.get(), rule) == 0 ? TLIBAppPrivRuleSet(rules.get()) : -1;
 }
 
-int MoveRules(uint32_t from, uint32_t to) {
+int MoveRules(int type, uint32_t from, uint32_t to) {
   const PrivilegeDb db;
   if (!db) return -1;
-  const auto statement = Prepare(db.Get(), "UPDATE OR REPLACE AppPrivRule SET ID = ? WHERE Type == 0 AND ID == ?;");
+  const auto statement = Prepare(db.Get(), "UPDATE OR REPLACE AppPrivRule SET ID = ? WHERE ID == ? AND Type == ?;");
   if (statement && sqlite3_bind_int64(statement.get(), 1, to) == SQLITE_OK &&
-      sqlite3_bind_int64(statement.get(), 2, from) == SQLITE_OK && sqlite3_step(statement.get()) == SQLITE_DONE)
+      sqlite3_bind_int64(statement.get(), 2, from) == SQLITE_OK &&
+      sqlite3_bind_int(statement.get(), 3, type) == SQLITE_OK && sqlite3_step(statement.get()) == SQLITE_DONE)
     return 0;
   return FAIL(kErrCommand, "Failed to give the rules of %u to %u: %s", from, to, sqlite3_errmsg(db.Get()));
 }

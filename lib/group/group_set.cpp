@@ -18,7 +18,8 @@ int Change(const char *oldName, TEBOGROUP *group) {
   Group old;
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
   if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
-  if ((!old || strcasecmp(old->szName, group->szName) != 0) && IsSomethingLeftOf(std::string("@") + group->szName))
+  if ((!old || strcasecmp(old->szName, group->szName) != 0) &&
+      IsSomethingLeftOf(std::string("@") + group->szName, group->gid))
     return RECORD(kErrGroupExists);
 
   // Files and rights go by the gid: a group keeps it unless another one is asked for.
@@ -41,10 +42,11 @@ int Change(const char *oldName, TEBOGROUP *group) {
     return FAILED("TEBOGroupDbSet failed. teboerr=0x%04X", TLIBCErrGet());
   if (gid == kAdministratorsGid)
     db->changes->chores.push_back(AccountChore("shells", std::string("@") + kAdministrators, ""));
+  if (old && gid != old->gid) db->changes->chores.push_back(AccountChore("new gid", "", std::to_string(gid), old->gid));
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());
   group->gid = gid;
-  return old && strcmp(old->szName, group->szName) != 0 ? FollowAccounts() : 0;
+  return old && (strcmp(old->szName, group->szName) != 0 || gid != old->gid) ? FollowAccounts() : 0;
 }
 
 template <class Work>

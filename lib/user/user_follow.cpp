@@ -121,10 +121,11 @@ int DeleteRights(Chores &chores) {
   return 0;
 }
 
+template <int kType>
 int MoveRights(Chores &chores) {
   while (!chores.empty()) {
-    const auto uid = ParseNumber<uint32_t>(chores.front()[2]);
-    if (uid && MoveRules(IdIn(chores.front()), *uid) < 0) return -1;
+    const auto id = ParseNumber<uint32_t>(chores.front()[2]);
+    if (id && MoveRules(kType, IdIn(chores.front()), *id) < 0) return -1;
     chores.erase(chores.begin());
   }
   return 0;
@@ -163,27 +164,36 @@ int ChangeShells(Chores &chores) {
   return 0;
 }
 
-constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},     {"lists", ChangeLists},
-                                {"home", FollowInHomes},      {"new home", MakeNewHomes},
-                                {"folders", FollowInFolders}, {"new uid", MoveRights},
-                                {"rights", DeleteRights},     {"group rights", DeleteGroupRights},
-                                {"limits", RemoveLimits},     {"vpn", SetVpnPrivileges},
+constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
+                                {"lists", ChangeLists},
+                                {"home", FollowInHomes},
+                                {"new home", MakeNewHomes},
+                                {"folders", FollowInFolders},
+                                {"new uid", MoveRights<APPPRIV_USER>},
+                                {"new gid", MoveRights<APPPRIV_GROUP>},
+                                {"rights", DeleteRights},
+                                {"group rights", DeleteGroupRights},
+                                {"limits", RemoveLimits},
+                                {"vpn", SetVpnPrivileges},
                                 {"backup", SetBackupAccounts}};
 
 }  // namespace
 
 int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
 
+static void FinishKilledChange(Fd accountFiles) {
+  AccountFilesLock::TakeOver(std::move(accountFiles));
+  {
+    const AccountFilesLock files;
+    if (!files || !FinishAccountFiles()) return;
+  }
+  FinishAccounts();
+}
+
 AccountsLock::AccountsLock(Place caller) {
-  AccountFilesLock::Open();
-  will_.Make([&](const LastWill::Maker &maker) {
-    if (!maker.WasKilled()) return;
-    {
-      const AccountFilesLock files(15, caller);
-      if (!files || !FinishAccountFiles(caller)) return;
-    }
-    FinishAccounts(caller);
-  });
+  bool isNew;
+  const Fd &accountFiles = AccountFilesLock::Open(&isNew);
+  watcher_.emplace(accountFiles, isNew, FinishKilledChange);
   files_.emplace(15, caller);
   if (!*files_) return;
   // A caller may hold the accounts already when it comes here, and wait for the files.

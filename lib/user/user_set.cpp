@@ -194,6 +194,7 @@ class UserSet {
       user.uid = old->uid;
       if (old->uid == 1022 && TakeFreeUid(db, &user.uid) < 0) return -1;
     }
+    if (user.uid != old->uid && IsSomethingLeftOf("", user.uid)) return RECORD(kErrUserExists);
     if (user.uid != old->uid && !IsIdFree(db->uid, user.uid)) return -1;
     TEBOUSER wanted = Wanted(item);
     std::string home = HomeOf(user.szName);

@@ -187,6 +187,14 @@ TEST("what a group may do with shares follows its name and goes with it, also wh
   EQUAL(TEBOGroupDelete(names, 1), -1);  // a later group of the name would have its rights
 }
 
+TEST("a group's applications go with it to another number, and the next one of the old number has none") {
+  PutTeams();
+  EQUAL(TLIBAppPrivGroupAddOne("Sales", "TEBO.FTP"), 0);
+  uint32_t gid = 65600, old = 65539;
+  EQUAL(SetGroup("Sales", "Sales", {"Ann"}, &gid) + SetGroup(nullptr, "new", {"bob"}, &old), 0);
+  EQUAL(TLIBUserPrivilegeHas("Ann", "TEBO.FTP") - TLIBUserPrivilegeHas("bob", "TEBO.FTP"), 1);
+}
+
 TEST("who becomes an administrator can log in with a shell, and who is none no longer can't") {
   PutTeams();
   EQUAL(SetGroup("administrators", "administrators", {"bob"}), 0);

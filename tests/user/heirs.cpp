@@ -118,7 +118,7 @@ TEST("what another program changes after a killed change stays, and so does the 
   SpoilEachWrite(
       kKilled,
       [] {
-        return Set({{"bob", "rob"}}) == "0 0000";
+        return Set({{"eve", "eve"}}) + Set({{"bob", "rob"}}) == "0 00000 0000";
       },
       [&](bool, bool) {
         Shell("echo ann:secret | chpasswd; gpasswd -a eve staff > /dev/null");
@@ -131,5 +131,5 @@ TEST("what another program changes after a killed change stays, and so does the 
               "users administrators staff\n/etc/group:0\n/etc/shadow:0\n");
         put();
       },
-      31);
+      47);
 }

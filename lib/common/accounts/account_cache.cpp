@@ -173,28 +173,39 @@ constexpr char kAccountFilesLock[] = "/etc/.pwd.lock";
 Fd accountFiles;
 int accountFilesHolders = 0;
 
+// A forked child would have each later lock of its parent.
+void CloseInChild() {
+  if (accountFilesHolders == 0) accountFiles.Reset();
+}
+
 }  // namespace
 
-void AccountFilesLock::Open() {
-  if (!accountFiles) accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+const Fd &AccountFilesLock::Open(bool *isNew) {
+  [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, CloseInChild);
+  if (accountFiles && !IsStillAt(accountFiles, kAccountFilesLock)) accountFiles.Release();  // a daemon has closed all
+  *isNew = !accountFiles;
+  if (*isNew) accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+  return accountFiles;
+}
+
+void AccountFilesLock::TakeOver(Fd file) {
+  accountFiles = std::move(file);
+  accountFilesHolders = 0;
 }
 
 AccountFilesLock::AccountFilesLock(int seconds, Place caller) : taken_(accountFilesHolders > 0) {
-  if (!taken_) Open();
+  bool isNew;
+  if (!taken_) Open(&isNew);
   for (Deadline end(seconds); !taken_ && !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) {
   }
-  if (taken_) {
+  if (taken_)
     accountFilesHolders++;
-  } else {
-    accountFiles.Reset();
-    if (seconds > 0) FAIL_AT(caller, kErrLock, "The account files are locked by another program");
-  }
+  else if (seconds > 0)
+    FAIL_AT(caller, kErrLock, "The account files are locked by another program");
 }
 
 AccountFilesLock::~AccountFilesLock() {
-  if (!taken_ || --accountFilesHolders > 0) return;
-  SetLock(accountFiles, F_UNLCK);  // a forked child may still have the descriptor
-  accountFiles.Reset();
+  if (taken_ && --accountFilesHolders == 0) SetLock(accountFiles, F_UNLCK);
 }
 
 bool AccountFilesLock::LendOut(int seconds, Place caller) {
@@ -204,7 +215,6 @@ bool AccountFilesLock::LendOut(int seconds, Place caller) {
   for (Deadline end(seconds); !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) continue;
   if (taken_) return true;
   accountFilesHolders = 0;
-  accountFiles.Reset();
   FAIL_AT(caller, kErrLock, "The account files are locked by another program");
   return false;
 }

@@ -64,8 +64,10 @@ class AccountFilesLock {
   // which waits for the files. False, recorded, when they don't come back.
   bool LendOut(int seconds, Place caller = Here());
 
-  // A child that is forked from then on has the lock, too, when its parent is killed with it.
-  static void Open();
+  // For a process that completes the change of one that is killed: it has the lock then, and nobody else in between. What is
+  // open for that, and whether it wasn't open before.
+  static const Fd &Open(bool *isNew);
+  static void TakeOver(Fd file);
 
  private:
   bool taken_;

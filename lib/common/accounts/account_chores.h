@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "common/accounts/account_cache.h"
-#include "common/last_will.h"
+#include "common/change_watcher.h"
 
 inline constexpr char kAccountChores[] = "/etc/.tebouser.chores";
 
@@ -25,7 +25,7 @@ class AccountsLock {
   explicit operator bool() const { return accounts_ && *accounts_; }  // false: recorded
 
  private:
-  LastWill will_;
+  std::optional<ChangeWatcher> watcher_;
   std::optional<AccountFilesLock> files_;
   std::optional<FileLock> accounts_;
 };

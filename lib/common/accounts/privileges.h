@@ -31,8 +31,8 @@ class PrivilegeDb {
   sqlite3 *db_ = nullptr;
 };
 
-// The rules of a user who gets another uid go with him. 0 or -1.
-int MoveRules(uint32_t from, uint32_t to);
+// The rules of an account that gets another number go with it. 0 or -1.
+int MoveRules(int type, uint32_t from, uint32_t to);
 
 // Appends the rules that decide about a user: his own, then those of his groups, then those for everybody. Of one
 // application, or of all for NULL; standard: 1 gives the addresses in full. 0 or -1.

@@ -1,0 +1,101 @@
+#include "common/common.h"
+
+#include "common/change_watcher.h"
+
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/time.h>
+#include <syslog.h>
+#include <tebocore.h>
+
+#include <atomic>
+
+#include "common/tree.h"
+
+namespace {
+
+constexpr int kGone = -1;
+struct Shared {                 // between a process and its watcher
+  std::atomic<int> changes{1};  // that are going on; kGone: the watcher has ended
+  std::atomic<unsigned> begun{0};
+};
+Shared *shared;
+pid_t owner;  // whose watcher it is: a forked child has none
+// A lock of the process, which ends with it, and which no forked child has.
+Fd life;
+struct stat lifeStatus;
+
+bool LockLife(int command) {
+  struct flock whole {};
+  whole.l_type = F_WRLCK;
+  return fcntl(life.Get(), command, &whole) == 0;
+}
+
+// Programs that become daemons close what they know nothing of.
+bool IsLifeOpen() {
+  struct stat status;
+  return fstat(life.Get(), &status) == 0 && status.st_dev == lifeStatus.st_dev && status.st_ino == lifeStatus.st_ino;
+}
+
+bool JoinWatcher() {
+  if (owner != getpid() || !IsLifeOpen()) return false;
+  for (int changes = shared->changes; changes != kGone;)
+    if (shared->changes.compare_exchange_weak(changes, changes + 1)) return shared->begun++, true;
+  return false;
+}
+
+// A client of this process would wait for the end of a connection that is still open here.
+void CloseOthers(const Fd &kept) {
+  closelog();
+  const Fd null = Open("/dev/null", O_RDWR), all = Open("/proc/self/fd", O_RDONLY | O_DIRECTORY);
+  for (int standard = 0; standard <= STDERR_FILENO; standard++) dup2(null.Get(), standard);
+  for (const FolderEntry &entry : ListFolder(all.Get()).value_or(std::vector<FolderEntry>()))
+    if (const int fd = ParseNumber<int>(entry.name).value_or(0);
+        fd > STDERR_FILENO && fd != life.Get() && fd != kept.Get() && fd != null.Get() && fd != all.Get())
+      close(fd);
+}
+
+// Until the process ends, or has changed nothing for a second.
+void Watch() {
+  struct sigaction wake {};
+  wake.sa_handler = [](int) {};
+  sigset_t none;
+  sigemptyset(&none);
+  for (int number = 1; number < NSIG; number++) signal(number, SIG_DFL);
+  sigaction(SIGALRM, &wake, nullptr);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+  constexpr itimerval kEachSecond = {{1, 0}, {1, 0}}, kNever = {};
+  setitimer(ITIMER_REAL, &kEachSecond, nullptr);
+  for (unsigned seen = 0; !LockLife(F_SETLKW); seen = shared->begun) {
+    int idle = 0;
+    if (errno != EINTR || (seen == shared->begun && shared->changes.compare_exchange_strong(idle, kGone))) _exit(0);
+  }
+  setitimer(ITIMER_REAL, &kNever, nullptr);
+}
+
+}  // namespace
+
+ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)) {
+  if (!isNew && JoinWatcher()) return;
+  if (!IsLifeOpen()) life.Release();
+  life.Reset(memfd_create("changes", MFD_CLOEXEC));
+  if (shared) munmap(shared, sizeof *shared);
+  void *const memory = mmap(nullptr, sizeof *shared, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  shared = memory == MAP_FAILED ? nullptr : new (memory) Shared;
+  owner = 0;
+  if (!shared || fstat(life.Get(), &lifeStatus) != 0 || !LockLife(F_SETLK)) return;
+  Fd copy(fcntl(kept.Get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  const pid_t watcher = TLIBCProcForkChildNoWait();
+  if (watcher > 0) owner = getpid();
+  if (watcher != 0) return;
+  setsid();  // who kills the caller's group leaves it alone
+  TLIBCFileCloseLock();
+  CloseOthers(copy);
+  Watch();
+  if (shared->changes > 0) finish(std::move(copy));
+  _exit(0);
+}
+
+ChangeWatcher::~ChangeWatcher() {
+  if (owner == getpid()) shared->changes--;
+}

@@ -1,0 +1,15 @@
+// Changes that must not stay half done when their process is killed, and that are so short that to copy a large process for each of
+// them, as a LastWill does, takes longer than the change. One watcher stays for all that follow each other within a second.
+#pragma once
+
+#include "base/system.h"
+
+class ChangeWatcher {
+ public:
+  // Calls finish(kept) in the watcher when this process is killed before the object's end. The descriptor is the only one that the
+  // watcher keeps. `isNew`: an earlier watcher has another one.
+  ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept));
+  ~ChangeWatcher();
+  ChangeWatcher(const ChangeWatcher &) = delete;
+  ChangeWatcher &operator=(const ChangeWatcher &) = delete;
+};
