@@ -88,6 +88,28 @@ SpoiledTry SpoilWrite(Fault fault, const Work &work, int spoiled, bool forksToo)
   }
   return result;
 }
+
+// Kills the work before the first writing call at which a condition is true.
+template <class Work, class Condition>
+void KillWhen(const Condition &isTime, const Work &work) {
+  const pid_t worker = fork();
+  if (worker == 0) {
+    ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+    raise(SIGSTOP);
+    work();
+    _exit(0);
+  }
+  int status;
+  waitpid(worker, &status, 0);
+  ptrace(PTRACE_SETOPTIONS, worker, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
+  for (int signal = 0; ptrace(PTRACE_SYSCALL, worker, nullptr, signal) == 0 && waitpid(worker, &status, __WALL) > 0;) {
+    if (!WIFSTOPPED(status)) return;
+    __ptrace_syscall_info info{};
+    signal = WSTOPSIG(status) == (SIGTRAP | 0x80) ? 0 : WSTOPSIG(status);
+    if (signal == 0) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
+    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && isTime()) kill(worker, SIGKILL);
+  }
+}
 #endif
 
 // Calls check(ended, result) after each try: whether the work came to its end, and what it gave. The last try is left in

@@ -114,22 +114,22 @@ TEST("what another program changes after a killed change stays, and so does the 
     PutBob();
     Put("/etc/group", "users:x:100:\nadministrators:x:101:admin,bob\nstaff:x:65537:bob\n");
   };
+  const auto change = [] { return Set({{"eve", "eve"}}) + Set({{"bob", "rob"}}) == "0 00000 0000"; };
+  const auto check = [&](bool, bool) {
+    Shell("echo ann:secret | chpasswd; gpasswd -a eve staff > /dev/null");
+    const std::string ann = Shell("grep ^ann: /etc/shadow");
+    EQUAL(Set({{"eve", "eve"}}), "0 0000");
+    EQUAL(Shell("grep ^ann: /etc/shadow; id -Gn eve"), ann + "users staff\n");
+    const bool isRenamed = Exists("rob");
+    EQUAL(Shell(Format("id -Gn %s; grep -c -w %s /etc/group /etc/shadow || true", isRenamed ? "rob" : "bob",
+                       isRenamed ? "bob" : "rob")),
+          "users administrators staff\n/etc/group:0\n/etc/shadow:0\n");
+    put();
+  };
   put();
-  SpoilEachWrite(
-      kKilled,
-      [] {
-        return Set({{"eve", "eve"}}) + Set({{"bob", "rob"}}) == "0 00000 0000";
-      },
-      [&](bool, bool) {
-        Shell("echo ann:secret | chpasswd; gpasswd -a eve staff > /dev/null");
-        const std::string ann = Shell("grep ^ann: /etc/shadow");
-        EQUAL(Set({{"eve", "eve"}}), "0 0000");
-        EQUAL(Shell("grep ^ann: /etc/shadow; id -Gn eve"), ann + "users staff\n");
-        const bool isRenamed = Exists("rob");
-        EQUAL(Shell(Format("id -Gn %s; grep -c -w %s /etc/group /etc/shadow || true", isRenamed ? "rob" : "bob",
-                           isRenamed ? "bob" : "rob")),
-              "users administrators staff\n/etc/group:0\n/etc/shadow:0\n");
-        put();
-      },
-      47);
+#ifdef __x86_64__
+  KillWhen([] { return Text("/etc/shadow").find("\nrob:") != std::string::npos; }, change);  // not yet in the others
+  check(false, false);
+#endif
+  SpoilEachWrite(kKilled, change, check, 47);
 }
