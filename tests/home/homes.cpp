@@ -94,6 +94,11 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
           std::swap(to, from);
         });
+  // Who was created while they moved has no home yet.
+  Shell("rm -r /var/services/homes/bob; ln -sfn /volume1/@fake_home_link /var/services/homes");
+  Put("/var/services/.homes-move", Format("homes\n%s", to));
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
+  EQUAL(Shell("stat -c %U /var/services/homes/bob"), "bob\n");
 }
 
 TEST("what users keep is still theirs when homes have moved, and so is what was in their new place") {

@@ -8,35 +8,51 @@
 #include <tebosdk/schedule.h>
 #include <tebosdk/wins.h>
 
-#include "common/homes.h"
+#include "common/accounts/homes.h"
 #include "tests/monkey/monkey.h"
 #include "tests/service/services.h"
 
 namespace monkey {
 
-int ChangeUser(const Thing &old, Thing &now) {
+std::vector<bool> ChangeUsers(const std::vector<Thing> &old, std::vector<Thing> &now) {
+  const size_t count = now.size();
+  std::vector<bool> done(count);
+  std::vector<char *> oldNames;
+  std::vector<TEBOUSER *> known(count), users(count);
   PTLIBCMRESULT results = TLIBCMResultAlloc();
-  int result = -1;
-  if (now.empty()) {
-    char *name = const_cast<char *>(old[kName].c_str());
-    result = TEBOUserDelete(&name, 1, &results);
-  } else {
-    TEBOUSER *known = nullptr, *user = nullptr;
-    if (!old.empty() && TEBOUserGet(old[kName].c_str(), &known) < 0) {
-      if (TLIBCErrGet() != kErrLock) Complain(Format("a user isn't found, 0x%04X: ", TLIBCErrGet()) + Joined(old));
-    } else {
-      const bool keeps = known && old[kPassword] == now[kPassword];
-      TEBOUserAlloc(&user, now[kName].c_str(), nullptr, UINT32_MAX, UINT32_MAX, "", "", "/sbin/nologin",
-                    now[kEnds] == "ended" ? 10000 : -1, 0, "");
-      user->szPasswd = keeps ? known->szPasswd : const_cast<char *>(now[kPassword].c_str());
-      result = TEBOUserSetOne(old.empty() ? nullptr : old[kName].c_str(), user, &results);
-      if (result == 0) now[kUid] = std::to_string(user->uid);
+  int result = 0;
+  for (size_t i = 0; i < count; i++) {
+    oldNames.push_back(old[i].empty() ? nullptr : const_cast<char *>(old[i][kName].c_str()));
+    if (now[i].empty()) continue;
+    if (!old[i].empty() && TEBOUserGet(old[i][kName].c_str(), &known[i]) < 0) {
+      if (TLIBCErrGet() != kErrLock) Complain(Format("a user isn't found, 0x%04X: ", TLIBCErrGet()) + Joined(old[i]));
+      result = -1;
+      break;
     }
-    TEBOUserFree(user);
-    TEBOUserFree(known);
+    const bool keeps = known[i] && old[i][kPassword] == now[i][kPassword];
+    TEBOUserAlloc(&users[i], now[i][kName].c_str(), nullptr, UINT32_MAX, UINT32_MAX, "", "", "/sbin/nologin",
+                  now[i][kEnds] == "ended" ? 10000 : -1, 0, "");
+    users[i]->szPasswd = keeps ? known[i]->szPasswd : const_cast<char *>(now[i][kPassword].c_str());
   }
+  if (result == 0 && count > 0) {
+    result = now[0].empty() ? TEBOUserDelete(oldNames.data(), static_cast<int>(count), &results)
+                            : TEBOUserSet(oldNames.data(), users.data(), static_cast<int>(count), &results);
+    const int *const codes = TLIBCMResultCoreErrorsGet(results);
+    for (size_t i = 0; i < count; i++) {
+      done[i] = result == 0 || (count > 1 && codes && codes[i] == 0);
+      if (done[i] && users[i]) now[i][kUid] = std::to_string(users[i]->uid);
+    }
+  }
+  for (size_t i = 0; i < count; i++) TEBOUserFree(users[i]), TEBOUserFree(known[i]);
   TLIBCMResultFree(results);
-  return result;
+  return done;
+}
+
+int ChangeUser(const Thing &old, Thing &now) {
+  std::vector<Thing> changed = {now};
+  const bool isDone = ChangeUsers({old}, changed)[0];
+  now = changed[0];
+  return isDone ? 0 : -1;
 }
 
 static int ChangeGroup(const Diary &diary, const Thing &old, const Thing &now) {
@@ -274,11 +290,13 @@ int ChangeRule(const Thing &old, const Thing &now) {
                      : TEBOFwRuleServInsertByAdapter("global", now[kName].c_str(), 1, 0, FW_PORTS_SERVICE);
 }
 
+// With one that needs it, and goes where it goes.
 static int ChangeService(const Thing &old, const Thing &now) {
   const char *name = now[kName].c_str();
   if (now[kValue] == "paused") return TLIBServicePause(name);
-  if (now[kValue] == "off") return TLIBServiceStop(name, 0);
-  return old[kValue] == "paused" ? TLIBServiceResume(name) : TLIBServiceStart(name, 0);
+  if (now[kValue] == "off") return TLIBServiceStop(name, 1);
+  if (old[kValue] == "paused") return TLIBServiceResume(name);
+  return TLIBServiceStart(name, 0) < 0 ? -1 : TLIBServiceStart(("userof" + now[kName]).c_str(), 0);
 }
 
 int Change(const Diary &diary, int worker, int id, const Thing &old, Thing &now) {

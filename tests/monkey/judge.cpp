@@ -136,14 +136,16 @@ std::string Against(const Diary &diary, int worker, int id, Thing &thing) {
     TEBOFwRulesFreeByAdapter(rules);
     expect("rules", std::to_string(count), "1");
   } else if (kind == "service") {
-    int status = 0;
-    TLIBServiceStatusGet(name.c_str(), &status);
     const int wanted = thing[kValue] == "on"    ? SERVICE_STATUS_RUNNING
                        : thing[kValue] == "off" ? SERVICE_STATUS_DISABLED
                                                 : SERVICE_STATUS_PAUSED;
-    expect("status", std::to_string(status), std::to_string(wanted));
-    expect("job", std::to_string(access(("/tmp/running/" + name).c_str(), F_OK) == 0),
-           thing[kValue] == "on" ? "1" : "0");
+    for (const std::string &service : {name, "userof" + name}) {
+      int status = 0;
+      TLIBServiceStatusGet(service.c_str(), &status);
+      expect(service.c_str(), std::to_string(status), std::to_string(wanted));
+      expect("job", std::to_string(access(("/tmp/running/" + service).c_str(), F_OK) == 0),
+             thing[kValue] == "on" ? "1" : "0");
+    }
   } else {
     char value[64] = "";
     TLIBCFileGetKeyValue("/etc/teboinfo.conf", name.c_str(), value, sizeof value, 0);
@@ -205,12 +207,24 @@ std::set<std::string> AllFiles() {
       "-not -path '/usr/tebo/etc/preference*'");
 }
 
+void TryLogin(const Thing &user) {
+  for (const bool right : {true, false}) {
+    const std::string said =
+        Shell(Format("echo '%s' | pamtester nas '%s' authenticate acct_mgmt 2>&1 || echo refused",
+                     (right ? user[kPassword] : user[kPassword] + "x").c_str(), user[kName].c_str()));
+    const bool may = right && user[kEnds] == "-";
+    if ((said.find("refused") == std::string::npos) != may)
+      Complain(Format("%s log in with PAM: ", may ? "can't" : "can") + Joined(user) + ": " + said);
+  }
+}
+
 // Who may log in can, and who may not can't.
 void TryLogins(const std::vector<Diary> &diaries) {
   for (const Diary &diary : diaries) {
     int tries = 0;
     for (const int id : diary.All("user")) {
       const Thing user = diary.Get(id);
+      TryLogin(user);
       std::string said;
       for (const bool right : {true, false}) {
         const int status = Client("IPC$", user[kName], right ? user[kPassword] : user[kPassword] + "x", "exit", &said);

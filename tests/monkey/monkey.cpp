@@ -25,25 +25,30 @@ std::string AgainstChange(const Diary &diary, int worker, int id, Thing &is, con
   return faults;
 }
 
+// Calls change() again while it is refused because others have the locks: on a slow machine they may take long.
+template <class Change>
+int Patiently(const Change &change) {
+  for (int tries = 1;; tries++)
+    if (const int result = change(); result >= 0 || TLIBCErrGet() != kErrLock || tries == 20) return result;
+}
+
 // Changes nothing that matters, but finishes what was cut off.
 void ChangeLittle(int worker) {
   const std::string name = Format("keeper%d", worker);
   Thing keeper = {"user", name, "secret", "-", "-"};
   TEBOUSER *user = nullptr;
-  const bool exists = TEBOUserGetLocal(name.c_str(), &user) == 0;
+  const bool exists = Patiently([&] { return TEBOUserGetLocal(name.c_str(), &user); }) == 0;
   TEBOUserFree(user);
   const Thing old = keeper;
-  if (ChangeUser(exists ? old : Thing(), keeper) < 0)
+  if (Patiently([&] { return ChangeUser(exists ? old : Thing(), keeper); }) < 0)
     Complain(Format("the keeper can't be changed: 0x%04X", TLIBCErrGet()));
-  if (TEBOGroupDescSet("staff", name.c_str()) < 0) Complain(Format("staff can't be changed: 0x%04X", TLIBCErrGet()));
+  if (Patiently([&] { return TEBOGroupDescSet("staff", name.c_str()); }) < 0)
+    Complain(Format("staff can't be changed: 0x%04X", TLIBCErrGet()));
 }
 
-// The operation in which the last worker was killed has happened or not, but wholly.
-void Resolve(Diary &diary, int worker) {
-  ChangeLittle(worker);
-  if (!diary.open) return;
-  const int id = diary.open;
-  Thing old = diary.Get(id), now = diary.wish;
+// An operation in which the last worker was killed has happened or not, but wholly.
+void Resolve(Diary &diary, int worker, int id, Thing now) {
+  Thing old = diary.Get(id);
   const std::string kind = (old.empty() ? now : old)[kKind];
   if (kind == "file" || kind == "letter") return diary.Have(id, {});
   if (kind == "share" || kind == "service" || kind == "homes" || kind == "right" || kind == "note" ||
@@ -62,6 +67,11 @@ void Resolve(Diary &diary, int worker) {
     Complain("killed, and neither\n  " + Joined(old) + ": " + againstOld + "\n  nor " + Joined(now) + ": " +
              againstNew);
   diary.Have(id, againstNew.empty() ? now : old);
+}
+
+void Resolve(Diary &diary, int worker) {
+  ChangeLittle(worker);
+  for (const auto &[id, wish] : std::map(diary.open)) Resolve(diary, worker, id, wish);
 }
 
 // ---- The monkeys ----
@@ -107,13 +117,15 @@ class Monkey {
   }
 
   void Step() {
-    static const char *const kinds[] = {"user",    "user",  "user",   "group",  "share",  "share",   "file",
-                                        "file",    "file",  "letter", "letter", "right",  "rule",    "service",
-                                        "setting", "homes", "member", "member", "samba",  "note",    "job",
-                                        "job",     "lun",   "lun",    "lun",    "target", "mapping", "mapping"};
-    const std::string kind = kinds[Pick(28)];
+    static const char *const kinds[] = {
+        "user",   "user",  "user", "group",   "share",   "share",  "file",    "file",    "file",  "letter",
+        "letter", "right", "rule", "service", "setting", "homes",  "member",  "member",  "samba", "note",
+        "job",    "job",   "lun",  "lun",     "lun",     "target", "mapping", "mapping", "batch", "login"};
+    const std::string kind = kinds[Pick(30)];
     if (kind == "homes" && worker_ != 0) return;
+    if (kind == "batch") return ChangeSeveral();
     const std::vector<int> users = diary_.All("user"), groups = diary_.All("group"), all = diary_.All(kind);
+    if (kind == "login") return users.empty() ? void() : TryLogin(diary_.Get(PickOf(users)));
     int id = PickOf(all);
     const bool isNew = !id || (all.size() < 5 && Pick(3) == 0);
     Thing now = isNew ? Thing{kind, ""} : diary_.Get(id);
@@ -228,6 +240,33 @@ class Monkey {
     Do(id, now);
   }
 
+  // Users whom one call makes, changes or deletes. What it refuses is tried again one by one.
+  void ChangeSeveral() {
+    const std::vector<int> users = diary_.All("user");
+    const bool go = Pick(4) == 0;
+    std::vector<int> ids;
+    for (const int id : users)
+      if (ids.size() < 2 && Pick(2)) ids.push_back(id);
+    if (!go && users.size() < 5) ids.push_back(diary_.next);
+    std::vector<Thing> old, now;
+    std::set<std::string> taken;
+    for (const int id : ids) {
+      old.push_back(diary_.Get(id));
+      Thing user = old.back().empty() ? Thing{"user", "", "", "-", "-"} : old.back();
+      if (user[kName].empty() || Pick(2)) user[kName] = FreeName("user");
+      if (!taken.insert(user[kName]).second) return;
+      user[kPassword] = Format("secret%d", Pick(1000));
+      user[kEnds] = Pick(4) ? "-" : "ended";
+      now.push_back(go ? Thing() : user);
+    }
+    for (size_t i = 0; i < ids.size(); i++) diary_.Want(ids[i], now[i]);
+    const std::vector<bool> done = ChangeUsers(old, now);
+    for (size_t i = 0; i < ids.size(); i++)
+      if (done[i]) diary_.Have(ids[i], now[i]);
+    for (size_t i = 0; i < ids.size(); i++)
+      if (!done[i]) Do(ids[i], now[i]);
+  }
+
   bool MayWrite(int share, int user) {
     const Thing folder = diary_.Get(share);
     const auto has = [&](int field) {
@@ -313,9 +352,10 @@ pid_t StartReader() {
     ask("TLIBUserEnum", TLIBUserEnum(&names, AUTH_LOCAL, nullptr) >= 2);
     TLIBCSzListFree(names);
   }
-  constexpr int kBusy = 3;  // so often a slow machine's writers may take longer than a reader waits
+  // So often a slow machine's writers may take longer than a reader waits.
+  const int busy = 3 + static_cast<int>(Setting("MONKEY_SECONDS", 60)) / 60;
   for (const auto &[what, count] : failures)
-    if (count > kBusy || !what.ends_with(" 0x0400")) Complain(Format("a reader: %s, %d times", what.c_str(), count));
+    if (count > busy || !what.ends_with(" 0x0400")) Complain(Format("a reader: %s, %d times", what.c_str(), count));
   _exit(0);
 }
 
@@ -365,7 +405,11 @@ void PlayMonkeys() {
   MountVolumes("60M");
   for (const char *file : {kTargetFile, kMappingFile, kAclFile, "/etc/crontab"}) Put(file, "");
   PutInit();
-  for (int i = 0; i < kWorkers; i++) PutService(Format("service%d", i).c_str());
+  for (int i = 0; i < kWorkers; i++) {
+    PutService(Format("service%d", i).c_str());
+    PutService(Format("userofservice%d", i).c_str(), Format("\"service%d\"", i));
+  }
+  Put("/etc/pam.d/nas", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
   StartFileServer();
   EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
   Shell(Format("mkdir -p %s", kFolder));

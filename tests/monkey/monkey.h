@@ -56,9 +56,9 @@ class Diary {
       const int id = atoi(fields[0].c_str());
       fields.erase(fields.begin());
       next = std::max(next, id + 1);
-      open = line[0] == '?' ? id : 0;
-      if (open)
-        wish = fields;
+      open.erase(id);
+      if (line[0] == '?')
+        open[id] = fields;
       else
         Keep(id, fields);
     }
@@ -66,12 +66,11 @@ class Diary {
 
   void Want(int id, const Thing &thing) {
     Write('?', id, thing);
-    open = id;
-    wish = thing;
+    open[id] = thing;
   }
   void Have(int id, const Thing &thing) {
     Write('=', id, thing);
-    open = 0;
+    open.erase(id);
     Keep(id, thing);
   }
   void Note(const std::string &text) const {
@@ -105,8 +104,8 @@ class Diary {
   }
 
   std::map<int, Thing> things;
-  int next = 1, open = 0;
-  Thing wish;
+  std::map<int, Thing> open;  // what was wanted of things when their worker was killed: several in a batch
+  int next = 1;
 
  private:
   void Keep(int id, const Thing &thing) {
@@ -134,6 +133,8 @@ inline std::set<std::string> Unlisted(const char *list) {
 // ---- changes.cpp: from what a thing is to what it shall be. 0 or -1, as the library says ----
 int Change(const Diary &diary, int worker, int id, const Thing &old, Thing &now);
 int ChangeUser(const Thing &old, Thing &now);
+// Several in one call: all are there and stay, or all go. Which of them are done.
+std::vector<bool> ChangeUsers(const std::vector<Thing> &old, std::vector<Thing> &now);
 int ChangeRule(const Thing &old, const Thing &now);
 std::string PathOf(int worker, int id, const Thing &share);
 std::string Content(const std::string &name);  // of a file that a client has stored
@@ -151,6 +152,7 @@ std::string Left(const Thing &thing);  // what is left of a thing that is gone
 std::set<std::string> AllFiles();      // but for those that changes make
 void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string> &filesBefore,
                   const std::string &mountsBefore);
+void TryLogin(const Thing &user);                   // through PAM
 void TryLogins(const std::vector<Diary> &diaries);  // who may log in can, and who may not can't
 
 }  // namespace monkey

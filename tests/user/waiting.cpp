@@ -148,3 +148,22 @@ TEST("of the last two administrators, who are deleted at once, one stays") {
   for (const pid_t each : deletions) waitpid(each, nullptr, 0);
   EQUAL(Shell("grep -c -e ^ann: -e ^bob: /etc/passwd"), "1\n");
 }
+
+TEST("what the library keeps open is no forked child's, and no daemon's that closes all files") {
+  PutMachine({"ann"});
+  EQUAL(Set({{"ann", "ann"}}), "0 0000");
+  const auto count = [](const char *path) {
+    return Shell(Format("ls -l /proc/%d/fd | grep -c %s || true", getpid(), path));
+  };
+  EQUAL(count("/etc/.pwd.lock"), "1\n");
+  const pid_t child = fork();
+  if (child == 0) _exit(count("/etc/.pwd.lock") == "0\n" ? 0 : 1);  // with it, he would have each lock of his parent
+  int status;
+  waitpid(child, &status, 0);
+  EQUAL(status, 0);
+
+  for (int fd = 3; fd < 100; fd++) close(fd);
+  for (int i = 0; i < 20; i++) open("/etc/passwd", O_RDONLY);
+  EQUAL(Set({{"ann", "anna"}}), "0 0000");
+  EQUAL(count("/etc/passwd"), "20\n");
+}
