@@ -81,10 +81,14 @@ std::string PathOf(int worker, int id, const Thing &share) {
 static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old, const Thing &now) {
   const std::string path = now.empty() ? "" : PathOf(worker, id, now);
   if (old.empty() && TEBOShareSetDestFolder(path.c_str(), 1, 0777) < 0) return -1;
-  if (!old.empty() && !now.empty() && old[kVolume] != now[kVolume] &&
-      access(PathOf(worker, id, old).c_str(), F_OK) == 0 &&
-      ShareMove(PathOf(worker, id, old).c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) < 0)
-    return -1;
+  if (!old.empty() && !now.empty() && old[kVolume] != now[kVolume]) {
+    const std::string from = PathOf(worker, id, old);
+    const bool isThere =
+        access(path.c_str(), F_OK) == 0;  // in case it has moved before: what was left is brought along
+    if (ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) < 0 &&
+        (access(from.c_str(), F_OK) == 0 || !isThere))
+      return -1;
+  }
   constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE;  // names stay what they are meanwhile
   if (TLIBCFileLock(kAll | TLIBC_LOCK_EXCLUSIVE, 30) < 0) return -1;
   TEBOSHARE_DB *db = TEBOShareDBOpen();
