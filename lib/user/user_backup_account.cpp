@@ -37,6 +37,15 @@ void FollowInBackups(const std::string &oldName, const std::string &name, const 
     chores.push_back({"backup", had ? oldName : "", has ? name : "", entry, hasEnded ? "ended" : ""});
 }
 
+void ShutEndedOutOfBackups(USER_DB *db, Chores &chores) {
+  const KeepRecord keep;
+  for (const char *key : {"ADMIN", "RSYNC"}) {
+    User user;
+    if (TEBOUserDbGet(db, key, Out(user), 0) == 0 && TEBOUserIsExpired(user->expire))
+      FollowInBackups(user->szName, user->szName, nullptr, true, chores);
+  }
+}
+
 int SetBackupAccounts(Chores &chores) {
   const KeepRecord keep;
   std::erase_if(chores, [](const Chore &each) {

@@ -65,6 +65,8 @@ void RemoveDeletedHomes();
 // while the user's account has ended.
 void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, bool hasEnded,
                      Chores &chores);
+// The same for those whose last day has passed since their last change.
+void ShutEndedOutOfBackups(USER_DB *db, Chores &chores);
 int SetBackupAccounts(Chores &chores);
 int SetVpnPrivileges(Chores &chores);
 bool HasVpn();

@@ -120,6 +120,7 @@ class UserSet {
           Chores &chores = users.db->changes->chores;
           for (size_t i = 0; i < items_.size(); i++)
             if (batch_.Has(i)) Note(items_[i], chores);
+          if (!changesBackups_) ShutEndedOutOfBackups(users.db.get(), chores);
           follows_ = !chores.empty();
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
         });

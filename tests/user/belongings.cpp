@@ -64,6 +64,9 @@ TEST("the backup server's accounts follow the users of their names") {
     EQUAL(Text("/etc/rsyncd.secrets"), (lastDay == 20 || lastDay == 21 ? "#" : "") + open);
   }
   TEBOUserFree(user);
+  Shell("chage -E 20 rsync");  // as when his last day passes
+  EQUAL(Set({{"ann", "ann"}}), "0 0000");
+  EQUAL(Text("/etc/rsyncd.secrets"), "#" + open);
   EQUAL(Set({{"rsync", "ralph", "another"}}), "0 0000");
   EQUAL(BackupAccounts(), "");
   EQUAL(Set({{"ralph", "rsync", "another"}}), "0 0000");
