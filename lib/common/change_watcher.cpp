@@ -20,7 +20,7 @@ struct Shared {                 // between a process and its watcher
   std::atomic<unsigned> begun{0};
 };
 Shared *shared;
-pid_t owner;  // whose watcher it is: a forked child has none
+pid_t watchedProcess;  // a forked child has no watcher
 // A lock of the process, which ends with it, and which no forked child has.
 Fd life;
 struct stat lifeStatus;
@@ -38,7 +38,7 @@ bool IsLifeOpen() {
 }
 
 bool JoinWatcher() {
-  if (owner != getpid() || !IsLifeOpen()) return false;
+  if (watchedProcess != getpid() || !IsLifeOpen()) return false;
   for (int changes = shared->changes; changes != kGone;)
     if (shared->changes.compare_exchange_weak(changes, changes + 1)) return shared->begun++, true;
   return false;
@@ -82,11 +82,11 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
   if (shared) munmap(shared, sizeof *shared);
   void *const memory = mmap(nullptr, sizeof *shared, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   shared = memory == MAP_FAILED ? nullptr : new (memory) Shared;
-  owner = 0;
+  watchedProcess = 0;
   if (!shared || fstat(life.Get(), &lifeStatus) != 0 || !LockLife(F_SETLK)) return;
   Fd copy(fcntl(kept.Get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
   const pid_t watcher = TLIBCProcForkChildNoWait();
-  if (watcher > 0) owner = getpid();
+  if (watcher > 0) watchedProcess = getpid();
   if (watcher != 0) return;
   setsid();  // who kills the caller's group leaves it alone
   TLIBCFileCloseLock();
@@ -97,5 +97,5 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
 }
 
 ChangeWatcher::~ChangeWatcher() {
-  if (owner == getpid()) shared->changes--;
+  if (watchedProcess == getpid()) shared->changes--;
 }

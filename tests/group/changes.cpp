@@ -185,6 +185,8 @@ TEST("what a group may do with shares follows its name and goes with it, also wh
   Shell("cd /usr/tebo/etc; rm teboshare.db; mkdir teboshare.db");
   names[0] = "Salesforce";
   EQUAL(TEBOGroupDelete(names, 1), -1);  // a later group of the name would have its rights
+  EQUAL(SetGroup(nullptr, "salesForce", {"bob"}), -1);
+  EQUAL(TLIBCErrGet(), 0x1700);
 }
 
 TEST("a group's applications go with it to another number, and the next one of the old number has none") {

@@ -3,6 +3,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/servicedata.h>
 
+#include "common/accounts/homes.h"
 #include "tests/copy/copy_test.h"
 #include "tests/share/shares.h"
 #include "tests/user/file_server.h"
@@ -57,6 +58,17 @@ TEST("a moved file is open to whom it was open before, and to nobody else") {
 TEST("users find their homes where the share has moved") {
   PutVolumes();
   EQUAL(TEBOUserHomeEnable(kFrom, nullptr), 0);
+  const pid_t other = fork();  // deletes a user meanwhile
+  if (other == 0) {
+    const HomesLock lock(5);
+    Put("/run/locked", "");
+    pause();
+  }
+  while (access("/run/locked", F_OK) != 0) usleep(10000);
+  EQUAL(Move("homes"), -1);
+  EQUAL(TLIBCErrGet(), kErrLock);
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
   EQUAL(Move("homes"), 0);
   EQUAL(Shell("readlink /var/services/homes; ls /var/services/homes/"), std::string(kTo) + "/homes\nadmin\nann\nbob\n");
 }
