@@ -5,17 +5,15 @@
 #include <signal.h>
 
 #include "base/deadline.h"
+#include "common/processes.h"
 
 static bool isInside = false;
 
 // Whether a process of a session still runs.
 static bool IsAtWork(pid_t session) {
-  for (const std::string &path : Glob("/proc/[0-9]*/stat").value_or(std::vector<std::string>())) {
-    const std::string line = ReadFirstLine(path).value_or("");  // "12 (a name) S parent group session ..."
-    const auto fields = Split(std::string_view(line).substr(std::min(line.rfind(')') + 1, line.size())));
-    if (fields.size() > 3 && fields[0] != "Z" && ParseNumber(fields[3]) == session) return true;
-  }
-  return false;
+  const auto processes = ListProcesses();
+  return std::any_of(processes.begin(), processes.end(),
+                     [=](const ProcessFacts &each) { return each.session == session && each.state != 'Z'; });
 }
 
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {

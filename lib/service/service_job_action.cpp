@@ -3,7 +3,6 @@
 
 #include <tebosdk/servicectl.h>
 
-#include "base/pause.h"
 #include "common/outlive_caller.h"
 #include "common/services/service_jobs.h"
 #include "service/service_internal.h"
@@ -108,7 +107,7 @@ int ReloadJobs(const Names &jobs, bool stopOnError) {
   }
   if (left.empty()) return result;
   if (RestartJobs(left, false) < 0) return -1;
-  Pause(kMomentToEnd);
+  LetJobsSettle(left);
   for (const std::string &job : left)
     if (!TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART) && !IsTask(job))
       result = FAIL(kErrJobNotRunning, "job [%s] has ended at once", job.c_str());

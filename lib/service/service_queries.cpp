@@ -2,8 +2,6 @@
 
 #include <tebosdk/servicectl.h>
 
-#include "base/deadline.h"
-#include "base/pause.h"
 #include "common/services/service_jobs.h"
 #include "service/service_internal.h"
 
@@ -69,23 +67,19 @@ bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running)
                      [&](const std::string &job) { return IsJobRunning(job, running) || IsTask(job); });
 }
 
-// Whether a daemon that still runs ends of the fault that its own test finds: on a busy machine it may need longer to find it.
-static bool EndsOfFault(const ServiceConfig &config) {
-  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
-    if (EndsOnFaults(job) && !IsJobConfigurationSound(job))
-      for (Deadline end(3); end.Sleep();)
-        if (!IsJobRunning(job, std::nullopt)) return true;
-  return false;
-}
-
 Names EndedOf(const Names &started, Place caller) {
   if (started.empty()) return {};
-  Pause(kMomentToEnd);
-  Names ended;
+  Names jobs, ended;
+  for (const std::string &service : started) {
+    const auto config = ReadServiceConfig(service, caller);
+    const Names own = config ? config->List(TLIB_SERVICECFG_UPSTART) : Names();
+    jobs.insert(jobs.end(), own.begin(), own.end());
+  }
+  LetJobsSettle(jobs);
   const auto running = started.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : started) {
     const auto config = ReadServiceConfig(service, caller);
-    if (config && HasComeUp(*config, running) && !EndsOfFault(*config)) continue;
+    if (config && HasComeUp(*config, running)) continue;
     FAIL_AT(caller, kErrJobNotRunning, "teboservice: [%s] has ended at once", service.c_str());
     ended.push_back(service);
   }

@@ -62,7 +62,7 @@ int AskToReread(const char *job) {
 int ReloadUpstart(const char *job) {
   if (AskToReread(job) < 0) return -1;
   if (!MustRestart(job) && !EndsOnFaults(job)) return 0;
-  Pause(kMomentToEnd);
+  LetJobsSettle({job});
   if (TLIBServicectlIsJobRunning(job, SERVICE_JOB_UPSTART)) return 0;
   // There are faults that its own test doesn't see, such as a port that another program has.
   FAIL(kErrJobNotRunning, "job [%s] has ended when it was to read its configuration again", job);

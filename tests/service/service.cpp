@@ -427,8 +427,9 @@ TEST("a real daemon runs, and one that ends at once is no success") {
       "/tmp/samba/log\n");
   Put("/etc/init/smbd.conf", "exec smbd -F --no-process-group -s /tmp/samba/smb.conf\n");
   Put("/etc/init/broken.conf", "exec sh -c '[ -e /tmp/sound ] && exec sleep 1000; sleep 0.1; exit 1'\n");
+  Put("/etc/init/slow.conf", "exec timeout 1 sh -c 'while :; do :; done'\n");  // it reads much before it finds a fault
   Put("/etc/init/modules.conf", "task\nexec true\n");
-  for (const char *service : {"smbd", "broken"}) PutService(service);
+  for (const char *service : {"smbd", "broken", "slow"}) PutService(service);
   PutService("iscsi", "", "modules\", \"smbd");
   EQUAL(TLIBServiceStart("smbd", 0), 0);
   EQUAL(TLIBServiceIsRunning("smbd"), 1);
@@ -441,8 +442,7 @@ TEST("a real daemon runs, and one that ends at once is no success") {
   EQUAL(TLIBServiceIsRunning("smbd"), 0);
   // Nobody collects the ended ones in a copy of the machine.
   Shell("for i in $(seq 100); do pgrep -x -r R,S,D smbd || exit 0; sleep 0.1; done; exit 1");
-  EQUAL(TLIBServiceStart("broken", 0), -1);
-  EQUAL(TLIBServiceStart("none", 0), -1);
+  for (const char *service : {"broken", "slow", "none"}) EQUAL(TLIBServiceStart(service, 0), -1);
   Put("/tmp/sound", "");
   EQUAL(TLIBServiceStart("broken", 0), 0);
   Shell("rm /tmp/sound");

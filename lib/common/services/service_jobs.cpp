@@ -4,7 +4,11 @@
 
 #include <tebosdk/servicectl.h>
 
+#include <map>
+
+#include "base/deadline.h"
 #include "common/links.h"
+#include "common/processes.h"
 
 int DisableJobUntilRestart(const char *job) {
   // A link into a folder that the next start of the system finds empty. Each job has its own file there: one for all would
@@ -73,13 +77,67 @@ bool IsJobConfigurationSound(const std::string &job) {
   return true;
 }
 
-std::optional<std::vector<std::string>> RunningJobs() {
+namespace {
+
+struct RunningJob {
+  std::string name;
+  pid_t process;  // its main one, or 0
+};
+
+std::optional<std::vector<RunningJob>> ListRunningJobs() {
   const ToolOutput list = RunForOutput({"/sbin/initctl", "list"});
   if (list.status != 0) return std::nullopt;
-  std::vector<std::string> jobs;
+  std::vector<RunningJob> jobs;
   for (const std::string_view line : list.Lines()) {  // "sshd start/running, process 36"
     const auto words = Split(line);
-    if (words.size() > 1 && words[1].starts_with("start/running")) jobs.emplace_back(words[0]);
+    if (words.size() > 1 && words[1].starts_with("start/running"))
+      jobs.push_back({std::string(words[0]), ParseNumber(words.back()).value_or(0)});
   }
   return jobs;
+}
+
+}  // namespace
+
+std::optional<std::vector<std::string>> RunningJobs() {
+  const auto jobs = ListRunningJobs();
+  if (!jobs) return std::nullopt;
+  std::vector<std::string> names;
+  for (const RunningJob &job : *jobs) names.push_back(job.name);
+  return names;
+}
+
+void LetJobsSettle(const std::vector<std::string> &jobs) {
+  std::map<pid_t, pid_t> mains;  // with their sessions
+  const auto running = ListRunningJobs();
+  for (const ProcessFacts &process : ListProcesses())
+    for (const RunningJob &job : running.value_or(std::vector<RunningJob>()))
+      if (job.process == process.id && std::find(jobs.begin(), jobs.end(), job.name) != jobs.end())
+        mains[process.id] = process.session;
+  const auto isTheirs = [&](const ProcessFacts &process) {
+    return mains.contains(process.parent) ||
+           std::any_of(mains.begin(), mains.end(), [&](const auto &main) { return process.session == main.second; });
+  };
+
+  constexpr int kLook = 100, kMoment = 400, kLongest = 2000;  // milliseconds
+  std::map<pid_t, long long> runTimes;
+  int quiet = 0, busy = 0;
+  for (const Deadline end(30); quiet < kMoment && busy < kLongest && !end.IsOver();) {
+    Pause(kLook * 1000);
+    bool works = false, waits = false;
+    std::map<pid_t, long long> now;
+    for (const ProcessFacts &process : ListProcesses()) {
+      if (!isTheirs(process)) continue;
+      now[process.id] = process.runTime;
+      const auto before = runTimes.find(process.id);
+      const bool hadTurn = before != runTimes.end() && before->second != process.runTime;
+      // One that has ended waits for the init daemon to hear of it.
+      const bool wantsTurn = strchr(mains.contains(process.id) ? "RDZ" : "RD", process.state);
+      works |= hadTurn || wantsTurn || before == runTimes.end();
+      waits |= wantsTurn && !hadTurn;
+    }
+    works |= now.size() != runTimes.size();
+    quiet = works ? 0 : quiet + kLook;
+    busy += waits ? 0 : kLook;
+    runTimes = std::move(now);
+  }
 }

@@ -10,8 +10,9 @@
 // -1, recorded.
 int DisableJobUntilRestart(const char *job);
 
-// How long a daemon may take to find that it can't run, in microseconds.
-inline constexpr int64_t kMomentToEnd = 400000;
+// Waits until jobs that were started or asked to read their settings again have nothing to do for a moment: a daemon finds by
+// then that it can't run. On a busy machine that takes as long as their processes wait for their turn.
+void LetJobsSettle(const std::vector<std::string> &jobs);
 
 // Whether a job does something and ends: it never runs.
 bool IsTask(const std::string &job);
