@@ -55,7 +55,10 @@ int SwitchOn(const Names &order, std::vector<Switched> *switched) {
       continue;
     }
     const KeepRecord record;
-    if (runKey != TLIB_SERVICE_RUNKEY_ENABLE) SwitchOff(service, runKey);  // one of two jobs may run
+    int now;  // another caller may have decided since
+    if (runKey != TLIB_SERVICE_RUNKEY_ENABLE && TLIBServicecfgRunKeyGet(name, &now) == 0 &&
+        now == TLIB_SERVICE_RUNKEY_ENABLE)
+      SwitchOff(service, runKey);  // one of two jobs may run
     return -1;
   }
   return ComesUp(order.back()) ? 0 : -1;

@@ -2,9 +2,11 @@
 
 #include <tebosdk/service.h>
 
+#include <deque>
 #include <string>
 #include <vector>
 
+#include "base/change.h"
 #include "common/failure.h"
 #include "common/services/service_config.h"
 
@@ -51,6 +53,18 @@ std::optional<Names> UsersToStop(const std::string &service, bool pausedToo);
 
 // Whether the resources of services are there: 1, 0 or -1.
 int AreResourcesReady(const Names &services, int categories, Names *notReady = nullptr);
+
+// Held by whoever starts, stops or keeps off jobs, from the look at the run keys to the end: others share the jobs, or act on
+// the same service. As each sets his run key before, the last one makes the jobs what all keys say.
+class JobLocks {
+ public:
+  explicit JobLocks(Names jobs, Place caller = Here());
+  explicit operator bool() const { return isHeld_; }  // false: recorded
+
+ private:
+  std::deque<ChangeLock> locks_;
+  bool isHeld_ = true;
+};
 
 enum {
   ACTION_SERVICE_START = 0,

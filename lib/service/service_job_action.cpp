@@ -43,6 +43,8 @@ int KeepOff(const std::string &job, bool isPaused) {
 }
 
 int StartJobs(const Names &jobs, bool stopOnError) {
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
   int result = 0;
   const Names brandNew = SpecialJobs("brand-new-start-stop-job");
   for (const bool isNew : {false, true})
@@ -57,6 +59,8 @@ int StartJobs(const Names &jobs, bool stopOnError) {
 
 // A job that a service uses which is on goes on, or begins anew where the settings say so.
 int StopJobs(const Names &jobs, bool stopOnError = true) {
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
   int failed = 0;
   const Names brandNew = SpecialJobs("brand-new-start-stop-job");
   for (const std::string &job : jobs) {
@@ -78,6 +82,8 @@ int StopJobs(const Names &jobs, bool stopOnError = true) {
 // What runs isn't stopped when it couldn't start again, and starts with the system also when we end here. When one can't
 // be stopped, those before it run again all the same.
 int RestartJobs(Names jobs, bool stopOnError) {
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
   int result = 0;
   std::erase_if(jobs, [&](const std::string &job) {
     if (IsJobConfigurationSound(job)) return false;
@@ -116,8 +122,11 @@ int ReloadJobs(const Names &jobs, bool stopOnError) {
 
 // Keeps the jobs of a service from starting with the system, unless another service needs them; or no longer.
 int SetOverrides(const ServiceConfig &config, bool isOff) {
+  const Names jobs = config.List(TLIB_SERVICECFG_UPSTART);
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
   int result = 0;
-  for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART)) {
+  for (const std::string &job : jobs) {
     bool isPaused = false;
     const int users = isOff ? Users(job, &isPaused) : 0;
     if (users > 0) continue;
@@ -133,6 +142,18 @@ int RunHook(const std::string &hook, int action) {
 }
 
 }  // namespace
+
+JobLocks::JobLocks(Names jobs, Place caller) {
+  constexpr int kPatience = 600;  // seconds, as for a job that stops
+  std::sort(jobs.begin(), jobs.end());
+  for (const std::string &job : jobs) {
+    const int code = locks_.emplace_back(Format("/run/teboservice.%s", job.c_str()), kPatience).Code();
+    if (!code) continue;
+    FAIL_AT(caller, code, "Failed to lock job [%s], errno=%m", job.c_str());
+    isHeld_ = false;
+    return;
+  }
+}
 
 int ServiceRunHookByAction(const char *hook, int action) {
   const AsRoot root;
@@ -156,6 +177,14 @@ static int ActOnJobs(const char *service, int action) {
     return action == ACTION_SERVICE_START ? SetOverrides(*config, false) : 0;
   }
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
+  if (action != ACTION_SERVICE_STOP && action != ACTION_SERVICE_PAUSE &&
+      config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE) {
+    const auto now = ReadServiceConfig(service);
+    if (!now || now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE)
+      return now ? FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service) : -1;
+  }
   const int result = action == ACTION_SERVICE_START     ? StartJobs(jobs, true)
                      : action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, true)
                      : action == ACTION_SERVICE_RELOAD  ? ReloadJobs(jobs, true)
@@ -244,6 +273,9 @@ static int ActOnTypes(int types, int action) {
     for (const std::string &job : hook.empty() ? config->List(TLIB_SERVICECFG_UPSTART) : Names())
       if (!HasName(jobs, job)) jobs.push_back(job);
   }
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
+  std::erase_if(jobs, [](const std::string &job) { return Users(job) == 0; });  // switched off meanwhile
   if ((action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, false) : ReloadJobs(jobs, false)) < 0)
     result = FAILED_BY("Failed to %s service.", kWords[action]);
   return action == ACTION_SERVICE_RESTART && !EndedOf(enabled).empty() ? -1 : result;

@@ -76,6 +76,7 @@ Names EndedOf(const Names &started, Place caller) {
     jobs.insert(jobs.end(), own.begin(), own.end());
   }
   LetJobsSettle(jobs);
+  const JobLocks locks(jobs);  // another service's restart of a job is no end
   const auto running = started.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : started) {
     const auto config = ReadServiceConfig(service, caller);

@@ -1,0 +1,35 @@
+// Several processes that change services at once.
+#include <sys/wait.h>
+
+#include "tests/service/services.h"
+
+TEST("a job is what its services want, whoever else switches them at the same moment") {
+  Shell("mkdir -p /etc/init && install platform/tools/initctl /sbin/initctl");
+  Put("/etc/init/httpd.conf", "exec sleep 1000\n");
+  for (const char *service : {"web", "photo"}) PutService(service, "", "httpd");
+  const auto start = +[](const char *service) { return TLIBServiceStart(service, 0); };
+  const auto stop = +[](const char *service) { return TLIBServiceStop(service, 0); };
+  const struct {
+    int (*before)(const char *), (*one)(const char *), (*other)(const char *);
+    const char *otherService;
+  } cases[] = {{start, stop, start, "photo"},
+               {stop, start, stop, "web"},
+               {start, TLIBServiceRestart, stop, "web"},
+               {start, stop, start, "web"}};
+  for (int round = 0; round < 3; round++)
+    for (const auto &each : cases) {
+      EQUAL(stop("photo"), 0);
+      EQUAL(each.before("web"), 0);
+      const pid_t other = fork();
+      if (other == 0) {
+        each.other(each.otherService);
+        _exit(0);
+      }
+      each.one("web");
+      waitpid(other, nullptr, 0);
+      const bool isOn = TLIBServiceIsEnabled("web") || TLIBServiceIsEnabled("photo");
+      EQUAL(Format("case %td ", &each - cases) + Shell("initctl status httpd | cut -d, -f1"),
+            Format("case %td httpd %s\n", &each - cases, isOn ? "start/running" : "stop/waiting"));
+      EQUAL(access("/etc/init/httpd.override", F_OK), isOn ? -1 : 0);
+    }
+}
