@@ -13,6 +13,9 @@ namespace {
 using VolumeList = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
 
 int StopIet() {
+  const AsRoot root;
+  for (const std::string &note : Glob(kIscsiClosedTargets + std::string("*")).value_or(std::vector<std::string>()))
+    unlink(note.c_str());  // nobody opens them again
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
   if (!conf) return FAILED("Failed to get config");
   for (const ISCSI_TARGET_STRUCT &target : conf.Targets()) {

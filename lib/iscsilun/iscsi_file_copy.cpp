@@ -4,6 +4,7 @@
 #include <tebosdk/copy.h>
 
 #include "common/folders.h"
+#include "common/iscsi/iscsi_luns.h"
 #include "common/kernel/mounts.h"
 #include "iscsilun/iscsilun_internal.h"
 
@@ -15,10 +16,11 @@ bool IsSameFile(const std::string &a, const std::string &b) {
          one.st_ino == other.st_ino;
 }
 
-// Removes what a copy has made; what else stands there stays.
-bool DropCopy(const ISCSI_LUN_STRUCT &lun, int piece) {
+// Removes what a copy has made, or another name of the file that is given; what else stands there stays.
+bool DropCopy(const ISCSI_LUN_STRUCT &lun, int piece, const std::string &original = "") {
   const std::string file = IscsiLunFile(lun, piece), mark = IscsiLunCopyMark(lun, piece);
-  return (!IsSameFile(file, mark) || unlink(file.c_str()) == 0) && (unlink(mark.c_str()) == 0 || errno == ENOENT);
+  const bool isCopy = IsSameFile(file, mark) || IsSameFile(file, original);
+  return (!isCopy || unlink(file.c_str()) == 0) && (unlink(mark.c_str()) == 0 || errno == ENOENT);
 }
 
 int CopyPiece(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int piece, Place caller) {
@@ -76,13 +78,23 @@ void IscsiLunDropCopies(const ISCSI_LUN_STRUCT &lun) {
   const AsRoot root;
   const auto mounts = ReadMounts();
   if (lun.type != ISCSI_LUN_FILE || !mounts) return;
-  for (const Mount &mount : *mounts) {
-    ISCSI_LUN_STRUCT copy = lun;
-    if (!mount.path.starts_with("/volume") || mount.path == lun.rootpath ||
-        !CopyText(copy.rootpath, sizeof copy.rootpath, mount.path))
-      continue;
-    for (int piece = 0; access(IscsiLunCopyMark(copy, piece).c_str(), F_OK) == 0; piece++) DropCopy(copy, piece);
-  }
+  std::vector<std::string> names = NotedIscsiLunNames(lun.lid);
+  names.emplace_back(lun.name);
+  for (const Mount &mount : *mounts)
+    for (const std::string &name : names) {
+      ISCSI_LUN_STRUCT copy = lun;
+      if (!mount.path.starts_with("/volume") || !CopyText(copy.rootpath, sizeof copy.rootpath, mount.path) ||
+          !CopyText(copy.name, sizeof copy.name, name) || IscsiLunFile(copy) == IscsiLunFile(lun))
+        continue;
+      const auto isThere = [&copy](int piece) {
+        return access(IscsiLunCopyMark(copy, piece).c_str(), F_OK) == 0 ||
+               access(IscsiLunFile(copy, piece).c_str(), F_OK) == 0;
+      };
+      int piece = 0;
+      while (isThere(piece)) piece++;
+      while (piece-- > 0)
+        DropCopy(copy, piece, IscsiLunFile(lun, piece));  // the first one last: it leads to the others
+    }
 }
 
 int TEBOiSCSIFileCopy(const ISCSI_LUN_STRUCT *lun, const ISCSI_LUN_STRUCT *old) {

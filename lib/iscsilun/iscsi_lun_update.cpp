@@ -61,6 +61,7 @@ int Commit(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes)
 // New files first, then the settings, then the old files go. Whatever the settings have in the end stays; when nobody can
 // tell, all does.
 int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t changes) {
+  if ((changes & ISCSI_LUN_RENAMED) && NoteIscsiLunNames(lun.lid, {old.name, lun.name}) < 0) return -1;
   TEBOiSCSIProgressFileBuildUpdate(lun.lid, ISCSI_STEP_COPY);
   if ((changes & ISCSI_LUN_MOVED ? TEBOiSCSIFileCopy(&lun, &old) : TEBOiSCSIFileRename(&lun, &old)) < 0) return -1;
   IscsiLunMark(old);
@@ -70,23 +71,29 @@ int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t chang
   if (!stored) return result;
   const ISCSI_LUN_STRUCT &now = *stored.Lun(), &other = IscsiLunFile(now) == IscsiLunFile(lun) ? old : lun;
   IscsiLunDropMarks(now);  // first: what is marked counts as left over
-  if (TEBOiSCSIFileRemove(&other) < 0) LOG(LOG_ERR, "Files of LUN %s are left on %s", other.name, other.rootpath);
+  if (TEBOiSCSIFileRemove(&other) < 0)
+    return LOG(LOG_ERR, "Files of LUN %s are left on %s", other.name, other.rootpath), result;
+  IscsiLunDropCopies(now);  // of earlier changes that were killed
+  ForgetIscsiLunNextName(lun.lid);
   return result;
 }
 
 // Who changed a LUN and was killed, with all that he had started, has left its targets closed. Only those of the LUNs that
 // others change now have to wait.
 void OpenForgotten(IscsiStoredLun &lun) {
-  if (!lun || TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return;
-  const auto isChanged = [&lun](const ISCSI_MAPPING_OBJECT &mapping) {
-    return mapping.lid != lun.Lun()->lid && ChangeLock(IscsiLunLock(mapping.lid), 0).Code() != 0;
+  if (!lun) return;
+  const auto isChanged = [&lun](int lid) {
+    return lid != lun.Lun()->lid && ChangeLock(IscsiLunLock(lid), 0).Code() != 0;
   };
+  for (const int lid : IscsiLunsWithClosedTargets())
+    if (!isChanged(lid)) IscsiLunOpenClosedTargets(lid);
+  if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO) return;
   for (const ISCSI_MAPPING_OBJECT &mapping : lun.Mappings()) {
     const ISCSI_TARGET_STRUCT &target = *mapping.target_record;
     if (!target.enabled || TEBOiSCSITargetStatusGet(target.tid, &target) != kIscsiLoaded) continue;
     IscsiConf conf({.flags = ISCSI_LOAD_MAPPINGS | ISCSI_BY_TID, .tid = target.tid});
     bool isWaiting = !conf;
-    for (const ISCSI_MAPPING_OBJECT &other : conf.Mappings()) isWaiting = isWaiting || isChanged(other);
+    for (const ISCSI_MAPPING_OBJECT &other : conf.Mappings()) isWaiting = isWaiting || isChanged(other.lid);
     if (!isWaiting) TEBOiSCSILIOTargetAllow(&target);
   }
 }

@@ -108,7 +108,11 @@ void EndMoves(const std::string &volume) {
     IscsiStoredLun stored(file->lid);
     if (!hold || !stored.IsRead()) continue;
     const std::string current = stored ? IscsiLunFile(*stored.Lun(), file->piece) : path;
-    if (isThere && current != path) {
+    const std::vector<std::string> names = NotedIscsiLunNames(file->lid);
+    // One of another name is another machine's, or was there before the settings were lost.
+    const bool isOwn = stored && (file->name == stored.Lun()->name ||
+                                  std::find(names.begin(), names.end(), file->name) != names.end());
+    if (isThere && isOwn && current != path) {
       if (here.st_ino != hidden.st_ino || access(current.c_str(), F_OK) != 0) continue;
       unlink(path.c_str());
     }

@@ -79,13 +79,18 @@ class IscsiLunHold {
   bool isAway_ = false;
 };
 
+// What killed changes have left closed at the older target: the LUNs that it waits for, and its opening.
+std::vector<int> IscsiLunsWithClosedTargets();
+int IscsiLunOpenClosedTargets(int lid);
+
 // Deletes a LUN with what holds its data, if what has the id now is meant: 0; 1 when it isn't, or there is none; -1, recorded,
 // and all else is as it was.
 using IscsiLunJudge = std::function<bool(const ISCSI_LUN_STRUCT &)>;
 int IscsiLunDelete(int lid, const IscsiLunJudge &isMeant, const std::function<int(ISCSI_LUN_STRUCT &)> &removeData,
                    Place caller = Here());
 
-// Removes the copies that killed moves of a LUN have left on any volume: they would bring it back once it is deleted.
+// Removes the files that killed moves and renamings of a LUN have left on any volume: they would bring it back once it is
+// deleted.
 void IscsiLunDropCopies(const ISCSI_LUN_STRUCT &lun);
 
 // Makes a LUN what the record says. The caller holds it, and has read it since.

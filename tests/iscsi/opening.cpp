@@ -1,4 +1,6 @@
 // What is changed while a target opens counts when it is open. A target waits for a LUN that somebody works on.
+#include <signal.h>
+
 #include "tests/iscsi/initiator.h"
 
 namespace {
@@ -98,4 +100,38 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
   StopMachine();
   EQUAL(found, "0=data no -1 no 0 0=data yes");
   CHECK(!isIn && again != "0");
+}
+
+KERNEL_TEST("a change of a LUN that takes long leaves initiators the target's other LUNs") {
+  StartMachine();
+  ISCSI_LUN_STRUCT slow = MakeLun("slow", "data");
+  const ISCSI_LUN_STRUCT other = MakeLun("other", "more");
+  ISCSI_TARGET_STRUCT target = AddTarget("disk", slow);
+  EQUAL(TEBOiSCSIMappingAdd(target.tid, other.lid, 1), 0);
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(Login(kPc, target.iqn), "0");
+  std::string found = Disks();
+  int status = 0;
+  pid_t changer = 0;
+  for (bool isCaught = false; !isCaught;) {  // until it is stopped while it has the LUN
+    const std::string object = std::string("/sys/kernel/config/target/core/fileio_0/") + slow.name;
+    CopyText(slow.name, sizeof slow.name, strcmp(slow.name, "slow") == 0 ? "late" : "slow");
+    changer = fork();
+    if (changer == 0) _exit(TEBOiSCSILunUpdate(&slow) == 0 ? 0 : 1);
+    while (access(object.c_str(), F_OK) == 0) usleep(100);
+    kill(changer, SIGSTOP);
+    isCaught = TEBOiSCSITargetStatusGet(target.tid, &target) != 3;
+    if (isCaught) continue;
+    kill(changer, SIGCONT);
+    EQUAL(End(changer), 0);
+  }
+  for (int i = 0; i < 120 && TEBOiSCSITargetStatusGet(target.tid, &target) != 3; i++) sleep(1);
+  Shell("for i in {1..60}; do iscsiadm -m session -P 1 | grep -q 'State: LOGGED IN' && exit; sleep 1; done; true");
+  found += ", " + Disks();
+  kill(changer, SIGCONT);
+  status = End(changer);
+  found += ", " + Disks();
+  StopMachine();
+  EQUAL(status, 0);
+  EQUAL(found, "0=data 1=more, 0= 1=more, 0=data 1=more");
 }

@@ -1,11 +1,16 @@
+#include <sched.h>
+#include <signal.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
 #include <tebosdk/error.h>
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/iscsilun.h>
 
-#include "tests/iscsi/records.h"
+#include "tests/iscsilun/volumes.h"
 
 namespace {
+
+void ShowTarget() { CHECK(mount("/tmp/net", "/proc/self/net", nullptr, MS_BIND, nullptr) == 0); }
 
 // The older target's files in /proc, and a tool that changes them as the kernel would.
 void PlayTarget() {
@@ -13,7 +18,7 @@ void PlayTarget() {
   Put("/var/run/iscsi_trgt.pid", std::to_string(getpid()));
   Put("/tmp/net/iet/volume", "");
   Put("/tmp/net/iet/session", "");
-  CHECK(mount("/tmp/net", "/proc/self/net", nullptr, MS_BIND, nullptr) == 0);
+  ShowTarget();
   Put("/usr/sbin/ietadm", R"(#!/bin/bash
 echo "${@:2}" >> /tmp/calls
 tid=${3#--tid=} volume=/tmp/net/iet/volume
@@ -24,6 +29,7 @@ case "$2 $4" in
   "delete ") awk -v t=tid:$tid '/^tid:/ { gone = $1 == t } !gone' $volume > /tmp/rest; cp /tmp/rest $volume ;;
   "access ") echo 0 ;;
 esac
+while [ -e /tmp/hang ]; do sleep 0.1; done
 )");
 }
 
@@ -142,6 +148,36 @@ TEST("a target is switched off by its id, never by the name of one that is gone;
     if (off != TEBOiSCSITargetRemove) EQUAL(TEBOiSCSITargetEnable(&byId), 0);
   }
   EQUAL(TEBOiSCSIIsTargetNameExist("one"), 0);
+}
+
+TEST("a target that a killed change of a LUN has left closed opens with the next change, unless all were stopped") {
+  MountVolumes("20M");
+  PlayTarget();
+  Put(kAclFile, "");
+  ISCSI_TARGET_STRUCT target = ATarget("one");
+  target.enabled = 1;
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  ISCSI_LUN_STRUCT lun = ALun("vm"), other = ALun("other");
+  for (ISCSI_LUN_STRUCT *each : {&lun, &other}) EQUAL(TEBOiSCSILunCreate(each), 0);
+  EQUAL(TEBOiSCSIConfMappingAdd(1, lun.lid, 4), 0);
+  for (const bool isStopped : {false, true}) {
+    EQUAL(TEBOiSCSITargetEnable(&target), 0);
+    CopyText(lun.name, sizeof lun.name, isStopped ? "last" : "next");
+    Put("/tmp/hang", "");
+    CHECK(unshare(CLONE_NEWPID) == 0);  // with its first process all others go, too
+    const pid_t changer = fork();
+    if (changer == 0) ShowTarget(), _exit(TEBOiSCSILunUpdate(&lun));
+    while (TEBOiSCSIIETIsTargetAlive(1)) usleep(1000);
+    kill(changer, SIGKILL);
+    waitpid(changer, nullptr, 0);
+    CHECK(setns(Open("/proc/self/ns/pid", O_RDONLY).Get(), CLONE_NEWPID) == 0);
+    Shell("rm /tmp/hang");
+    if (isStopped) EQUAL(TEBOiSCSIStopAll(), 0);
+    other.bytes += 1 << 20;
+    EQUAL(TEBOiSCSILunUpdate(&other), 0);
+    EQUAL(TEBOiSCSIIETIsLunAlive(1, 4), !isStopped);
+  }
+  Shell("umount /volume1 /volume2");
 }
 
 TEST("the LUNs of a crashed volume leave the older target") {

@@ -206,6 +206,26 @@ TEST("a change of a LUN that is killed or refused anywhere leaves it with its da
   Shell("umount /volume1 /volume2");
 }
 
+TEST("a LUN that is deleted after its move or renaming was killed leaves nothing that would bring it back") {
+  MountVolumes("20M");
+  for (const char *place : {"/volume1", "/volume2"}) {
+    ISCSI_LUN_STRUCT lun = ALun("a"), moved;
+    EQUAL(TEBOiSCSILunCreate(&lun), 0);
+    moved = ALun("b", lun.lid, place);
+    SpoilEachWrite(
+        kKilled, [&] { return TEBOiSCSILunUpdate(&moved) == 0; },
+        [&](bool, bool) {
+          ISCSI_LUN_STRUCT byId{};
+          byId.lid = lun.lid;
+          EQUAL(TEBOiSCSILunDelete(&byId), 0);
+          EQUAL(AllFiles(), "\n");
+          EQUAL(TEBOiSCSILunCreate(&lun), 0);
+        });
+    EQUAL(TEBOiSCSILunDelete(&lun), 0);
+  }
+  Shell("umount /volume1 /volume2");
+}
+
 TEST("a moved LUN is on the disk before its old files go") {
   if (getenv("MOVE")) {
     IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = 1});

@@ -52,10 +52,12 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
   Shell("cd /volume1/@iSCSITrg; ln iSCSI_1_grown_000 .iSCSI_1_grown_000; truncate -s 8M /tmp/disk");
   // The same of one whose own volume isn't mounted: nobody knows whether it is whole there.
   Shell("cd /volume2/@iSCSITrg; truncate -s 1M iSCSI_3_waiting_000; ln iSCSI_3_waiting_000 .iSCSI_3_waiting_000");
+  // Another machine's, which has the id of a LUN here.
+  Shell("cd /volume2/@iSCSITrg; truncate -s 1M iSCSI_1_theirs_000; ln iSCSI_1_theirs_000 .iSCSI_1_theirs_000");
 
   const std::string left =
-      "volume2/@iSCSITrg/.iSCSI_3_waiting_000 volume2/@iSCSITrg/iSCSI_3_waiting_000 "
-      "volume2/@iSCSITrg/iSCSI_9_found_000\n";
+      "volume2/@iSCSITrg/.iSCSI_3_waiting_000 volume2/@iSCSITrg/iSCSI_1_theirs_000 "
+      "volume2/@iSCSITrg/iSCSI_3_waiting_000 volume2/@iSCSITrg/iSCSI_9_found_000\n";
 
   const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
   SPACE_INFO block = ASpace(SPACE_REF_ISCSI, "block", device, nullptr),

@@ -60,6 +60,10 @@ inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in t
 // What a ChangeLock takes of a LUN: whoever changes it, or brings it into the kernel, does so alone.
 inline std::string IscsiLunLock(int lid) { return "/usr/tebo/etc/iscsi_lun." + std::to_string(lid); }
 
+// The older target forgets what it closes. The targets that wait for a LUN are noted here, one file for each LUN: for those who
+// come after a process that was killed with all that it had started. Who stops all targets removes the notes.
+inline constexpr char kIscsiClosedTargets[] = "/run/iscsi_closed.";
+
 // The settings that a query selects: IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = 3});
 class IscsiConf : public ISCSI_TARGET {
  public:

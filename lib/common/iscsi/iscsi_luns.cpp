@@ -48,6 +48,24 @@ void ForgetIscsiLunNextName(int lid) {
   if (code) FAIL(code, "Failed to forget the next name of lid:%d, errno=%m", lid);
 }
 
+std::vector<std::string> NotedIscsiLunNames(int lid) {
+  const AsRoot root;
+  const std::string text = ReadFile(kLuns).value_or(""), name = Format("iSCSI_L%d", lid);
+  std::vector<std::string> names;
+  for (const Section &section : SectionsOf(text))
+    if (const std::string_view *noted = section.name == name ? section.Find(kNextName) : nullptr)
+      for (const std::string_view each : Split(*noted, "/")) names.emplace_back(each);
+  return names;
+}
+
+int NoteIscsiLunNames(int lid, std::vector<std::string> names) {
+  std::string text;
+  for (const std::string &name : NotedIscsiLunNames(lid))
+    if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+  for (const std::string &name : names) text += (text.empty() ? "" : "/") + name;  // which no name has
+  return AnnounceIscsiLunName(lid, text.c_str());
+}
+
 std::optional<std::vector<IscsiLun>> ReadLuns() {
   std::vector<IscsiLun> luns;
   if (access(kLuns, F_OK) != 0 && errno == ENOENT) return luns;

@@ -20,5 +20,10 @@ int AnnounceIscsiLunName(int lid, const char *name);
 bool IsIscsiLunNextName(int lid, std::string_view name);
 void ForgetIscsiLunNextName(int lid);  // when the renaming has ended
 
+// A LUN in files may have some under each of its names, on any volume, once a process was killed that renamed or moved it. They
+// are kept in the same place until a change has ended: 0 or -1.
+int NoteIscsiLunNames(int lid, std::vector<std::string> names);
+std::vector<std::string> NotedIscsiLunNames(int lid);
+
 // Whether any lies there.
 std::optional<bool> HasLuns(std::string_view place);
