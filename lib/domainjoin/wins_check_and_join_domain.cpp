@@ -25,7 +25,7 @@ std::string ConfText(const WIN_JOIN_INFO &info, const JoinWay &way) {
 
 int RunJoin(const WIN_JOIN_INFO &info, Arguments arguments) {
   arguments.insert(arguments.begin() + 1, {"join", "-s", kJoinConf});
-  const ToolOutput said = RunNetAs(info.user, info.password, arguments);
+  const ToolOutput said = RunNetAs(info.user, info.password, arguments, kJoinSeconds);
   const Fd log = Open(kJoinLog, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW, 0600);
   if (!log || !WriteAll(log.Get(), said.text)) LOG(LOG_ERR, "Failed to write %s, errno=%m", kJoinLog);
   if (said.status != 0 && said.text.find("failed to find DC") != std::string::npos) return kNobodyThere;

@@ -8,6 +8,6 @@ int TEBOWinDelMachineAcc(const WIN_JOIN_INFO *info, const char *conf) {
   const AsRoot root;
   if (TLIBCFileGetSectionValue(conf, "global", "security", security, sizeof security) < 0) return -1;
   if (strcmp(security, "ads") != 0) return strcmp(security, "domain") == 0;
-  if (RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}).status == 0) return 1;
+  if (RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}, kJoinSeconds).status == 0) return 1;
   return FAIL(kErrCommand, "ads leave fail");
 }

@@ -11,7 +11,8 @@ int WINIDoKrb5Login(const WIN_JOIN_INFO *info, int useControllers) {
   for (const int useDNS : {1, 0}) {
     if (TEBOWinICreateKrb5Conf(info, useControllers, useDNS) < 0) return Stop(kFunction, "Error System.");
     if (TLIBCFileExist(kClock)) Run({kClock, info->realm});
-    const ToolOutput said = RunWithInput(login, Format("%s\n", info->password), Here(), true);
+    const ToolOutput said =
+        RunWithInput(WithinSeconds(kJoinSeconds, login), Format("%s\n", info->password), Here(), true);
     if (said.status == 0) return 0;
     if (said.status < 0) return Stop(kFunction, "Error System.");
     // Once more with the given controllers alone. Wrong passwords are counted, and lock accounts in the end.

@@ -34,8 +34,7 @@ struct Membership {
     // Samba's own store answers at once; winbind waits for minutes for controllers that have gone.
     const KeepRecord keep;
     const std::string workgroup = SambaGlobal("workgroup").value_or("");
-    if (joined)
-      sid = FactIn(RunForOutput({kNet, "getdomainsid"}).text, Format("SID for domain %s is", workgroup.c_str()));
+    if (joined) sid = FactIn(AskNet({"getdomainsid"}).text, Format("SID for domain %s is", workgroup.c_str()));
     return true;
   }
   bool IsSameDomain(const Membership &other) const {

@@ -101,7 +101,7 @@ std::string FindControllers(const WIN_JOIN_INFO &info) {
   add(ControllersIn(Format("%s,%s", info.controllers, info.kdcs)));
   for (const char *kind : {"dc", "pdc"})
     if (!answers) {
-      const ToolOutput answer = RunForOutput({kNet, "lookup", kind, info.workgroup});
+      const ToolOutput answer = AskNet({"lookup", kind, info.workgroup});
       const auto lines = answer.Lines();
       add({lines.begin(), lines.end()});
     }

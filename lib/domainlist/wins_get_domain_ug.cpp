@@ -37,7 +37,8 @@ class Listing {
     add({"-s", kSambaConf});
     if (!server.empty()) add({"-S", server});
     user.empty() ? add({"-P"}) : add({"-U", user});
-    const ToolOutput answer = RunForOutput(command);
+    constexpr int kSeconds = 3600;  // for the largest ones
+    const ToolOutput answer = RunForOutput(WithinSeconds(kSeconds, command));
     std::vector<std::string> accounts;
     const auto addAccount = [&](std::string_view name, std::string_view dn) {
       // No domain allows these, and in a list they would make an account of their own.

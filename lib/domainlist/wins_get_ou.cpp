@@ -25,8 +25,8 @@ int TEBOWinUpdateOU() {
   const AsRoot root;
   std::string list;
   if (!IsOlderWaySet()) {
-    const ToolOutput answer = RunForOutput({kNet, "ads", "search", "(objectClass=organizationalUnit)", "name",
-                                            "distinguishedName", "-P", "-s", kSambaConf});
+    const ToolOutput answer = AskNet(
+        {"ads", "search", "(objectClass=organizationalUnit)", "name", "distinguishedName", "-P", "-s", kSambaConf});
     if (answer.status != 0) return FAIL(kErrCommand, "can't get domain OU list");
     EachEntry(answer.text, {"name", "distinguishedName"}, [&](const std::string_view *values) {
       if (IsFieldText(values[0], "") && IsFieldText(values[1], ""))

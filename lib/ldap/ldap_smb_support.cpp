@@ -16,9 +16,15 @@ constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ld
                                      "tebo ldap support"};
 
 // A Samba that knows only one place for passwords takes each user of the directory for the local one of that name. Its
-// program for names gives who has a local one another, which nobody can have.
+// program for names gives who has a local one another, which nobody can have. A directory finds a user by many spellings,
+// with blanks or wide letters, and by each of several names: only Samba can tell whom it would let in.
 constexpr char kNameKey[] = "username map script", kNameProgram[] = "/usr/tebo/etc/private/not_local";
-constexpr char kNameScript[] = "#!/bin/sh\ncut -d: -f1 /etc/passwd | grep -ixF -e \"$1\" | sed 's/^/local:/'\n";
+constexpr char kNameScript[] = R"(#!/bin/sh
+case "$1" in *\\*) exit ;; esac # DOMAIN\guest, who has been let in
+export LC_ALL=C.UTF-8
+user=$(pdbedit -d0 -s /usr/tebo/etc/smb.conf -L --user="$1" 2> /dev/null | cut -d: -f1)
+if [ -z "$user" ] || cut -d: -f1 /etc/passwd | grep -qixF -e "$user"; then echo local:; fi
+)";
 
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {

@@ -10,10 +10,11 @@ int RenewMembership(const char *kind) {
   char domain[1024], user[1024], password[1024] = "";
   if (TEBOWinGetWbinfoAuthUser(domain, sizeof domain, user, sizeof user, password, sizeof password) < 0) return -1;
   if (!IsAccountForTools(user)) return FAIL(kErrMalformed, "The account that asks the domain has no usable name");
-  if (RunNetAs(user, password, {kind, "join", "-s", kSambaConf}).status == 0) return 0;
+  if (RunNetAs(user, password, {kind, "join", "-s", kSambaConf}, kJoinSeconds).status == 0) return 0;
   if (strcmp(kind, "ads") != 0) return RECORD(kErrCommand);
   for (const std::string &controller : ControllersIn(SambaGlobal("password server").value_or("")))
-    if (RunNetAs(user, password, {kind, "join", "-s", kSambaConf, "-S", controller}).status == 0) return 0;
+    if (RunNetAs(user, password, {kind, "join", "-s", kSambaConf, "-S", controller}, kJoinSeconds).status == 0)
+      return 0;
   return RECORD(kErrCommand);
 }
 
@@ -32,5 +33,5 @@ int TEBOWinTestJoin(int ads) {
   if (TLIBCTimedExecWithEnv(kNet, test, nullptr, kSeconds) == 0) return 0;
   if (TLIBCErrGet() == kErrTimeout) return FAILED("test join timeout");
   if (RenewMembership(kind) < 0) return -1;
-  return Run({kNet, kind, "testjoin"}) == 0 ? 0 : RECORD(kErrCommand);
+  return Run(WithinSeconds(kSeconds, {kNet, kind, "testjoin"})) == 0 ? 0 : RECORD(kErrCommand);
 }

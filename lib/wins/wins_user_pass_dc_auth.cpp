@@ -22,8 +22,9 @@ std::vector<std::string> Controllers() {
 bool HasAnswered(const ToolOutput &answer) {
   constexpr std::string_view kStatus = "NT_STATUS_";
   constexpr std::string_view kSilent[] = {"IO_TIMEOUT", "CONNECTION_", "HOST_UNREACHABLE", "NETWORK_UNREACHABLE"};
-  constexpr int kTimeUp = 124;
-  if (answer.status == 0 || answer.status == kTimeUp) return answer.status == 0;
+  constexpr int kTimeUp = 124, kKilled = 128 + 9;
+  if (answer.status <= 0) return answer.status == 0;
+  if (answer.status == kTimeUp || answer.status == kKilled) return false;
   const size_t at = answer.text.find(kStatus);
   if (at == std::string::npos) return answer.text.find("Failed to connect") == std::string::npos;
   const std::string_view why = std::string_view(answer.text).substr(at + kStatus.size());

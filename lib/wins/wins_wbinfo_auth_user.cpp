@@ -7,7 +7,7 @@
 int TEBOWinGetWbinfoAuthUser(char *domain, int domainSize, char *user, int userSize, char *password, int passwordSize) {
   if (INVALID(!domain || domainSize <= 0 || !user || userSize <= 0 || !password || passwordSize <= 0)) return -1;
   const AsRoot root;
-  const ToolOutput answer = RunForOutput({kNet, "getauthuser"});
+  const ToolOutput answer = AskNet({"getauthuser"});
   if (answer.status < 0) return FAILED("get auth user fail");
   const std::string_view line = std::string_view(answer.text).substr(0, answer.text.find('\n'));  // LAB\ann%secret
   const size_t name = line.find('\\') + 1, secret = line.find('%', name);

@@ -8,7 +8,7 @@ namespace {
 
 // Active Directory: "Workgroup: LAB"
 std::string AskDirectory(const std::string &address) {
-  const ToolOutput answer = RunForOutput({kNet, "ads", "workgroup", "-S", address});
+  const ToolOutput answer = AskNet({"ads", "workgroup", "-S", address});
   return answer.status == 0 ? FactIn(answer.text, "Workgroup") : "";
 }
 

@@ -12,7 +12,7 @@ TEST("a directory's users and groups log in to the file server and have their ri
   // Another one than the machine's own.
   entries +=
       "dn: uid=admin,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: x\nsn: x\n"
-      "uid: admin\nuidNumber: 5200\ngidNumber: 5000\nhomeDirectory: /\n\n";
+      "uid: admin\nuid: zoe@corp.test\nuidNumber: 5200\ngidNumber: 5000\nhomeDirectory: /\n\n";
   entries +=
       "dn: cn=staff,dc=corp,dc=test\nobjectClass: posixGroup\ncn: staff@corp.test\ncn: staff\ngidNumber: 5101\n"
       "memberUid: lea@corp.test\nmemberUid: lea\n\n";
@@ -30,6 +30,8 @@ TEST("a directory's users and groups log in to the file server and have their ri
   EQUAL(Right("lea@corp.test", "x"), "read");
   EQUAL(Right("max@corp.test", "x"), "none");
   EQUAL(Right("kim@corp.test", "wrong"), "no login");
-  for (const char *name : {"admin", "ADMIN"}) EQUAL(Right(name, "x"), "no login");
+  // To the directory all these are one name, or one user.
+  for (const char *name : {"admin", "ADMIN", "admin ", " admin", "\uFF41dmin", "zoe@corp.test"})
+    EQUAL(std::string(name) + ": " + Right(name, "x"), std::string(name) + ": no login");
   StopDirectory();
 }

@@ -3,6 +3,7 @@
 
 #include "common/common.h"
 #include "common/run_with_input.h"
+#include "common/time_limit.h"
 #include "common/tool_at.h"
 
 inline constexpr char kNet[] = "/usr/bin/net";
@@ -18,11 +19,20 @@ inline bool IsAccountForTools(std::string_view name) {
   return !name.empty() && name[0] != '-' && name.find_first_of("%\r\n") == std::string_view::npos;
 }
 
-// Runs net as an account of the domain: the arguments go on with "-U" and the name. Output and errors are one text.
-inline ToolOutput RunNetAs(const char *user, const char *password, Arguments arguments, Place caller = Here()) {
+// Runs net. A controller that takes connections and says nothing would hold it for ever: joining and leaving, which may try
+// several, take minutes at most.
+inline constexpr int kQuestionSeconds = 60, kJoinSeconds = 300;
+inline ToolOutput AskNet(Arguments arguments, Place caller = Here()) {
+  arguments.insert(arguments.begin(), kNet);
+  return RunForOutput(WithinSeconds(kQuestionSeconds, arguments), caller);
+}
+
+// The same as an account of the domain: the arguments go on with "-U" and the name. Output and errors are one text.
+inline ToolOutput RunNetAs(const char *user, const char *password, Arguments arguments, int seconds = kQuestionSeconds,
+                           Place caller = Here()) {
   arguments.insert(arguments.begin(), kNet);
   arguments.insert(arguments.end(), {"-U", user});
-  return RunWithVariable(arguments, std::string("PASSWD=") + password, caller);
+  return RunWithVariable(WithinSeconds(seconds, arguments), std::string("PASSWD=") + password, caller);
 }
 
 // A fact in an answer of "Key: value" lines; empty when it isn't there.
