@@ -3,6 +3,7 @@
 #include <tebosdk/iscsikernel.h>
 
 #include "base/change.h"
+#include "common/iscsi/iscsi_targets.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -13,10 +14,12 @@ int AddInKernel(ISCSI_TARGET_STRUCT *target, int lid, int number) {
   ISCSI_LUN_STRUCT *lun = conf.Lun();
   if (!lun) return FAILED("Failed to get config");
   if (TEBOiSCSIIETLIOSupport() == ISCSI_IET) return TEBOiSCSIIETLunMappingAdd(target, lun, number);
-  IscsiMasking masking(target->tid);
-  if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
   if (TEBOiSCSILIOLunLoad(lun) < 0) return FAILED("Failed to Load Lun lid:%d", lun->lid);
-  return TEBOiSCSILIOMappingAdd(target, lun, number, &masking.get);
+  IscsiHeldTarget held(target->tid);  // nobody takes a right away between its reading and its use
+  IscsiMasking masking(target->tid);
+  if (!held.IsRead() || !masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
+  return held.Get() ? TEBOiSCSILIOMappingAdd(held.Get(), lun, number, &masking.get)
+                    : FAIL(kErrNotFound, "tid:%d is gone", target->tid);
 }
 
 // The number of a mapping that is in the settings, but not in the kernel as its target is: whoever made it was killed. -1 for

@@ -170,14 +170,15 @@ int TEBOiSCSILIOTargetUpdate(ISCSI_TARGET_STRUCT *target) {
 int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *masking) {
   const AsRoot root;
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
-  LoadIscsiLunsOf(target->tid);
-  // Who holds a LUN may wait for the target, never the other way round.
+  if (!IscsiHeldTarget::IsAny()) LoadIscsiLunsOf(target->tid);  // else the caller has done so
   const LioLock lock(target->iqn);
-  if (!lock) return -1;
+  // One that is open is brought up to date. What others map or change from here on they show themselves.
+  if (!lock || Build(*target, true, Here()) < 0) return -1;
+  LoadIscsiLunsOf(target->tid, false);
   IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid});
   if (!conf) return FAILED("Failed to get config");
-  // One that is open is brought up to date. The caller's list of initiators may have grown old while LUNs were waited for.
-  if (Build(*target, true, Here()) < 0 || ForgetLuns(*target, conf, Here()) < 0) return -1;
+  if (ForgetLuns(*target, conf, Here()) < 0) return -1;
+  // The caller's list of initiators may have grown old while LUNs were waited for.
   IscsiMasking now(target->tid);
   if (!now) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
   for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())

@@ -19,9 +19,10 @@ bool HasObject(const ISCSI_LUN_STRUCT &lun) {
 int Show(ISCSI_TARGET_STRUCT &target, const ISCSI_LUN_STRUCT &lun, int number) {
   if (TEBOiSCSIIETLIOSupport() == ISCSI_IET)
     return TEBOiSCSIIETIsLunAlive(target.tid, number) ? 0 : TEBOiSCSIIETLunMappingAdd(&target, &lun, number);
+  IscsiHeldTarget held(target.tid);  // nobody takes a right away between its reading and its use
   IscsiMasking masking(target.tid);
-  return masking ? TEBOiSCSILIOMappingAdd(&target, &lun, number, &masking.get)
-                 : FAILED("Failed to load ACL list of tid:%d iqn:%s", target.tid, target.iqn);
+  if (!held.IsRead() || !masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target.tid, target.iqn);
+  return held.Get() ? TEBOiSCSILIOMappingAdd(held.Get(), &lun, number, &masking.get) : 0;
 }
 
 // The newer kernel keeps the target with its other LUNs, and opens it again at once.

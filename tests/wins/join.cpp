@@ -79,9 +79,10 @@ TEST("a company's users get in once the machine is a member of their directory, 
   const struct {
     const char *user, *password;
     int right;
-  } kLogins[] = {{"alice", "Passw0rd.2", 1}, {"LAB\\alice", "Passw0rd.2", 1}, {"alice", "Passw0rd.1", 0},
-                 {"alice", "", 0},           {"nobody", "Passw0rd.2", 0},     {"--help", "x", 0},
-                 {"LAB\\--help", "x", 0},    {"alice%Passw0rd.2", "x", 0},    {"", "Passw0rd.2", 0}};
+  } kLogins[] = {
+      {"alice", "Passw0rd.2", 1},    {"LAB\\alice", "Passw0rd.2", 1}, {"alice", "Passw0rd.1", 0},  {"alice", "", 0},
+      {"Administrator", "wrong", 0}, {"LAB\\Administrator", "", 0},   {"nobody", "Passw0rd.2", 0}, {"--help", "x", 0},
+      {"LAB\\--help", "x", 0},       {"alice%Passw0rd.2", "x", 0},    {"", "Passw0rd.2", 0}};
   for (const auto &[user, password, right] : kLogins) EQUAL(BlTLIBUserPassDCAuth(user, password), right);
   const std::string controllers = Text(kPrivate + "pdc_ip");
   Shell("ip route add prohibit 10.9.0.9");

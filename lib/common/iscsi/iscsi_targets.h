@@ -16,22 +16,28 @@ int CheckIscsiName(const Record &wanted, const Record &stored, Place caller = He
              : FAIL_AT(caller, kErrConflict, "That id is %s now, no longer %s", stored.name, wanted.name);
 }
 
-// Holds a target: nobody else opens or closes it, or changes its settings or its initiators. Who waits for a LUN does so
-// before, with LoadIscsiLunsOf().
+// Holds a target: nobody else opens or closes it, or changes its settings, its initiators or what they see. Who holds a LUN may
+// wait for a target, never the other way round.
 class IscsiHeldTarget {
  public:
   explicit IscsiHeldTarget(int tid, Place caller = Here());
+  ~IscsiHeldTarget() { held_--; }
+  IscsiHeldTarget(const IscsiHeldTarget &) = delete;
+  IscsiHeldTarget &operator=(const IscsiHeldTarget &) = delete;
+  static bool IsAny() { return held_ > 0; }                                    // of this process
   bool IsRead() const { return conf_ && *conf_; }                              // false: nobody knows; recorded
   ISCSI_TARGET_STRUCT *Get() { return IsRead() ? conf_->Target() : nullptr; }  // as the settings have it, if they do
 
  private:
+  inline static int held_ = 0;
   AsRoot root_;
   ChangeLock lock_;
   std::optional<IscsiConf> conf_;
 };
 
-// Brings what a target shows into the kernel. A LUN that somebody is changing comes as it is after that.
-void LoadIscsiLunsOf(int tid);
+// Brings what a target shows into the kernel. A LUN that somebody is changing comes as it is after that: who doesn't wait for it
+// has the target in the kernel already, where the other one shows it in the end.
+void LoadIscsiLunsOf(int tid, bool waits = true);
 
 // Whether the target is started with the machine, and nothing else of its settings: 0 or -1.
 int StoreIscsiTargetEnabled(int tid, bool enabled, Place caller = Here());
