@@ -64,7 +64,8 @@ int TEBOMailGet(TEBOMAIL *mail) {
   mail->auth = is("eventauth", "google_oauth") ? 2 : is("eventauth", "yes") ? 1 : 0;
   mail->ssl = is("eventusessl", "yes");
   mail->password = Decipher(mail->auth == 2 ? NewAccessToken() : value("eventpasscrypted"));
-  if (!mail->password) return TEBOMailFree(mail), FAILED_BY("TLIBCryptSzDecrypt failed");
+  if (!mail->password && mail->auth) return TEBOMailFree(mail), FAILED_BY("TLIBCryptSzDecrypt failed");
+  if (!mail->password) mail->password = strdup("");  // which nobody asks for
   const std::pair<char **, const char *> texts[] = {
       {&mail->server, "eventsmtp"},
       {&mail->user, "eventuser"},

@@ -3,6 +3,7 @@
 #include <strings.h>
 #include <tebosdk/service.h>
 
+#include "common/time_limit.h"
 #include "common/tool_at.h"
 #include "printer/printer_internal.h"
 
@@ -71,7 +72,8 @@ int TEBOPrinterNetAvahiInfoGet(const char *ip, NP_INFO *info) {
   const AsRoot root;
   if (INVALID(!IsIPv4(ip) || !info)) return -1;
   if (!TLIBCBlProcessIsAlive("avahi-daemon")) TLIBServiceStart("avahi", 0);
-  const ToolOutput output = RunForOutput({ToolAt("/usr/tebo/sbin/avahi-browse", "/usr/bin/avahi-browse"), "-arpt"});
+  const ToolOutput output =
+      RunForOutput(WithinSeconds(60, {ToolAt("/usr/tebo/sbin/avahi-browse", "/usr/bin/avahi-browse"), "-arpt"}));
   if (output.status < 0) return RECORD(kErrOpen);
   constexpr std::pair<const char *, const char *> kBackends[] = {
       {"8611", "bjnp"}, {"9100", "socket"}, {"515", "lpd"}, {"631", "ipp"}};  // the best first

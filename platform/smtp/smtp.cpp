@@ -91,7 +91,7 @@ std::string Options(const TEBOSMTP &mail) {
   if (mail.auth == 2) options += CurlOption("oauth2-bearer", Text(mail.password));
   options += CurlOption("mail-from", mail.sender->address);
   for (const std::string &each : Recipients(mail)) options += CurlOption("mail-rcpt", each);
-  return options + "mail-rcpt-allowfails\nmax-time = 60\n";
+  return options + "noproxy = *\nmail-rcpt-allowfails\nmax-time = 60\n";
 }
 
 // Why the mail has not gone out; empty when it has.
