@@ -15,16 +15,22 @@ constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ld
                                      "ldap passwd sync", "ldap user suffix", "ldap group suffix", "ldap machine suffix",
                                      "tebo ldap support"};
 
-// A Samba that knows only one place for passwords takes each user of the directory for the local one of that name. Its
-// program for names gives who has a local one another, which nobody can have. A directory finds a user by many spellings,
-// with blanks or wide letters, and by each of several names: only Samba can tell whom it would let in.
+// Samba takes a user of the directory for the local one of that name. Its program for names gives such a user another name,
+// which nobody can have. A directory finds a user by many spellings, with blanks or wide letters, and by each of several
+// names: only Samba can tell whom it would let in.
 constexpr char kNameKey[] = "username map script", kNameProgram[] = "/usr/tebo/etc/private/not_local";
-constexpr char kNameScript[] = R"(#!/bin/sh
+constexpr char
+    kNameScript[] = R"(#!/bin/sh
 case "$1" in *\\*) exit ;; esac # DOMAIN\guest, who has been let in
 export LC_ALL=C.UTF-8
+has() { cut -d: -f1 "$1" | grep -qixF -e "$user"; }
 user=$(pdbedit -d0 -s /usr/tebo/etc/smb.conf -L --user="$1" 2> /dev/null | cut -d: -f1)
-if [ -z "$user" ] || cut -d: -f1 /etc/passwd | grep -qixF -e "$user"; then echo local:; fi
-)";
+[ "$user" ] && ! has /etc/passwd && exit
+)",
+    kLocalFirst[] =
+        R"([ "$user" ] && printf %s "$1" | grep -qixF -e "$user" && has /usr/tebo/etc/private/smbpasswd && exit
+)",
+    kNobody[] = "echo local:\n";
 
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
@@ -80,12 +86,12 @@ int TEBOLDAPSetSMBSupportLdapsam() {
       {"ldap passwd sync", "yes"},
       {"tebo ldap support", "yes"},
       {"passdb backend", Format(multi ? "multi:smbpasswd,ldapsam:%s" : "ldapsam:%s", uri)},
-      {"encrypt passwords", "yes"}};
-  if (!multi) {
-    if (const int code = ReplaceFile(kNameProgram, kNameScript, 0700))
-      return FAIL(code, "Failed to write %s, errno=%m", kNameProgram);
-    values.emplace_back(kNameKey, kNameProgram);
-  }
+      {"encrypt passwords", "yes"},
+      {kNameKey, kNameProgram}};
+  // A Samba that knows several places lets in local users, too.
+  const std::string program = std::string(kNameScript) + (multi ? kLocalFirst : "") + kNobody;
+  if (const int code = ReplaceFile(kNameProgram, program, 0700))
+    return FAIL(code, "Failed to write %s, errno=%m", kNameProgram);
   const int ssl = TEBOLDAPSSLTypeGetFromNslcd();
   if (ssl != 1) values.emplace_back("ldap ssl", ssl == 2 ? "start tls" : "Off");
   return SetGlobal(values);

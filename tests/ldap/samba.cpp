@@ -64,3 +64,25 @@ TEST("Samba's connection to the directory is as secret as the client's") {
     EQUAL(Text(kSamba).find(line ? line : "ldap ssl") != std::string::npos, line != nullptr);
   }
 }
+
+TEST("where Samba knows several places for passwords, only the local ones let a local user in") {
+  PutSamba();
+  Put("/usr/tebo/etc/private/smbpasswd", "ann:1000:X\n");
+  EQUAL(TEBOLDAPSecretSet("x"), 0);
+  Put(kClientConf, "uri ldap://h\nbase dc=x\nbinddn cn=a\nssl no\n");
+  Put("/usr/bin/pdbedit", "#!/bin/sh\ncat /tmp/found\n");  // whom this Samba finds by a name
+  Put("/tmp/found", "");
+  EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
+  CHECK(Text(kSamba).find("multi:smbpasswd,ldapsam:") != std::string::npos);
+  Put("/etc/passwd", "root:x:0:0::/:/bin/sh\nann:x:1000:100::/:/bin/sh\n");
+  const struct {
+    const char *typed, *found, *given;
+  } logins[] = {{"ann", "ann:1000:", ""}, {"ANN", "ann:1000:", ""},        {"ann ", "ann:1000:", "local:\n"},
+                {"bob", "bob:5001:", ""}, {"root", "root:0:", "local:\n"}, {"zoe@corp", "ann:1000:", "local:\n"},
+                {"LAB\\\\guest", "", ""}, {"nobody", "", "local:\n"}};
+  for (const auto &[typed, found, given] : logins) {
+    Put("/tmp/found", found);
+    EQUAL(typed + (": " + Shell(Format("/usr/tebo/etc/private/not_local \"%s\"", typed))),
+          typed + (": " + std::string(given)));
+  }
+}

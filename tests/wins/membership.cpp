@@ -27,15 +27,17 @@ TEST("a membership that the controllers no longer know is renewed") {
   PutInit();
   PutService("winbindd");
   Put("/usr/bin/net",
-      "#!/bin/sh\necho \"$* $PASSWD\" >> /tmp/asked\ncase \"$*\" in\ngetauthuser) cat /tmp/account ;;\n"
+      "#!/bin/sh\necho \"$* $PASSWD\" >> /tmp/asked\ncat /proc/$PPID/comm >> /tmp/parents\ncase \"$*\" "
+      "in\ngetauthuser) cat /tmp/account ;;\n"
       "'ads testjoin') [ -e /tmp/joined ] ;;\n*10.0.0.1*) touch /tmp/joined ;;\n*) exit 1 ;;\nesac\n");
   EQUAL(TEBOWinTestJoin(1), -1);  // the service that maps accounts is off
   EQUAL(TLIBServicecfgRunKeySet("winbindd", 1), 0);
   Put("/tmp/account", "No authorised user configured\n");
   EQUAL(TEBOWinTestJoin(1), -1);
   Put("/tmp/account", "LAB\\ann%se%cret\n");
-  Shell("rm /tmp/asked");
+  Shell("rm /tmp/asked /tmp/parents");
   EQUAL(TEBOWinTestJoin(1), 0);
+  EQUAL(Shell("grep -c timeout /tmp/parents"), "4\n");  // the first test has a limit of its own
   const std::string join = "ads join -s /usr/tebo/etc/smb.conf ";
   EQUAL(Text("/tmp/asked"), "ads testjoin \ngetauthuser \n" + join + "-U ann se%cret\n" + join +
                                 "-S 10.0.0.1 -U ann se%cret\nads testjoin \n");
