@@ -1,4 +1,5 @@
 #include "common/common.h"
+
 #include "common/run_with_input.h"
 
 #include <sys/mman.h>
@@ -30,18 +31,20 @@ std::string LastLine(std::string_view text) {
   return std::string(text.substr(text.rfind('\n') + 1));
 }
 
-// What a tool writes as errors. A service that it leaves behind may keep the descriptor, but fills no memory with it.
-class Errors {
+// What a tool writes as errors, or all that it says. A pipe would end it with its caller, in the middle of its work: an array
+// that mdadm was changing stays frozen then. A service that it leaves behind may keep the descriptor, but fills no memory
+// with it.
+class Sayings {
  public:
-  Errors() : file_(Above2(memfd_create("errors", MFD_CLOEXEC | MFD_ALLOW_SEALING))) {}
+  Sayings() : file_(Above2(memfd_create("errors", MFD_CLOEXEC | MFD_ALLOW_SEALING))) {}
   int Get() const { return file_.Get(); }
-  std::string Last() const {
+  std::string Text(off_t most = INT_MAX) const {
     fcntl(file_.Get(), F_ADD_SEALS, F_SEAL_GROW);
-    char end[1024];
-    const off_t size = lseek(file_.Get(), 0, SEEK_END),
-                start = std::max<off_t>(size - static_cast<off_t>(sizeof end), 0);
-    const ssize_t count = pread(file_.Get(), end, sizeof end, start);
-    return LastLine({end, static_cast<size_t>(std::max<ssize_t>(count, 0))});
+    const off_t size = lseek(file_.Get(), 0, SEEK_END), start = std::max<off_t>(size - most, 0);
+    std::string text(static_cast<size_t>(std::max<off_t>(size - start, 0)), '\0');
+    const ssize_t count = pread(file_.Get(), text.data(), text.size(), start);
+    text.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    return text;
   }
 
  private:
@@ -66,17 +69,17 @@ enum class Wanted { kNothing, kOutput, kOutputAndErrors, kSilence };
 ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
                    const std::string &variable = {}, size_t limit = SIZE_MAX) {
   const char *tool = command[0].c_str();
-  const bool isRead = wanted == Wanted::kOutput || wanted == Wanted::kOutputAndErrors;
-  const bool isJoined = wanted == Wanted::kOutputAndErrors || wanted == Wanted::kSilence;
+  const bool isRead = wanted == Wanted::kOutput, isJoined = wanted == Wanted::kOutputAndErrors;
   std::optional<Pipe> output;
   if (isRead && !output.emplace()) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
-  const Errors errors;
+  const Sayings errors;
   const std::vector<char *> environment = EnvironmentWith(variable);
   Program program{.path = tool, .environment = environment.data(), .input = input};
   for (const std::string &argument : command) program.arguments.push_back(argument.c_str());
   program.arguments.push_back(nullptr);
   if (isRead) program.output = output->in.Get();
-  program.errors = isJoined ? program.output : errors.Get();
+  if (isJoined) program.output = errors.Get();
+  if (wanted != Wanted::kSilence) program.errors = errors.Get();
   ProgramRun run;
   if (!run.Start(program)) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   const Deadline end = EndOf(command);
@@ -87,13 +90,14 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
     output.reset();  // a tool that has more to say ends here
   }
   const std::optional<int> status = run.Wait(end);
+  if (isJoined) text = errors.Text();
   if (!status && errno == ETIMEDOUT) {
     LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't end", command[3].c_str());
     return {124, *text};
   }
   if (!status || !text) return {FAIL_AT(caller, kErrCommand, "Failed to read what %s gives, errno=%m", tool), {}};
   if (*status == 0) return {0, *text};
-  const std::string last = isJoined ? LastLine(*text) : errors.Last();
+  const std::string last = LastLine(errors.Text(1024));
   if (!WIFEXITED(*status))
     return {FAIL_AT(caller, kErrCommand, "%s ended by signal %d: %s", tool, WTERMSIG(*status), last.c_str()), *text};
   LogLine(LOG_ERR, caller.file, caller.line, "%s ended with %d: %s", tool, WEXITSTATUS(*status), last.c_str());

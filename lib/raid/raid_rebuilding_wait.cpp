@@ -2,6 +2,15 @@
 
 #include "raid/raid_internal.h"
 
+// A tool that was killed while it changed an array has left it frozen: then no spare is ever used.
+static bool Thaw(int number) {
+  const AsRoot root;
+  constexpr int kFrozen = 1;
+  int action;
+  return RAIDSyncStatusGet(number, &action) == 0 && action == kFrozen &&
+         WriteInto(RaidAttribute(number, "sync_action"), "idle");
+}
+
 int RAIDRebuildingWait(const char *mdPath, int statusMask) {
   if (INVALID(!mdPath)) return -1;
   int failures = 0, looksForRecovery = 0;
@@ -18,7 +27,10 @@ int RAIDRebuildingWait(const char *mdPath, int statusMask) {
     }
     if (info->rebuild.state != 0) continue;
     // A degraded array with a spare is about to recover.
-    if (info->spareDisks > 0 && info->status == RAID_DEGRADED && ++looksForRecovery <= 6) continue;
+    if (info->spareDisks > 0 && info->status == RAID_DEGRADED) {
+      if (++looksForRecovery == 6 && Thaw(info->number)) looksForRecovery = 0;
+      if (looksForRecovery <= 6) continue;
+    }
     if (statusMask == 0 || (info->status & statusMask)) return 0;
     return FAIL(kErrQuery, "%s build error, status is %d, rebuilding: %d", mdPath, info->status, info->rebuild.state);
   }

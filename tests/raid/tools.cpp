@@ -1,5 +1,8 @@
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <sys/wait.h>
+#include <tebosdk/partition.h>
 #include <tebosdk/raid.h>
 
 #include "tests/test.h"
@@ -31,4 +34,17 @@ TEST("a failed tool is told by the operation that ran it, with its last words") 
     while (recv(log.Get(), line, sizeof line, 0) > 0) continue;
     EQUAL(Text("/tmp/input"), "");
   }
+}
+
+TEST("a tool whose caller is killed does its work to the end, whatever it says") {
+  Put("/usr/libexec/tebosdk/sfdisk",
+      "#!/bin/sh\necho it begins; touch /tmp/begun; until [ -e /tmp/go ]; do sleep 0.05; done\n"
+      "echo it goes on; echo and on >&2; touch /tmp/done\n");
+  const pid_t caller = fork();
+  const PARTITION_SPEC spec = {};
+  if (caller == 0) _exit(PartitionExec(2, "/dev/sdy", &spec));
+  Shell("until [ -e /tmp/begun ]; do sleep 0.05; done");
+  kill(caller, SIGKILL);
+  waitpid(caller, nullptr, 0);
+  Shell("touch /tmp/go; for i in $(seq 200); do [ ! -e /tmp/done ] || exit 0; sleep 0.05; done; exit 1");
 }
