@@ -15,6 +15,9 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
   return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");
 }
 
+// Mounts a partition where it was, for a disk that has to stay. 0 or -1.
+int MountAgain(const char *disk, const EXT_PART_VOL_INFO &partition, bool isUsb);
+
 // Lets others have the number of a disk that goes: 0 or -1. Disks of one identifier share theirs, until all of them are gone.
 int FreeNumber(const char *disk, int number, int portType);
 

@@ -19,6 +19,13 @@ bool IsUppermost(const std::string &device, const char *mountPoint) {
   return last != mounts->rend() && last->source == device;
 }
 
+// The disk of a partition that was also mounted at another place, such as a user's home, leaves with the last of them.
+bool IsStillMounted(const std::string &device) {
+  const auto mounts = ReadMounts();
+  return mounts &&
+         std::any_of(mounts->begin(), mounts->end(), [&device](const Mount &mount) { return mount.source == device; });
+}
+
 constexpr char kUmount[] = "/bin/umount";
 
 // What is mounted inside, such as a folder of another machine or an image, leaves first: it would keep the disk.
@@ -59,10 +66,12 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
   std::optional<HandOff> handOff;
   if (removing && announce && TLIBCIsJackBrick()) handOff.emplace(partition->path);
   int status = Unmount(device, partition->path);
-  if (handOff) handOff->Finish(status == 0);
-  if (status == 0 && !IsReleased(device)) status = FAIL(kErrUnmount, "%s is still in use", device.c_str());
+  const bool isHeld = status == 0 && !IsStillMounted(device) && !IsReleased(device);
+  if (isHeld) status = FAIL(kErrUnmount, "%s is still in use", device.c_str());
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_POST, run.get(), status) < 0)
     LOG(LOG_ERR, "Failed to do external umount prostaction");
+  const bool isBack = isHeld && removing && MountAgain(disk, *partition, isUsb) == 0;
+  if (handOff) handOff->Finish(status == 0 || (isHeld && !isBack));
   if (status != 0) {
     TEBOLogSet1(1, 1, 0x12300003, partition->name, "", "", "");
     if (removing && announce && IsUppermost(device, partition->path)) TEBOServiceStartbyVolume(partition->path);

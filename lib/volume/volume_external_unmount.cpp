@@ -2,6 +2,7 @@
 
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
+#include <tebosdk/servicedata.h>
 #include <tebosdk/sysnotify.h>
 #include <tebosdk/usb.h>
 #include <tebosdk/usbcopy.h>
@@ -60,6 +61,14 @@ static bool IsUsedOtherwise(const char *disk, const EXT_DISK_VOL_INFO &info) {
   return false;
 }
 
+// A disk that has to stay is as useful as it was: what has left already comes back.
+static void PutBack(const char *disk, const EXT_DISK_VOL_INFO &info, bool isUsb) {
+  const KeepRecord keep;
+  for (int i = 0; i < info.count; i++)
+    if (!info.parts[i].mounted && MountAgain(disk, info.parts[i], isUsb) == 0)
+      TEBOServiceStartbyVolume(info.parts[i].path);
+}
+
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   const AsRoot root;
   if (INVALID(!disk)) return -1;
@@ -82,6 +91,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
     FAILED_BY("Unmount %s disk %s partition %d failed.", isUsb ? "USB" : "ESATA", disk, partition.number);
     inUse++;
   }
+  if (inUse > 0 && removing && announce) PutBack(disk, *info, isUsb);
   if (announce && info->count > 0) TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
   if (info->status == 2) TellOfBadEject(info->name);
   if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number

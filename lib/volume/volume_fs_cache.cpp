@@ -2,8 +2,10 @@
 
 #include <tebosdk/space.h>
 
+#include "common/file_marks.h"
 #include "common/tmp_files.h"
 #include "volume/volume_internal.h"
+#include "volume/volume_table.h"
 
 static constexpr char kCache[] = "/tmp/space/cache_filesystem_info";
 
@@ -63,17 +65,21 @@ int TEBOVolFSCacheEnum(const char **device, VOL_FS_CACHE **list) {
 
 int TEBOVolFSCacheDump() {
   const AsRoot root;
-  const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 10);
-  if (!lock) return FAILED_BY("lock 'storage manager failed, teboerr=");
-  const Volumes volumes(TEBOMountVolInfoEnum(0, 1));
-  std::string text;
-  for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next)
-    text += Format("[%s]\n\t is_expansible=%d \n\t is_64bit=%d \n", volume->device,
-                   TEBOVolExpansible(volume->device) == 0, FSCheck64bitFeature(volume->device) == 0);
-  if (TEBOSpaceTmpFolderCreate() < 0) return -1;
-  if (const int code = ReplaceFile(kCache, text, 0644, Links::kReplace))
-    return FAIL(code, "failed to write %s, errno=%m", kCache);
-  if (volumes) return 0;
-  LOG(LOG_INFO, "There is no volume");
-  return -1;
+  for (;;) {
+    const FileMarks before({kVolumeTable, kCache});
+    const Volumes volumes(TEBOMountVolInfoEnum(0, 1));
+    std::string text;
+    for (const MOUNT_VOL_INFO *volume = volumes.get(); volume; volume = volume->next)
+      text += Format("[%s]\n\t is_expansible=%d \n\t is_64bit=%d \n", volume->device,
+                     TEBOVolExpansible(volume->device) == 0, FSCheck64bitFeature(volume->device) == 0);
+    const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 10);
+    if (!lock) return FAILED_BY("lock 'storage manager failed, teboerr=");
+    if (before.HaveChanged()) continue;
+    if (TEBOSpaceTmpFolderCreate() < 0) return -1;
+    if (const int code = ReplaceFile(kCache, text, 0644, Links::kReplace))
+      return FAIL(code, "failed to write %s, errno=%m", kCache);
+    if (volumes) return 0;
+    LOG(LOG_INFO, "There is no volume");
+    return -1;
+  }
 }

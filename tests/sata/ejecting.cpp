@@ -63,9 +63,10 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
     Shell(each.end);
   }
 
-  // What is mounted inside goes first, and a program on the disk is ended.
+  // What is mounted inside goes first, also a folder of the disk that is mounted elsewhere, and a program on it is ended.
   Shell(Format("cd %s && mkdir inner && truncate -s 8M image && mkfs.ext4 -q image && mount -o loop image inner",
                mountPoint.c_str()));
+  Shell(Format("mkdir /srv/home && mount --bind %s /srv/home", mountPoint.c_str()));
   Shell(Format("(cd %s && exec sleep 999 > /dev/null 2>&1) &", mountPoint.c_str()));
   EQUAL(PullOut(), "gone");
   PlugIn();
@@ -76,8 +77,10 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
                              "/tmp/writes; done\n",
                              mountPoint.c_str()));
   Shell("setsid unshare -m /tmp/service < /dev/null > /dev/null 2>&1 & until [ -e /tmp/writes ]; do sleep 0.1; done");
-  EQUAL(PullOut(), "refused");
-  EQUAL(PullOut(), "refused");
+  for (int i = 0; i < 2; i++) {
+    EQUAL(PullOut(), "refused");
+    EQUAL(Shell("findmnt -no TARGET /dev/sdf1"), mountPoint + '\n');
+  }
   Shell("kill $(cat /tmp/pid)");
   EQUAL(PullOut(), "gone");
   PlugIn();

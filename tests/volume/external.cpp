@@ -71,10 +71,11 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   const mode_t old = umask(077);
   EQUAL(MountUsb(), 0);
   umask(old);
-  EQUAL(Parts("sdh"),
-        "usbshare1-1 vfat /volumeUSB1/usbshare1-1 [USB Disk 1 Partition 1]; "
-        "usbshare1-2 ntfs /volumeUSB1/usbshare1-2 [USB Disk 1 Partition 2]; "
-        "usbshare1-3 ext4 /volumeUSB1/usbshare1-3 [USB Disk 1 Partition 3]");
+  const std::string parts =
+      "usbshare1-1 vfat /volumeUSB1/usbshare1-1 [USB Disk 1 Partition 1]; "
+      "usbshare1-2 ntfs /volumeUSB1/usbshare1-2 [USB Disk 1 Partition 2]; "
+      "usbshare1-3 ext4 /volumeUSB1/usbshare1-3 [USB Disk 1 Partition 3]";
+  EQUAL(Parts("sdh"), parts);
   // A program of a foreign disk gets no rights from it, and everybody can write.
   Shell("cp /usr/bin/id /volumeUSB1/usbshare1-3 && chmod 4755 /volumeUSB1/usbshare1-3/id");
   EQUAL(Shell("setpriv --reuid=1024 --clear-groups /volumeUSB1/usbshare1-3/id -u"), "1024\n");
@@ -82,10 +83,11 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   for (const char *part : {"1", "2", "3"})
     Shell(Format("setpriv --reuid=1024 --regid=100 --clear-groups touch /volumeUSB1/usbshare1-%s/mine", part));
 
-  // A partition that somebody uses stays, with a clear answer, and so does the disk's number.
+  // A partition that somebody uses stays, with a clear answer, and so do the others and the disk's number.
   Fd ours = Open("/volumeUSB1/usbshare1-1/ours", O_WRONLY | O_CREAT);
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), -1);
   EQUAL(TLIBCErrGet(), kErrUnmount);
+  EQUAL(Parts("sdh"), parts);
   CHECK(write(ours.Get(), "kept", 4) == 4);
   int number;
   EQUAL(TEBOIDevGetPostfixNumber("sdh", &number, EXTERNAL_USB_DEVICE), 0);

@@ -2,7 +2,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
-#include "tests/test.h"
+#include "tests/volume/writer.h"
 
 namespace {
 
@@ -138,6 +138,17 @@ TEST("the volume table follows the spaces and keeps what is about other disks") 
   EQUAL(Text(kTable), last);
 }
 
+TEST("a volume that can't be unmounted keeps the programs that use it") {
+  Shell("mkdir /volume1 && mount -t tmpfs vol1 /volume1 && mkdir /volume1/inner && mount -t tmpfs none /volume1/inner");
+  const pid_t writer = StartWriter("/volume1/growing");
+  EQUAL(VolumeUnmount("/volume1"), -1);
+  EQUAL(TLIBCErrGet(), kErrUnmount);
+  EQUAL(waitpid(writer, nullptr, WNOHANG), 0);
+  Shell("umount /volume1/inner");
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  EQUAL(waitpid(writer, nullptr, 0), writer);
+}
+
 TEST("what file systems allow is kept by device") {
   constexpr char kCache[] = "/tmp/space/cache_filesystem_info";
   Put(kCache, "[/dev/md2]\n\t is_expansible=1 \n\t is_64bit=0 \n[/dev/vg1/volume_1]\n\t is_expansible=0 \n");
@@ -158,4 +169,20 @@ TEST("what file systems allow is kept by device") {
   Put("/run/tebostorage/volumetab", "/dev/md2 /volume1 normal not-building loc-internal cnr-internal\n");
   EQUAL(TEBOVolFSCacheDump(), 0);
   EQUAL(Text(kCache), "[/dev/md2]\n\t is_expansible=0 \n\t is_64bit=0 \n");
+
+  // A device that answers slowly keeps nobody from the lock: each question to this one waits for us.
+  std::string table;
+  for (int i = 1; i <= 4; i++)
+    table += Format("/dev/slow /volume%d normal not-building loc-internal cnr-internal\n", i);
+  Put("/run/tebostorage/volumetab", table);
+  Shell("mkfifo /dev/slow");
+  const auto answer = [] { return static_cast<bool>(Open("/dev/slow", O_WRONLY | O_NONBLOCK)); };
+  const pid_t worker = fork();
+  if (worker == 0) _exit(TEBOVolFSCacheDump() < 0);
+  while (!answer()) usleep(10'000);
+  EQUAL(TLIBCFileLock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 1), 0);
+  EQUAL(TLIBCFileUnlock(LOCK_SPACE), 0);
+  int status;
+  for (; waitpid(worker, &status, WNOHANG) == 0; usleep(10'000)) answer();
+  EQUAL(status, 0);
 }
