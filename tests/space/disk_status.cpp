@@ -1,6 +1,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/space.h>
 
+#include "tests/copy/copy_test.h"
 #include "tests/ebox/expansion_units.h"
 #include "tests/space/system_arrays.h"
 
@@ -152,6 +153,21 @@ TEST("old superblocks limit the size of disks, and disks of expansion units are 
   }
   int type;
   EQUAL(TEBOSpaceDiskDataPartitionTypeGet(SPACE_DEV_MIXED_RAID, nullptr, &type), -1);
+}
+
+TEST("a disk that holds less than the members of an array is told to be too small") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  MountNew("ext4", "/tmp/disk", "100M");
+  const Words disks(std::string(Trim(Shell("findmnt -no SOURCE /tmp/disk"))).c_str());
+  for (const auto &[mebibytes, isTooSmall] : {std::pair(99, 0), std::pair(100, 1)}) {
+    RAID_INFO raid = {101, "/dev/md101"};
+    raid.componentSize = uint64_t(mebibytes) << 20;
+    RAID_LIST raids = {&raid};
+    SPACE_INFO space = {};
+    space.deviceType = SPACE_DEV_EUNIT_RAID;
+    space.raids = &raids;
+    EQUAL(TEBOSpaceDiskIsSizeEnough(&space, disks), isTooSmall);
+  }
 }
 
 KERNEL_TEST("disks of an expansion unit join a space whole, others of the same space get partitions") {
