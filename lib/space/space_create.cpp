@@ -123,6 +123,7 @@ class Creation {
   char *answer_;
   size_t size_;
   StringList disks_, raids_;
+  DiskClaims claims_;
   Announcement announcement_;
   PartitionList partitions_;
   std::string vgPath_, path_;  // the path of the space, later that of its volume
@@ -188,7 +189,7 @@ int Creation::Announce() {
   if (!areDistinct) return FAIL(kErrBadParameter, "A disk is named twice");
   if (lock_.Take() < 0) return -1;
   RemoveUnfinishedSpaces();
-  if (RefuseDisksInUse(disks_.get, DISK_CONTAINER_INTERNAL | DISK_CONTAINER_EUNIT) < 0 ||
+  if (claims_.Add(disks_.get) < 0 || RefuseDisksInUse(disks_.get, DISK_CONTAINER_INTERNAL | DISK_CONTAINER_EUNIT) < 0 ||
       ForDisks(&Creation::Judge) < 0)
     return -1;
   return announcement_.Make(disks_.get);

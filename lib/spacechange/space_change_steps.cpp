@@ -5,7 +5,6 @@
 #include <tebosdk/partition.h>
 #include <tebosdk/ssdcache.h>
 
-#include "common/spaces/disk_users.h"
 #include "spacechange/spacechange_internal.h"
 
 SpaceInfo ReadSpace(const SPACE_INFO &known, Place caller) {
@@ -58,6 +57,11 @@ int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks) {
   return isComplete ? 0 : FAIL(kErrNoMemory, "Fail to allocate list");
 }
 
+int ClaimDisks(const SPACE_ADD_DISK_INPUT &request, DiskClaims &claims) {
+  StringList disks;
+  return AppendDisks(request, disks) < 0 ? -1 : claims.Add(disks.get);
+}
+
 int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request) {
   StringList disks;
   int named = !request.groups && request.disks ? request.disks->count : 0;
@@ -91,6 +95,16 @@ bool IsLeftOver(const SPACE_INFO &space, const char *disk) {
   for (const SPACE_PARTITION_LIST &node : Each(unused))
     if (TLIBCSzListFind(node.disks, disk) >= 0) return true;
   return false;
+}
+
+int WaitForOwnDisks(const SPACE_ADD_DISK_INPUT &request) {
+  StringList disks, own;
+  if (AppendDisks(request, disks) < 0 || TEBOSpaceDiskEnum(request.space, &own.get) < 0) return -1;
+  const auto isOwn = [&own](const char *disk) { return own.Has(disk); };
+  if (disks.size() == 0 || !std::all_of(disks.begin(), disks.end(), isOwn)) return 0;
+  for (const RAID_LIST &node : Each(request.space->raids))
+    if (WaitForRaid(node.info->path, 0) < 0) return -1;
+  return 0;
 }
 
 int RefuseForeignDisks(const SPACE_INFO &space, PTLIBSZLIST disks) {
@@ -141,19 +155,23 @@ int RemoveFaultyMembers(const SPACE_INFO &space) {
   return 0;
 }
 
+int WriteBlockTo(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST devices) {
+  StringList disks;
+  if (AppendDisks(request, disks) < 0 || !TLIBCSzListOr(&disks.get, devices)) return -1;
+  const SPACE_BLOCK_UPDATE_IN update = {request.space, nullptr, nullptr, nullptr, disks.get};
+  if (TEBOSpaceBlockUpdate(&update) < 0) LOG(LOG_ERR, "Failed to update tebo-block of %s", request.space->path);
+  return 0;
+}
+
 int TEBOSpaceRAIDAddDisk(const SPACE_ADD_DISK_INPUT *request, const char *mdPath, PTLIBSZLIST devices) {
   if (!request || !request->space || !mdPath || !devices) return FAIL(kErrBadParameter, "bad parameters");
-  StringList disks;
-  if (AppendDisks(*request, disks) < 0) return -1;
   const RaidInfo raid = ReadRaidOf(mdPath);
-  if (!raid) return -1;
+  if (!raid || WriteBlockTo(*request, devices) < 0) return -1;
   for (int i = 0; i < devices->count; i++) {
     const char *device = devices->items[i];
     if (!FindMember(*raid, device) && RAIDAdd(mdPath, device) < 0)
       return FAILED("Failed to add %s into %s", device, mdPath);
   }
-  const SPACE_BLOCK_UPDATE_IN update = {request->space, nullptr, nullptr, nullptr, disks.get};
-  if (TEBOSpaceBlockUpdate(&update) < 0) LOG(LOG_ERR, "Failed to update tebo-block of %s", request->space->path);
   return 0;
 }
 

@@ -95,9 +95,12 @@ int TEBOSpaceExpand(const SPACE_ADD_DISK_INPUT *request) {
   if (IsInPool(*request->space)) return ExpandVolume(*request);
   if (request->space->deviceType == SPACE_DEV_DISK)
     return FAIL(kErrNotSupported, "1 bay volume doesn't support expand.");
-  const SpaceInfo space = ReadSpace(*request->space);
+  SpaceInfo space = ReadSpace(*request->space);
   if (!space) return -1;
   SPACE_ADD_DISK_INPUT copy = *request;
+  copy.space = space.get();
+  DiskClaims claims;
+  if (ClaimDisks(copy, claims) < 0 || WaitForOwnDisks(copy) < 0 || !(space = ReadSpace(*space))) return -1;
   copy.space = space.get();
   copy.raid = space->raids ? space->raids->info : nullptr;
   if (!IsAddDiskInputValid(SPACE_TASK_ADD_DISK, &copy)) return RECORD(kErrBadParameter);

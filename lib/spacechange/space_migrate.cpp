@@ -77,11 +77,8 @@ int Raid5ToRaid6(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST devices) {
       return FAILED("Failed to remove '%s' from '%s'", member.path, raid.path);
     if (!added.Has(member.path)) added.Push(member.path);
   }
+  if (WriteBlockTo(request, added.get) < 0) return -1;
   if (RAIDMigrate2RAID6(&raid, added.get) < 0) return FAILED("Failed to migrate '%s' to RAID 6", raid.path);
-  StringList disks;
-  const SPACE_BLOCK_UPDATE_IN update = {request.space, nullptr, nullptr, nullptr, disks.get};
-  if (AppendDisks(request, disks) < 0 || TEBOSpaceBlockUpdate(&update) < 0)
-    LOG(LOG_ERR, "Failed to update tebo-block of %s", request.space->path);
   return WaitForRaid(raid.path);
 }
 
@@ -122,6 +119,8 @@ int TEBOSpaceMigrate(const SPACE_ADD_DISK_INPUT *request, int task) {
   if (!space) return -1;
   SPACE_ADD_DISK_INPUT copy = *request;
   copy.space = space.get();
+  DiskClaims claims;
+  if (ClaimDisks(copy, claims) < 0) return -1;
   if (space->deviceType == SPACE_DEV_RAID) copy.raid = space->raids ? space->raids->info : nullptr;
   // What was cut off goes on: the array has its new level already, and lacks the disk.
   const bool isRaid6 = copy.raid && copy.raid->level == RAID_6 && copy.raid->status == RAID_DEGRADED;

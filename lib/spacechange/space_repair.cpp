@@ -127,6 +127,9 @@ int TEBOSpaceRepair(const SPACE_ADD_DISK_INPUT *request) {
   if (!space || NoticeDeadDisks(*space) < 0 || !(space = ReadSpace(*space))) return -1;
   SPACE_ADD_DISK_INPUT copy = *request;
   copy.space = space.get();
+  DiskClaims claims;
+  if (ClaimDisks(copy, claims) < 0 || WaitForOwnDisks(copy) < 0 || !(space = ReadSpace(*space))) return -1;
+  copy.space = space.get();
   if (IsAlmostDone(copy)) return Finish(copy);
   if (!IsAddDiskInputValid(SPACE_TASK_REPAIR, &copy)) return RECORD(kErrBadParameter);
   const bool isShared = TEBOHAIsRunning() == 1;

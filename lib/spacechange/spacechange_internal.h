@@ -3,6 +3,7 @@
 #include <tebosdk/spacechange.h>
 
 #include "common/failure.h"
+#include "common/spaces/disk_users.h"
 #include "common/spaces/space_records.h"
 
 using Actions = Owned<SPACE_RAID_ACTION, TEBOSpaceRAIDActionFree>;
@@ -34,6 +35,7 @@ int Dump(const SPACE_INFO &space, Place caller = Here());  // the mapping file, 
 
 // The disks that a request brings, in one list or in groups.
 int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks);
+int ClaimDisks(const SPACE_ADD_DISK_INPUT &request, DiskClaims &claims);  // until the change is over
 int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request);  // it would be partitioned while it is at work already
 
 // ---- Changes that were cut off ----
@@ -43,11 +45,15 @@ int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request);  // it would be partit
 bool IsLeftOver(const SPACE_INFO &space, const char *disk);
 // The partitions of a flexible space's own disks that its arrays could take. 1, 0 when there are none, -1.
 int FindUnusedPartitions(const SPACE_INFO &space, PartitionList &partitions);
+// What such a change has begun goes on by itself, and its rest comes after that. Returns at once when a disk is new.
+int WaitForOwnDisks(const SPACE_ADD_DISK_INPUT &request);
 // -1 with 0xDA00 when anything but a change of this space that was cut off uses one of the disks.
 int RefuseForeignDisks(const SPACE_INFO &space, PTLIBSZLIST disks);
 
 // ---- Steps ----
 
+// Before a disk joins an array it says what the space is: it may have been in it, when the space had another name.
+int WriteBlockTo(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST devices);
 // Prepares new disks for an array and adds them. The list, unless NULL, gets the devices.
 int AddDisks(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST disks, RAID_INFO &raid, StringList *devices = nullptr);
 // The same, and the array is reshaped to use them.

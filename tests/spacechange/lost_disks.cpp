@@ -90,3 +90,37 @@ KERNEL_TEST("a flexible space gets a new disk for one that is dead, and all of i
   CheckFolder("/volume1");
   Replace("sde");
 }
+
+KERNEL_TEST(
+    "a repair that is killed goes on when it is asked for again, and its disk tells what the space is called now") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  Pull("sdc");
+  SPACE_INFO *space = ReadSpace(path);
+  EQUAL(TEBOSpaceReferencePathChg(space, "/volume5", 1), 0);
+  TEBOSpaceInfoFree(space);
+  GiveBack("sdc");
+  Put(Format("/sys/block/%s/md/sync_speed_max", path.c_str() + strlen("/dev/")), "10000");
+  Shell("mkdir -p /opt/real && mv /sbin/mdadm /opt/real/");
+  Put("/sbin/mdadm",
+      Format("#!/bin/sh\n/opt/real/mdadm \"$@\" || exit\ncase \"$*\" in \"%s -a\"*) read worker < /tmp/worker; "
+             "kill -9 $worker;; esac\n",
+             path.c_str()));
+  const pid_t worker = fork();
+  if (worker == 0) {
+    Put("/tmp/worker", std::to_string(getpid()) + '\n');
+    _exit(Ask(path, "/dev/sdc", TEBOSpaceRepair) == 0 ? 0 : 1);
+  }
+  int status;
+  waitpid(worker, &status, 0);
+  CHECK(WIFSIGNALED(status));
+  Shell("mv /opt/real/mdadm /sbin/");
+  EQUAL(Ask(path, "/dev/sdc", TEBOSpaceRepair), 0);
+  EQUAL(State(path), "2 2/2 0");
+  CHECK(TEBOSpaceMapFileDump() == 1);
+  space = ReadSpace(path);
+  EQUAL(space->reference, "/volume5");
+  TEBOSpaceInfoFree(space);
+  CheckFolder("/volume1");
+}

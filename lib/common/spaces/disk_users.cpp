@@ -61,6 +61,15 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
   return 0;
 }
 
+int DiskClaims::Add(PTLIBSZLIST disks) {
+  const AsRoot root;
+  for (int i = 0; disks && i < disks->count; i++) {
+    const auto &lock = locks_.emplace_back(std::make_unique<ChangeLock>(disks->items[i], 0));
+    if (lock->Code()) return FAIL(kErrDiskInSpace, "Others are at work on %s, errno=%m", disks->items[i]);
+  }
+  return 0;
+}
+
 // The kernel answers for the partitions, too, but knows nothing of those who write without a file system.
 DeviceHold::DeviceHold(const std::string &device) : device_(Open(device.c_str(), O_RDONLY | O_EXCL)) {
   isFree = device_ || errno == ENOENT || errno == ENXIO || errno == ENODEV || errno == ENOMEDIUM;

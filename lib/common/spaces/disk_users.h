@@ -3,9 +3,12 @@
 
 #include <tebocore.h>
 
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "base/change.h"
 #include "base/system.h"
 
 // Whether a disk is a member of any array but the system's; nothing when that can't be told.
@@ -15,6 +18,15 @@ std::optional<bool> HasDataRaid(const char *disk);
 int RefuseDisksWithData(PTLIBSZLIST disks);
 // The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...).
 int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
+
+// A disk is nobody's until an array has it, which takes a while: whoever makes it part of a space has it alone meanwhile.
+class DiskClaims {
+ public:
+  int Add(PTLIBSZLIST disks);  // -1, recorded with 0xDA00, when another process has one of them
+
+ private:
+  std::vector<std::unique_ptr<ChangeLock>> locks_;
+};
 
 // The question before a disk goes, or is written anew. Nobody can begin to use the device while this lives.
 class DeviceHold {
