@@ -15,8 +15,9 @@ int RAIDRebuildingWait(const char *mdPath, int statusMask) {
   if (INVALID(!mdPath)) return -1;
   int failures = 0, looksForRecovery = 0;
   // Looks at once after a change, then ever more rarely: a small array is not to keep its caller waiting.
-  constexpr int64_t kLongest = 30'000'000;
-  for (int64_t pause = 250'000;; Pause(pause), pause = std::min(pause * 2, kLongest)) {
+  constexpr int64_t kShortest = 250'000, kLongest = 30'000'000;
+  bool wasFrozen = false;
+  for (int64_t pause = kShortest;; Pause(pause), pause = std::min(pause * 2, kLongest)) {
     RaidInfo info;
     const int result = RAIDInfoGet(mdPath, Out(info));
     if (result == 0) RECORD(kErrNotFound);
@@ -28,8 +29,12 @@ int RAIDRebuildingWait(const char *mdPath, int statusMask) {
     if (info->rebuild.state != 0) continue;
     // A degraded array with a spare is about to recover.
     if (info->spareDisks > 0 && info->status == RAID_DEGRADED) {
-      if (++looksForRecovery == 6 && Thaw(info->number)) looksForRecovery = 0;
-      if (looksForRecovery <= 6) continue;
+      if (++looksForRecovery <= 6) continue;
+      if (!std::exchange(wasFrozen, true) && Thaw(info->number)) {
+        looksForRecovery = 0;
+        pause = kShortest;
+        continue;
+      }
     }
     if (statusMask == 0 || (info->status & statusMask)) return 0;
     return FAIL(kErrQuery, "%s build error, status is %d, rebuilding: %d", mdPath, info->status, info->rebuild.state);

@@ -36,8 +36,8 @@ int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller) {
   if (!raid) return -1;
   for (int i = 0; i < devices->count; i++) {
     const RAID_DISK *member = FindMember(*raid, devices->items[i]);
-    if (!member || member->status & RAID_DISK_FAULTY)
-      return FAIL_AT(caller, kErrStep, "%s has left %s", devices->items[i], mdPath);
+    if (!member || member->status != RAID_DISK_IN_SYNC)
+      return FAIL_AT(caller, kErrStep, "%s is not in sync in %s", devices->items[i], mdPath);
   }
   return 0;
 }

@@ -29,7 +29,7 @@ RaidInfo ReadRaidOf(const char *mdPath, Place caller = Here());
 // Until nothing runs on an array; -1 when its state is none of these then.
 int WaitForRaid(const char *mdPath, int states = RAID_NORMAL, Place caller = Here());
 const RAID_DISK *FindMember(const RAID_INFO &raid, const char *device);  // NULL when it is none
-// A rebuild ends also when a new disk has died: -1 then.
+// A rebuild ends also when a new disk has died, or another one can't be read: -1 then.
 int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller = Here());
 int Dump(const SPACE_INFO &space, Place caller = Here());  // the mapping file, after a change
 

@@ -76,6 +76,10 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   if (!TablesOfPort(portType)) return FAIL(kErrBadParameter, "Not USB or eSATA device");
   const bool isUsb = IsUsbPort(portType), usbVolumeSupport = isUsb && TLIBCSupportGet("support_usb_volume");
   const bool announce = !(usbVolumeSupport && TLIBCFileExist("/var/.NormalShutdown"));
+  constexpr int kSeconds = 300;
+  std::optional<ChangeLock> lock;  // else one mounts again what the other has just let go
+  if (removing && lock.emplace(PartitionPath(disk, 0), kSeconds).Code())
+    return FAIL(lock->Code(), "Others unmount %s, errno=%m", disk);
   if (isUsb) TLIBUSBCopyDevRemove(disk);
 
   const auto info = std::make_unique<EXT_DISK_VOL_INFO>();

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <tebosdk/sata.h>
 #include <tebosdk/volume.h>
 
@@ -68,7 +69,13 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
                mountPoint.c_str()));
   Shell(Format("mkdir /srv/home && mount --bind %s /srv/home", mountPoint.c_str()));
   Shell(Format("(cd %s && exec sleep 999 > /dev/null 2>&1) &", mountPoint.c_str()));
-  EQUAL(PullOut(), "gone");
+  const pid_t other = fork();  // somebody presses the button twice
+  if (other == 0) _exit(TEBOSATAHotPullOut("sdf") == 0 ? 0 : 1);
+  const int result = TEBOSATAHotPullOut("sdf");
+  int status;
+  waitpid(other, &status, 0);
+  CHECK(result == 0 || status == 0);
+  CHECK(access("/sys/block/sdf", F_OK) != 0 && Text("/proc/mounts").find("/dev/sdf") == std::string::npos);
   PlugIn();
   CheckFolder(mountPoint);
 

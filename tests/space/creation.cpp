@@ -1,6 +1,8 @@
+#include <signal.h>
 #include <sys/wait.h>
 #include <tebosdk/space.h>
 
+#include "base/change.h"
 #include "tests/space/requests.h"
 
 namespace {
@@ -106,6 +108,25 @@ TEST("a request that can't become a space is refused before anything is touched"
         access("/tmp/space", F_OK) == 0)
       TestFailed(__FILE__, __LINE__, each.name);
   }
+}
+
+TEST("a disk that another process is at work on becomes no space") {
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  int held[2];
+  CHECK(pipe(held) == 0);
+  const pid_t other = fork();
+  if (other == 0) {
+    const ChangeLock lock("/dev/sdy", 0);
+    CHECK(write(held[1], "", 1) == 1);
+    pause();
+  }
+  char none;
+  CHECK(read(held[0], &none, 1) == 1);
+  const RequestedSpace mirror = {"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdx sdy"};
+  EQUAL(Refusal(mirror), 0xDA00);
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
+  EQUAL(Refusal(mirror), 0x0D00);  // there is no such disk
 }
 
 KERNEL_TEST("a creation that fails or is killed at any step touches no other space and is mended by the next one") {

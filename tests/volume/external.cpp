@@ -97,12 +97,13 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   ours.Reset();
 
   // Other processes are asked to end.
-  const pid_t writer = StartWriter("/volumeUSB1/usbshare1-1/growing");
+  pid_t writers[3];
+  for (int i = 0; i < 3; i++) writers[i] = StartWriter(Format("/volumeUSB1/usbshare1-%d/growing", i + 1));
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
-  EQUAL(waitpid(writer, nullptr, 0), writer);
+  for (const pid_t writer : writers) EQUAL(waitpid(writer, nullptr, 0), writer);
   EQUAL(Parts("sdh"), "");
   CHECK(access("/volumeUSB1/usbshare1-1", F_OK) != 0);
-  Shell("fsck.vfat -n /dev/sdh1");  // it was left in order
+  Shell("fsck.vfat -n /dev/sdh1 && ntfsfix -n /dev/sdh2 && e2fsck -fn /dev/sdh3");  // they were left in order
 
   EQUAL(MountUsb(), 0);
   ours = Open("/volumeUSB1/usbshare1-1/ours", O_RDONLY);
