@@ -118,7 +118,8 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   StopServing();
   for (const char *path : {"/volume1/new", "/volume1/secret/new"})
     CHECK(!Open(path, O_WRONLY | O_CREAT) && errno == EROFS);
-  Shell("umount /volume1/secret");
+  // Where only the volume below is read-only, those who have files open hear of it too late.
+  Shell("grep ' /volume1/secret ecryptfs ro,' /proc/mounts && umount /volume1/secret");
   EQUAL(TEBOVolumeIsWritable("/volume1"), 0);
   CheckFolder("/volume1");
   CHECK(Open("/volume12/new", O_WRONLY | O_CREAT));
