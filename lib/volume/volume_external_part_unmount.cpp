@@ -43,8 +43,8 @@ int Unmount(const std::string &device, const char *mountPoint) {
     return Run({kUmount, "-l", mountPoint});
   DetachInner(mountPoint);
   const int status = Run({kUmount, mountPoint});
-  return status == 0 || IsHeldByKernel(mountPoint) || EndMountUsers(mountPoint) != 0 ? status
-                                                                                     : Run({kUmount, mountPoint});
+  return status == 0 || IsHeldForGood(mountPoint) || EndMountUsers(mountPoint) != 0 ? status
+                                                                                    : Run({kUmount, mountPoint});
 }
 
 }  // namespace

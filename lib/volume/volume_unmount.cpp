@@ -9,8 +9,7 @@ static int Unmount(const char *mountPoint) {
   const Arguments command = {"/bin/umount", "-f", mountPoint};
   constexpr char kLog[] = "/tmp/umount.info";
   const int status = RunLogged(command, kLog);
-  return status == 0 || IsHeldByKernel(mountPoint) || EndMountUsers(mountPoint) != 0 ? status
-                                                                                     : RunLogged(command, kLog);
+  return status == 0 || IsHeldForGood(mountPoint) || EndMountUsers(mountPoint) != 0 ? status : RunLogged(command, kLog);
 }
 
 int VolumeUnmount(const char *mountPoint) {

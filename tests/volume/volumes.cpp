@@ -141,10 +141,16 @@ TEST("the volume table follows the spaces and keeps what is about other disks") 
 TEST("a volume that can't be unmounted keeps the programs that use it") {
   Shell("mkdir /volume1 && mount -t tmpfs vol1 /volume1 && mkdir /volume1/inner && mount -t tmpfs none /volume1/inner");
   const pid_t writer = StartWriter("/volume1/growing");
-  EQUAL(VolumeUnmount("/volume1"), -1);
-  EQUAL(TLIBCErrGet(), kErrUnmount);
-  EQUAL(waitpid(writer, nullptr, WNOHANG), 0);
+  const auto refuse = [writer] {
+    EQUAL(VolumeUnmount("/volume1"), -1);
+    EQUAL(TLIBCErrGet(), kErrUnmount);
+    EQUAL(waitpid(writer, nullptr, WNOHANG), 0);
+  };
+  refuse();
   Shell("umount /volume1/inner");
+  Fd ours = Open("/volume1/ours", O_WRONLY | O_CREAT);
+  refuse();
+  ours.Reset();
   EQUAL(VolumeUnmount("/volume1"), 0);
   EQUAL(waitpid(writer, nullptr, 0), writer);
 }

@@ -96,12 +96,13 @@ std::vector<std::string> KernelFiles() {
 
 }  // namespace
 
-bool IsHeldByKernel(const std::string &mountPoint, Place caller) {
+bool IsHeldForGood(const std::string &mountPoint, Place caller) {
   const auto tree = FindTree(mountPoint, caller);
   if (!tree) return true;
   std::vector<std::string> holders = tree->inner;
   for (const std::string &file : KernelFiles())
     if (tree->Has(file)) holders.push_back(file);
+  if (Uses("/proc/self", *tree, MountUsers::kAll)) holders.emplace_back("the caller");
   if (holders.empty()) return false;
   return FAIL_AT(caller, kErrUnmount, "%s is in use: %s", mountPoint.c_str(), holders.front().c_str()), true;
 }

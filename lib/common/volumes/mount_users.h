@@ -11,9 +11,9 @@ enum class MountUsers { kAll, kWriters };
 // recorded, when nothing is mounted exactly there, or nobody can tell.
 int EndMountUsers(const std::string &mountPoint, MountUsers which = MountUsers::kAll, Place caller = Here());
 
-// Whether something keeps a file system mounted that no signal ends: another one that is mounted inside, or a file that is
-// swap space or a loop device. Then ending the processes would be for nothing. Also when that can't be told.
-bool IsHeldByKernel(const std::string &mountPoint, Place caller = Here());
+// Whether something keeps a file system mounted that no signal ends: another one that is mounted inside, a file that is swap
+// space or a loop device, or this process. Then ending the others would be for nothing. Also when that can't be told.
+bool IsHeldForGood(const std::string &mountPoint, Place caller = Here());
 
 // Whether another process has a file or a device open for writing.
 bool HasWriters(const std::string &path);
