@@ -78,7 +78,8 @@ int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition
     return FAIL(kErrCommand, "Failed to unmount %s from %s", device.c_str(), partition->path);
   }
   partition->mounted = 0;
-  if (rmdir(partition->path) != 0) LOG(LOG_ERR, "%s stays (%m)", partition->path);
+  const bool isOurFolder = strncmp(partition->path, "/volume", strlen("/volume")) == 0;  // else it was there before
+  if (isOurFolder && rmdir(partition->path) != 0) LOG(LOG_ERR, "%s stays (%m)", partition->path);
   TEBOLogSet1(1, 1, 0x12300002, partition->name, "", "", "");
   constexpr char kUuids[] = "/usr/tebo/etc/volume_uuid.map";
   if (usbVolumeSupport && TLIBCFileRemoveKey(kUuids, partition->path) < 0)

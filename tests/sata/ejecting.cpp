@@ -75,6 +75,7 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
   int status;
   waitpid(other, &status, 0);
   CHECK(result == 0 || status == 0);
+  Shell("rmdir /srv/home");  // it was there before the disk
   CHECK(access("/sys/block/sdf", F_OK) != 0 && Text("/proc/mounts").find("/dev/sdf") == std::string::npos);
   PlugIn();
   CheckFolder(mountPoint);
