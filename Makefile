@@ -90,7 +90,7 @@ $(BUILD)/pch/tests/test.h.gch: tests/test.h | $(BUILD)/pch/tests/test.h
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
 # With compiled headers, gcc warns of bounds in std::string that nothing oversteps: builds without them look for those.
 ifndef UNITY
-CXXFLAGS += -Wno-array-bounds
+CXXFLAGS += -Wno-array-bounds -Wno-stringop-overflow
 $(call objects,$(tebosdk_SOURCES)): $(BUILD)/pch/common/common.h.gch
 $(call objects,$(TEST_SOURCES)): $(BUILD)/pch/tests/test.h.gch
 endif
