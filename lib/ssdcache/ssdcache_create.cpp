@@ -2,6 +2,7 @@
 
 #include <tebosdk/ha.h>
 
+#include "common/spaces/disk_users.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "ssdcache/ssdcache_internal.h"
 
@@ -68,8 +69,10 @@ int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, i
   if (lock.Take() < 0) return -1;
   RemoveUnfinishedSpaces();
   Announcement announcement;
+  DiskClaims claims;
   std::string path;
-  if (RefuseCacheDisks(request->disks) < 0 || announcement.Make(request->disks) < 0) return -1;
+  if (claims.Add(request->disks) < 0 || RefuseCacheDisks(request->disks) < 0 || announcement.Make(request->disks) < 0)
+    return -1;
   if (MakeCache(*request, path) < 0) {
     const KeepRecord keep;
     return announcement.Fail(), -1;

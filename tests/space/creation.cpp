@@ -126,6 +126,9 @@ TEST("a disk that another process is at work on becomes no space") {
   EQUAL(Refusal(mirror), 0xDA00);
   kill(other, SIGKILL);
   waitpid(other, nullptr, 0);
+  Put("/tmp/diskerasingpid", Format("/dev/sdy=%d\n", getpid()));
+  EQUAL(Refusal(mirror), 0xDA00);
+  unlink("/tmp/diskerasingpid");
   EQUAL(Refusal(mirror), 0x0D00);  // there is no such disk
 }
 

@@ -64,8 +64,10 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
 int DiskClaims::Add(PTLIBSZLIST disks) {
   const AsRoot root;
   for (int i = 0; disks && i < disks->count; i++) {
-    const auto &lock = locks_.emplace_back(std::make_unique<ChangeLock>(disks->items[i], 0));
-    if (lock->Code()) return FAIL(kErrDiskInSpace, "Others are at work on %s, errno=%m", disks->items[i]);
+    const char *disk = disks->items[i];
+    const auto &lock = locks_.emplace_back(std::make_unique<ChangeLock>(disk, 0));
+    if (lock->Code()) return FAIL(kErrDiskInSpace, "Others are at work on %s, errno=%m", disk);
+    if (TLIBDiskIsSecureErasing(disk)) return FAIL(kErrDiskInSpace, "%s is being erased", disk);
   }
   return 0;
 }

@@ -22,7 +22,7 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
 // A disk is nobody's until an array has it, which takes a while: whoever makes it part of a space has it alone meanwhile.
 class DiskClaims {
  public:
-  int Add(PTLIBSZLIST disks);  // -1, recorded with 0xDA00, when another process has one of them
+  int Add(PTLIBSZLIST disks);  // -1, recorded with 0xDA00, when another process has one of them, or erases it
 
  private:
   std::vector<std::unique_ptr<ChangeLock>> locks_;
