@@ -49,6 +49,13 @@ TEST("mail settings come from the defaults, and what is set reads back, closed t
   wanted.server = other, wanted.mail1 = lines;
   EQUAL(TEBOMailSet(&wanted), -1);
   EQUAL(Text(kSettings), before);
+
+  // A password that can't be read matters where one is wanted.
+  Shell("sed -i 's/^eventpasscrypted=.*/eventpasscrypted=\"?\"/' " + std::string(kSettings));
+  EQUAL(TEBOMailGet(&mail), -1);
+  Shell("sed -i 's/^eventauth=.*/eventauth=\"no\"/' " + std::string(kSettings));
+  EQUAL(TEBOMailGet(&mail), 0);
+  TEBOMailFree(&mail);
 }
 
 TEST("a server that wants OAuth gets a new access token, and the stored password stays") {

@@ -161,10 +161,10 @@ TEST("an alert arrives though texts, settings and tools are not as they should b
   Put("/usr/tebo/sbin/teboddnsinfo", "#!/bin/sh\nsleep 1000\n");
   Put(kFilter, "Fan=\"mail\"\nDiskFai");
   Shell("echo 'eventmail2=\"no address\"' >> " + std::string(kMailSettings));
-  setenv("smtp_proxy", "http://127.0.0.1:1", 1);
+  setenv("smtps_proxy", "http://127.0.0.1:1", 1);
   Notify();
   CHECK(HasMail(1, "Disk 1 has failed"));
-  unsetenv("smtp_proxy");
+  unsetenv("smtps_proxy");
   EQUAL(CountRequests(3, "GET /?to=%2B491&text=Disk+1+has+failed"), 1);
   EQUAL(CountRequests(3, "POST /event.php"), 1);
   // The rest of the line is lost, and the caller has used up all descriptors.
