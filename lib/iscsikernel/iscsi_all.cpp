@@ -14,7 +14,7 @@ using VolumeList = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
 
 int StopIet() {
   const AsRoot root;
-  for (const std::string &note : Glob(kIscsiClosedTargets + std::string("*")).value_or(std::vector<std::string>()))
+  for (const std::string &note : Glob(Format("%s*", kIscsiClosedTargets)).value_or(std::vector<std::string>()))
     unlink(note.c_str());  // nobody opens them again
   IscsiConf conf({.flags = ISCSI_LOAD_TARGETS});
   if (!conf) return FAILED("Failed to get config");

@@ -25,7 +25,7 @@ int OpenAgain(int lid, int (&states)[ISCSI_MAX_TID + 1]) {
 
 std::vector<int> IscsiLunsWithClosedTargets() {
   std::vector<int> lids;
-  for (const std::string &note : Glob(kIscsiClosedTargets + std::string("*")).value_or(std::vector<std::string>()))
+  for (const std::string &note : Glob(Format("%s*", kIscsiClosedTargets)).value_or(std::vector<std::string>()))
     if (const auto lid = ParseNumber(note.substr(strlen(kIscsiClosedTargets)))) lids.push_back(*lid);
   return lids;
 }
