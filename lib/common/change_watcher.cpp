@@ -4,6 +4,7 @@
 
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/time.h>
 #include <syslog.h>
 #include <tebocore.h>
@@ -62,6 +63,7 @@ void Watch() {
   sigset_t none;
   sigemptyset(&none);
   for (int number = 1; number < NSIG; number++) signal(number, SIG_DFL);
+  signal(SIGPIPE, SIG_IGN);
   sigaction(SIGALRM, &wake, nullptr);
   sigprocmask(SIG_SETMASK, &none, nullptr);
   constexpr itimerval kEachSecond = {{1, 0}, {1, 0}}, kNever = {};
@@ -88,7 +90,8 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
   const pid_t watcher = TLIBCProcForkChildNoWait();
   if (watcher > 0) watchedProcess = getpid();
   if (watcher != 0) return;
-  setsid();  // who kills the caller's group leaves it alone
+  setsid();  // who kills the caller's group leaves it alone, or all of the caller's name
+  prctl(PR_SET_NAME, "tebo-watcher");
   TLIBCFileCloseLock();
   CloseOthers(copy);
   Watch();

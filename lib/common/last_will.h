@@ -6,6 +6,7 @@
 #pragma once
 
 #include <poll.h>
+#include <sys/prctl.h>
 #include <tebocore.h>
 
 #include "common/common.h"
@@ -44,7 +45,8 @@ class LastWill {
     if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
     if (child > 0) return 0;
     life_.Reset();
-    setsid();  // who kills the caller's group leaves it alone
+    setsid();  // who kills the caller's group leaves it alone, or all of the caller's name
+    prctl(PR_SET_NAME, "tebo-watcher");
     TLIBCFileCloseLock();
     execute(Maker(std::move(life)));
     _exit(0);

@@ -149,6 +149,14 @@ TEST("of the last two administrators, who are deleted at once, one stays") {
   EQUAL(Shell("grep -c -e ^ann: -e ^bob: /etc/passwd"), "1\n");
 }
 
+TEST("who kills a process by its name leaves the one that completes its changes") {
+  PutMachine({"ann"});
+  const auto count = [] { return Shell(Format("ps -eo comm | grep -c -x \"$(cat /proc/%d/comm)\"", getpid())); };
+  const std::string before = count();
+  EQUAL(Set({{"ann", "ann"}}), "0 0000");
+  EQUAL(count(), before);
+}
+
 TEST("what the library keeps open is no forked child's, and no daemon's that closes all files") {
   PutMachine({"ann"});
   EQUAL(Set({{"ann", "ann"}}), "0 0000");
