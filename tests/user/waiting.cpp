@@ -129,24 +129,27 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
 }
 
 // Each of them sees the other one before it has the files.
-TEST("of the last two administrators, who are deleted at once, one stays") {
-  PutMachine({"ann", "bob"});
-  Put("/etc/group", "users:x:100:\nadministrators:x:101:ann,bob\n");
-  const auto deletion = [](const char *name) {
-    return Start([name] {
-      while (access("/run/edited", F_OK) != 0) usleep(10000);
-      Delete({name});
-    });
-  };
-  const pid_t deletions[] = {deletion("ann"), deletion("bob")};
-  const Fd editor = Open("/etc/.pwd.lock", O_WRONLY | O_CREAT, 0600);
-  CHECK(SetLock(editor, F_WRLCK));
-  Put("/run/edited", "");
-  for (const pid_t each : deletions)
-    while (Shell(Format("ls -l /proc/%d/fd", each)).find("/etc/.pwd.lock") == std::string::npos) usleep(10000);
-  SetLock(editor, F_UNLCK);
-  for (const pid_t each : deletions) waitpid(each, nullptr, 0);
-  EQUAL(Shell("grep -c -e ^ann: -e ^bob: /etc/passwd"), "1\n");
+TEST("of the last two administrators, who are deleted or end at once, one stays") {
+  for (const bool ends : {false, true}) {
+    PutMachine({"ann", "bob"});
+    Put("/etc/group", "users:x:100:\nadministrators:x:101:ann,bob\n");
+    unlink("/run/edited");
+    const auto lose = [ends](const char *name) {
+      return Start([=] {
+        while (access("/run/edited", F_OK) != 0) usleep(10000);
+        ends ? Set({{name, name, "x", 20}}) : Delete({name});
+      });
+    };
+    const pid_t both[] = {lose("ann"), lose("bob")};
+    const Fd editor = Open("/etc/.pwd.lock", O_WRONLY | O_CREAT, 0600);
+    CHECK(SetLock(editor, F_WRLCK));
+    Put("/run/edited", "");
+    for (const pid_t each : both)
+      while (Shell(Format("ls -l /proc/%d/fd", each)).find("/etc/.pwd.lock") == std::string::npos) usleep(10000);
+    SetLock(editor, F_UNLCK);
+    for (const pid_t each : both) waitpid(each, nullptr, 0);
+    EQUAL(TEBOGroupTotalValidLocalAdmin(), 1);
+  }
 }
 
 TEST("who kills a process by its name leaves the one that completes its changes") {
