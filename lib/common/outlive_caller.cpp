@@ -16,6 +16,10 @@ static bool IsAtWork(pid_t session) {
                      [=](const ProcessFacts &each) { return each.session == session && each.state != 'Z'; });
 }
 
+void WaitForToolsOf(pid_t session) {
+  for (Deadline end(60); IsAtWork(session) && end.Sleep();) continue;
+}
+
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
   return isInside ? work() : InOwnProcess(work, caller);
 }
@@ -39,7 +43,7 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
   const std::string answer = ReadAll(reader.Get()).value_or("");
   int result, code, line, file = 0;
   if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file) {
-    for (Deadline end(60); IsAtWork(child) && end.Sleep();) continue;  // a tool that it has started
+    WaitForToolsOf(child);
     return FAIL_AT(caller, kErrCommand, "The process that was to do this has ended before"), std::nullopt;
   }
   if (result < 0) TLIBCErrSetEx(code, answer.c_str() + file, line);

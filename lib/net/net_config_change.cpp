@@ -7,6 +7,7 @@
 #include <deque>
 
 #include "base/deadline.h"
+#include "common/background.h"
 #include "common/outlive_caller.h"
 #include "net/net_internal.h"
 
@@ -148,6 +149,24 @@ static bool ComesInForce(const std::vector<std::string> &interfaces, const std::
   return false;
 }
 
+// Who asks for a change and who makes it may be killed together, with the interfaces down, and then nobody can reach the machine
+// to take the lock once more. So a third process does, unless it gets a line before the end of the returned descriptor.
+static Fd KeepWatch(Place caller) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return Fd();
+  const Fd end(ends[0]);
+  Fd life(ends[1]);
+  const pid_t session = getsid(0);
+  const auto watch = [session] {
+    char done;
+    if (TEMP_FAILURE_RETRY(read(kAnswers, &done, 1)) != 0) return;
+    WaitForToolsOf(session);
+    const InterfacesLock lock(600);
+  };
+  InBackground(watch, end.Get(), caller);
+  return life;
+}
+
 int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const std::function<bool()> &isInForce,
                      Place caller) {
   std::vector<std::string> names;
@@ -180,7 +199,13 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
     return -1;
   };
   // Who asks may be cut off with the network that he came by.
-  const auto result = OutliveCaller([&] { return replace(plan) < 0 ? -1 : complete(); }, caller);
+  const auto change = [&] {
+    const Fd life = KeepWatch(caller);
+    const int changed = replace(plan) < 0 ? -1 : complete();
+    WriteAll(life.Get(), "\n");
+    return changed;
+  };
+  const auto result = OutliveCaller(change, caller);
   if (result) return *result;
   // That process was killed.
   FinishTogether(kInterfaceJournal, caller);

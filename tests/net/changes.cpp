@@ -449,17 +449,21 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
       "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; while [ "
       "-e /tmp/hold ]; do sleep 0.1; done' "
       "/etc/rc.network");
-  Put("/tmp/hold", "");
-  const pid_t maker = fork();
-  if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
-  Shell(
-      "until [ -e /tmp/down ]; do sleep 0.05; done; "
-      "parent() { cut -d ' ' -f 4 /proc/$1/stat; }; "  // between the tool and who runs it is one that waits for it
-      "kill -9 $(parent $(parent $(pgrep -of '^/bin/bash /etc/[r]c.network stop'))); rm /tmp/hold");
-  int status;
-  EQUAL(waitpid(maker, &status, 0), maker);
-  EQUAL(status, 0);
-  CHECK(isReached());
+  for (const bool both : {false, true}) {  // who works for the caller, and then the caller with it
+    Put("/tmp/hold", "");
+    const pid_t maker = fork();
+    if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
+    Shell(
+        "until [ -e /tmp/down ]; do sleep 0.05; done; "
+        "parent() { cut -d ' ' -f 4 /proc/$1/stat; }; "  // between the tool and who runs it is one that waits for it
+        "kill -9 $(parent $(parent $(pgrep -of '^/bin/bash /etc/[r]c.network stop')))" +
+        (both ? Format(" %d", maker) : "") + "; rm /tmp/hold /tmp/down");
+    int status;
+    EQUAL(waitpid(maker, &status, 0), maker);
+    EQUAL(status, both ? SIGKILL : 0);
+    if (both) Shell("until ip route | grep -q default; do sleep 0.1; done");
+    CHECK(isReached());
+  }
   Shell("mv /tmp/rc.network /etc/rc.network");
 
   EQUAL(TEBONetLinkAggrSet(&bond), 0);

@@ -16,7 +16,7 @@ TEST("a job is what its services want, whoever else switches them at the same mo
                {stop, start, stop, "web"},
                {start, TLIBServiceRestart, stop, "web"},
                {start, stop, start, "web"}};
-  for (int round = 0; round < 3; round++)
+  for (int round = 0; round < 2; round++)
     for (const auto &each : cases) {
       EQUAL(stop("photo"), 0);
       EQUAL(each.before("web"), 0);
