@@ -176,7 +176,7 @@ test-arm:
 	@EMULATOR=qemu-arm-static tests/run build/arm $(ONLY)
 
 SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* lib/common/* platform/* tests tests/* tests/ha/package examples bench))
-HEADERS = $(wildcard $(addsuffix /*.h,include/* lib/* lib/common/* platform/* tests tests/*))
+HEADERS = $(wildcard $(addsuffix /*.h,include/* include/tebosdk/steps lib/* lib/common/* platform/* tests tests/*))
 
 # With them, gcc takes values for uninitialized that are not: the plain build looks for those.
 SANITIZERS = -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized
@@ -217,9 +217,10 @@ FILL_IN = sed 's|@PREFIX@|$(PREFIX)|; s|@VERSION@|$(VERSION)|; s|@MAJOR@|$(MAJOR
 
 # The partitioning tool goes where the library looks for it, whatever the prefix.
 install: all
-	install -d $(addprefix $(INTO)/,include/tebosdk lib/pkgconfig lib/cmake/tebosdk share/tebosdk)
+	install -d $(addprefix $(INTO)/,include/tebosdk/steps lib/pkgconfig lib/cmake/tebosdk share/tebosdk)
 	install -m 644 include/*.h $(INTO)/include
 	install -m 644 include/tebosdk/*.h $(INTO)/include/tebosdk
+	install -m 644 include/tebosdk/steps/*.h $(INTO)/include/tebosdk/steps
 	cp -P $(BUILD)/lib/*.so* $(INTO)/lib
 	$(FILL_IN) platform/package/tebosdk.pc > $(INTO)/lib/pkgconfig/tebosdk.pc
 	$(FILL_IN) platform/package/tebosdk-config.cmake > $(INTO)/lib/cmake/tebosdk/tebosdk-config.cmake

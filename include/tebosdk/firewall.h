@@ -49,9 +49,12 @@ typedef struct TEBO_FW_RULES {
   char source[128], destination[128];
   char *ports;      /* see FW_PORTS_... */
   int32_t protocol; /* SERVICE_PORT_ bits, 4 for ICMP */
-  int32_t allow;    /* 0 lets in, 1 keeps out */
+  int32_t allow;    /* FW_RULE_LETS_IN or _KEEPS_OUT: not 1 and 0 as elsewhere */
   struct TEBO_FW_RULES *next;
 } TEBO_FW_RULES;
+
+/* A rule's `allow`, as its file has it. */
+enum { FW_RULE_LETS_IN = 0, FW_RULE_KEEPS_OUT = 1 };
 
 /* What the ports of a rule are. */
 enum {
@@ -161,8 +164,8 @@ int getAllAdapters(const char *folder, PTLIBSZLIST *adapters);           /* thos
 /* The rules follow an interface to its new name, in /etc/firewall, /etc/fw_security or /etc/tc. */
 int TEBOFwChangeInterface(const char *folder, const char *oldAdapter, const char *newAdapter);
 
-/* Rules for services ("ssh,ftp"), FW_PORTS_SERVICE or FW_PORTS_RESERVED. Here 1 lets in and 0 keeps out, the other way round
- * than in a record. */
+/* Rules for services ("ssh,ftp"), FW_PORTS_SERVICE or FW_PORTS_RESERVED. Here `allow` is 1 to let in and 0 to keep out: not the
+ * values of a record. */
 int TEBOFwRuleServInsertByAdapter(const char *adapter, const char *names, int allow, int restart, int kind);
 int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allow, int reload);
 int TEBOFwServRemoveByAdapter(const char *adapter, const char *name, int restart); /* rules without a service go */
@@ -187,16 +190,6 @@ int HasLanInterface(void);                /* whether there is a network behind t
 int IsRouterAdapter(const char *adapter); /* whether it leads there */
 int NatIfGet(PTLIBSZLIST *interfaces);    /* all that do: their number, or -1 */
 
-int ConvertStrToPorts(char *text, TEBO_SERVICE_CONF_PORT *port); /* "80" or "100-200". 0 or -1 */
-int RangePortComp(int first1, int last1, int first2, int last2); /* whether they have a port in common */
-int PortsComp(PTLIBSZLIST texts, unsigned protocol, const TEBO_SERVICE_CONF_PORT *ports);
-int SysPortIsMatch(const char *names, const TEBO_SERVICE_CONF_PORT *ports, TEBO_FW_SERVICE *services);
-int CustomPortIsMatch(char *text, unsigned protocol, const TEBO_SERVICE_CONF_PORT *ports);
-int RulePortIsMatch(TEBO_FW_RULES *rule, unsigned protocol, const TEBO_SERVICE_CONF_PORT *ports,
-                    TEBO_FW_SERVICE *services);
-/* A service's ports: 0, also when there is no such service; -1. */
-int convertServToPorts(const char *name, TEBO_FW_SERVICE *services, TEBO_SERVICE_CONF_PORT **out);
-
 /* ---- Files of rules, FOLDER/ADAPTER.conf. 0 or -1 unless told otherwise ---- */
 
 int TEBOFwRuleGetByAdapter(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **out); /* how many rules */
@@ -208,11 +201,6 @@ int TEBOFwRuleWrite(FILE *file, const TEBO_FW_RULES *rule);
 int TEBOFwRuleClose(const char *folder, FILE *file, const char *adapter);
 
 int TEBOFwRuleTypeGet(const TEBO_FW_RULES *rule); /* FW_PORTS_... or -1 */
-/* A rule's ports without services that there are no more, released with free(); NULL when none is left. */
-char *RemoveUnusedPorts(const char *ports, TEBO_FW_SERVICE *services);
-int convertServStrToServList(const char *ports, PTLIBSZLIST *names);
-int removeServInRule(char *ports, const char *name);
-int IsValidDstPortsSys(const char *names, unsigned *protocol); /* 1 when all of them are services, 0, -1 */
 /* Writes "SYS:" or "RESERVED:" and the names; the buffer grows as needed. */
 int TEBOFwRulePortsComposeSys(char **ports, int *size, const char *names, int namesSize, int *protocol, int kind);
 

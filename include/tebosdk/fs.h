@@ -31,6 +31,8 @@ typedef enum FS_TYPE {
 
 enum { FS_TYPE_COUNT = 13 };
 
+enum { FS_DEFAULT = 14 }; /* where a file system is made: the one that the model prefers */
+
 /* A bit for each type, for masks that choose mounts. */
 enum {
   FS_FILTER_VFAT = 0x2,

@@ -210,10 +210,6 @@ int Dhcpv6Start(const char *interface, int mode);
 int Dhcpv6Stop(const char *interface, int mode);
 int Dhcpv6OptionQuery(const char *interface, int options); /* DHCPV6_TUNNEL_NAME: asks for it */
 int Dhcpv6OptionClean(const char *interface, int options);
-void Restore(const char *interface, int mode); /* after a failure */
-int Wait(const char *interface, int running);  /* up to five seconds: running, or 0 when it isn't so */
-int WaitStarted(const char *interface);
-int WaitStopped(const char *interface);
 int TLIBNetDHCPServerRestart(void); /* the machine's own server: its script's exit status, or -1 */
 /* Restarts it so that it tells of no longer frames than dialled connections take; 0: of any. */
 int TEBODhcpv6ServerSyncMtu(int enable);

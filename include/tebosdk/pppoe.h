@@ -54,8 +54,6 @@ int TEBOPPPoEServIdsByPort(int **ids, const char *portId);
 int TEBOPPPoEServiceIdToPortId(int id, char *portId, int size);
 int TEBOPPPoEGetProfile(char *profile, int size, int id);
 int TEBOPPPoEConfigFileGetPathList(const char *index, PTLIBSZLIST paths); /* all files that hold settings */
-/* Replaces the lines of a file that hold a text, or adds the line. */
-int ModifyConfig(const char *path, const char *match, const char *line);
 
 /* ---- Running ---- */
 

@@ -592,10 +592,11 @@ uint64_t TEBOSpaceDiskReservedSizeGet(const SPACE_DISK_RESERVE *request);       
 int TEBOSpaceDiskSizeEnum(PTLIBSZLIST disks, int layout, SPACE_DISK_SIZE **sizes); /* their number; free() the array */
 int TEBOSpaceDevSizeGet(const char *path, uint64_t *bytes);
 
-/* 1, 0, or -1: then a disk must be refused, too. */
-int TEBOSpaceDiskIsInUse(PTLIBSZLIST disks);                               /* 1: a space has one of them */
-int TEBOSpaceDiskIsSizeEnough(const SPACE_INFO *space, PTLIBSZLIST disks); /* 1: one is too small */
-int TEBOSpaceDiskIsSizeEnoughForAction(int task, const SPACE_INFO *space, PTLIBSZLIST disks); /* the same */
+/* Whether disks must be refused: 0 means that they may be taken, 1 and -1 that they may not. Mind the names of the last two:
+ * they answer 1 when a disk is TOO SMALL, 0 when all are large enough. */
+int TEBOSpaceDiskIsInUse(PTLIBSZLIST disks); /* 1: a space has one of them */
+int TEBOSpaceDiskIsSizeEnough(const SPACE_INFO *space, PTLIBSZLIST disks);
+int TEBOSpaceDiskIsSizeEnoughForAction(int task, const SPACE_INFO *space, PTLIBSZLIST disks);
 
 /* How large a disk that joins a space must be, and may be (0: any size), in bytes. */
 int TEBOSpaceMinDiskSizeGet(const SPACE_MIN_SIZE_INPUT *request, uint64_t *bytes);

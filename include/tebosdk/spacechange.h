@@ -95,18 +95,6 @@ int IsAddDiskInputValid(int task, const SPACE_ADD_DISK_INPUT *request); /* 1 or 
 int TEBOSpaceVXRDiskProtectGet(
     const SPACE_INFO *space); /* how many disks of a flexible space may fail: 0 to 2, or -1 */
 
-/* ---- Their steps ---- */
-
-/* Prepares disks for an array of the space; the new list has the devices to add. NULL: it is nothing that takes disks. */
-int InitDisks(SPACE_INFO *space, PTLIBSZLIST disks, RAID_INFO *raid, PTLIBSZLIST *devices);
-int TEBOSpaceRAIDAddDisk(const SPACE_ADD_DISK_INPUT *request, const char *mdPath, PTLIBSZLIST devices);
-int TEBOSpaceExpandByCreateRAID(SPACE_INFO *space, const char *mdPath, int level, PTLIBSZLIST devices);
-int TEBOSpaceVXRAddDisk(const SPACE_ADD_DISK_INPUT *request);
-int TEBOSpaceVXRAddPartition(const SPACE_ADD_DISK_INPUT *request, SPACE_PARTITION_LIST *plan);
-int TEBOSpaceMigrateRAID1To5(const SPACE_RAID5_MIGRATION *request);
-void NotifyAddDiskProgress(const SPACE_ADD_DISK_INPUT *request, int step, const char *device); /* which may be NULL */
-void NotifyAddDiskProgressMultiDev(const SPACE_ADD_DISK_INPUT *request, int step, PTLIBSZLIST devices);
-
 /* ---- Planning ---- */
 
 SPACE_RAID_ACTION *TEBOSpaceRAIDActionAlloc(void);

@@ -142,7 +142,8 @@ int TEBOMountVolInfoSearch(MOUNT_VOL_INFO *list, const MOUNT_VOL_FILTER *filter,
 MOUNT_VOL_INFO *TEBOMountVolInfoSort(MOUNT_VOL_INFO *list); /* by number; the new head */
 
 /* The volumes of this machine, sorted by number: those of the volume table, mounted or not. With single only one; with
- * flags 1 also those that serve a cluster file system. NULL when there are none, and on failure. */
+ * flags 1 also those that serve a cluster file system. NULL when there are none, and on failure: only then the
+ * error record has a code, if it was cleared before (TLIBCErrSetEx with 0). */
 MOUNT_VOL_INFO *TEBOMountVolInfoEnum(int single, int flags);
 /* The same, and behind them the external ones of the VOLUME_LOC_ mask. */
 MOUNT_VOL_INFO *TEBOMountVolAllEnum(int single, int locations, int flags);
@@ -189,7 +190,7 @@ int TEBOVolFSCacheDump(void);                                     /* finds out a
 
 /* ---- Internal volumes. 0 or -1 ---- */
 
-/* Makes the file system of a space, FS_TYPE or 14 for the model's own, and mounts it; the second only makes it. */
+/* Makes the file system of a space, FS_TYPE or FS_DEFAULT, and mounts it; the second only makes it. */
 int TEBOVolumeCreate(SPACE_INFO *space, int fsType);
 int TEBOVolumeCreateFS(SPACE_INFO *space, int fsType);
 int TEBOVolumeExpand(SPACE_INFO *space); /* the file system, after its space has grown */
@@ -244,7 +245,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing);
 int TLIBVolumeExternalPartUnmount(const char *disk, EXT_PART_VOL_INFO *partition, int removing, int isUsb, int announce,
                                   int usbVolumeSupport);
 
-/* Makes a disk, or one partition of it, new with a file system (14: the model's own) and mounts it. All that it held is
+/* Makes a disk, or one partition of it, new with a file system (or FS_DEFAULT) and mounts it. All that it held is
  * lost. */
 int TLIBVolumeExternalVolInit(const char *name, int fsType);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <tebosdk/firewall.h>
+#include <tebosdk/steps/firewall.h>
 
 #include <functional>
 #include <string>

@@ -1,6 +1,8 @@
 // Whether the rules let a service's ports in, and whether this machine is a router, where rules count at all.
 #include "common/common.h"
 
+#include <tebosdk/steps/firewall.h>
+
 #include "common/config_text.h"
 #include "common/port_ranges.h"
 #include "firewall/firewall_internal.h"
@@ -26,7 +28,7 @@ int IsLetIn(const char *service, Place caller = Here()) {
     if (!rule->enabled) continue;
     const int isMatch = RulePortIsMatch(rule, static_cast<unsigned>(rule->protocol), ports.get(), services.get());
     if (isMatch < 0) return FAIL_AT(caller, kErrMalformed, "Failed to check port match");
-    if (isMatch) return rule->allow != 1;
+    if (isMatch) return rule->allow != FW_RULE_KEEPS_OUT;
   }
   return rules->policy != 1;
 }

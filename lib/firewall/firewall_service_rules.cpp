@@ -76,7 +76,7 @@ FwRule NewServiceRule(const char *names, int allow, int kind) {
                                 kind) < 0)
     return FAILED_BY("Failed to compose build-in service into firewall port");
   rule->id = rule->enabled = 1;
-  rule->allow = !allow;
+  rule->allow = allow ? FW_RULE_LETS_IN : FW_RULE_KEEPS_OUT;
   CopyText(rule->source, sizeof rule->source, "all");
   CopyText(rule->destination, sizeof rule->destination, "all");
   return rule;

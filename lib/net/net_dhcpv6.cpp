@@ -2,6 +2,7 @@
 #include "common/common.h"
 
 #include <tebosdk/pppoe.h>
+#include <tebosdk/steps/net.h>
 
 #include "base/change.h"
 #include "base/pause.h"

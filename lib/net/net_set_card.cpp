@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/net.h>
+
 #include <arpa/inet.h>
 
 #include "base/change.h"

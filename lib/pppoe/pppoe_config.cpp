@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/pppoe.h>
+
 #include <arpa/inet.h>
 
 #include "common/config_text.h"

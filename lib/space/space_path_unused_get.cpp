@@ -2,6 +2,7 @@
 
 #include <teboflashcache.h>
 #include <tebosdk/ebox.h>
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include "space/space_internal.h"

@@ -4,6 +4,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 #include <tebosdk/ssdcache.h>
+#include <tebosdk/steps/spacechange.h>
 
 #include "spacechange/spacechange_internal.h"
 

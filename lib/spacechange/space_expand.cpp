@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/ha.h>
+#include <tebosdk/steps/spacechange.h>
 #include <tebosdk/vspace.h>
 
 #include "spacechange/spacechange_internal.h"

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/disk.h>
+#include <tebosdk/steps/spacechange.h>
 
 #include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"

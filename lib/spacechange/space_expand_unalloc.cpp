@@ -2,6 +2,7 @@
 
 #include <inttypes.h>
 #include <tebosdk/ha.h>
+#include <tebosdk/steps/spacechange.h>
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/vg_lock.h"

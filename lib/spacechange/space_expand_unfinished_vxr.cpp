@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/spacechange.h>
+
 #include "spacechange/spacechange_internal.h"
 
 int TEBOSpaceExpandUnfinishedVXR(const SPACE_ADD_DISK_INPUT *request, int) {

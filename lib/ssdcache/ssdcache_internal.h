@@ -3,6 +3,7 @@
 #include <teboflashcache.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/ssdcache.h>
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include <optional>

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "ssdcache/ssdcache_internal.h"
 
 static constexpr char kLibrary[] = "libteboflashcache.so";

@@ -13,9 +13,8 @@ int TEBOVolumeCreateFS(SPACE_INFO *space, int fsType) {
 }
 
 int TEBOVolumeCreate(SPACE_INFO *space, int fsType) {
-  constexpr int kDefault = 14;
   if (!space) return RECORD(kErrBadParameter);
-  if (fsType == kDefault) fsType = TEBOFSDefaultTypeGet();
+  if (fsType == FS_DEFAULT) fsType = TEBOFSDefaultTypeGet();
   if (TEBOVolumeCreateFS(space, fsType) < 0 || VolumeMount(DeviceOfSpace(*space).c_str(), space->reference) < 0)
     return -1;
   if (fsType != FS_BTRFS) return 0;

@@ -87,8 +87,7 @@ int FormatDisk(const char *disk, int fsType, int portType) {
 
 int TLIBVolumeExternalVolInit(const char *name, int fsType) {
   const AsRoot root;
-  constexpr int kDefault = 14;
-  if (fsType == kDefault) fsType = TEBOFSDefaultTypeGet();
+  if (fsType == FS_DEFAULT) fsType = TEBOFSDefaultTypeGet();
   if (INVALID(!name) || INVALID(fsType < 0) || INVALID(fsType >= FS_TYPE_COUNT)) return -1;
   const int portType = TEBODiskPortCheck(name);
   if (!TablesOfPort(portType)) return FAIL(kErrPortType, "TEBOExternalVolInit: Only eSATA and USB is supported");

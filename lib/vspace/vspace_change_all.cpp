@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request) {

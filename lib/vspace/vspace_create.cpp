@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 static int BringUp(SPACE_INFO *space, int action, int type, void *config, char *path, int size, Place caller = Here()) {

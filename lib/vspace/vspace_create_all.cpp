@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size) {

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceDelete(SPACE_INFO *space, int type, char *path, int size, int extra) {

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 static int DeleteOrForget(const VSPACE_IMP &layer, LayerWork &work, SPACE_INFO &space) {

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceLoadInStage(SPACE_INFO *space, int stage, int type, VSPACE_CONF *configs, char *path, int size) {

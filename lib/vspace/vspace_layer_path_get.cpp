@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int size) {

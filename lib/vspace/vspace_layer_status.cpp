@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include <sys/file.h>
 
 #include "base/deadline.h"

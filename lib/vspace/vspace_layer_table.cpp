@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/ha.h>
+#include <tebosdk/steps/vspace.h>
 
 #include "common/spaces/flash_cache_layer.h"
 #include "vspace/vspace_internal.h"

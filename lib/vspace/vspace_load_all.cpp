@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 int LoadLayers(LayerWork &work, SPACE_INFO *space, const VSPACE_CONF *configs, LayerChoice choice, std::string *top,

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include <dlfcn.h>
 
 #include "vspace/vspace_internal.h"

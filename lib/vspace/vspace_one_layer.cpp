@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 OneLayer::OneLayer(SPACE_INFO *space, int action, int type, Place caller)

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/ha.h>
+#include <tebosdk/steps/vspace.h>
 
 #include "vspace/vspace_internal.h"
 

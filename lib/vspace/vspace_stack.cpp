@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/steps/vspace.h>
+
 #include "vspace/vspace_internal.h"
 
 // What lies over a space, from the bottom up.

@@ -1,4 +1,5 @@
 #include <tebosdk/firewall.h>
+#include <tebosdk/steps/firewall.h>
 
 #include "tests/test.h"
 

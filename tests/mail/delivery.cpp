@@ -1,4 +1,5 @@
 #include <tebosdk/mail.h>
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include "tests/servers.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <teboflashcache.h>
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include "tests/test.h"

@@ -1,4 +1,5 @@
 #include <sys/wait.h>
+#include <tebosdk/steps/vspace.h>
 
 #include "tests/vspace/volume.h"
 

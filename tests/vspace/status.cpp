@@ -1,4 +1,5 @@
 #include <sys/file.h>
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include "tests/faults.h"

@@ -1,3 +1,4 @@
+#include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
 
 #include "tests/test.h"
