@@ -63,6 +63,9 @@ void Resolve(Diary &diary, int worker, int id, Thing now) {
   const std::string againstNew = AgainstChange(diary, worker, id, now, old);
   const std::string againstOld = againstNew.empty() ? "" : AgainstChange(diary, worker, id, old, now);
   TLIBCFileUnlock(LOCK_USER | LOCK_GROUP | LOCK_SHARE);
+  // A mapping may be in the settings and not in the kernel: the repeat finishes it.
+  if (!againstNew.empty() && !againstOld.empty() && kind == "mapping" && Change(diary, worker, id, old, now) == 0)
+    return diary.Have(id, now);
   if (!againstNew.empty() && !againstOld.empty())
     Complain("killed, and neither\n  " + Joined(old) + ": " + againstOld + "\n  nor " + Joined(now) + ": " +
              againstNew);
