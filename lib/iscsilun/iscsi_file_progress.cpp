@@ -42,6 +42,13 @@ void IscsiLunBeginProgress(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &
   TEBOiSCSIProgressFileBuildSet(&progress);  // the work goes on without
 }
 
+void IscsiLunForgetDeadProgress() {
+  for (const std::string &path : Glob("/tmp/iscsitrg.progress_*").value_or(std::vector<std::string>())) {
+    const auto writer = ParseNumber(OwnKeyValue(path.c_str(), "pid").value_or(""));
+    if (writer && !TLIBCProcAlive(*writer)) unlink(path.c_str());
+  }
+}
+
 void IscsiLunEndProgress(int lid) {
   const std::string counter = CounterOf(getpid());
   for (const std::string &path :

@@ -49,6 +49,7 @@ int Register(ISCSI_LUN_STRUCT &lun, std::optional<IscsiLunHold> &hold, Place cal
   const AsRoot root;
   const ChangeLock lock(IscsiLunLock(0), kPatience);  // of all that choose an id or a name
   if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock the settings of LUNs, errno=%m");
+  IscsiLunForgetDeadProgress();  // who was killed in the end has made the LUN, and it isn't made again
   const int count = TEBOiSCSIIsLunNameExist(lun.name);
   if (count < 0) return -1;
   if (count > 0 && lun.type == ISCSI_LUN_FILE && FindUnfinished(lun) == 1) {

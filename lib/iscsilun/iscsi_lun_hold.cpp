@@ -44,6 +44,7 @@ int IscsiLunOpenClosedTargets(int lid) {
 IscsiLunHold::IscsiLunHold(int lid, Place caller) : lid_(lid) {
   constexpr int kPatience = 10;
   const AsRoot root;
+  IscsiLunForgetDeadProgress();
   lock_.emplace(IscsiLunLock(lid), kPatience);
   if (lock_->Code()) FAIL_AT(caller, lock_->Code(), "Another operation works on lid:%d", lid);
 }

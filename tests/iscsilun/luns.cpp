@@ -38,8 +38,10 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   ISCSI_LUN_STRUCT lun = ALun("vm_1", 77), twin = ALun("vm_1"), other = ALun("other");
   EQUAL(TEBOiSCSILunCreate(&lun), 0);
   EQUAL(lun.lid, 1);
+  Put("/tmp/iscsitrg.progress_1", "lid=1\npid=999999999\n");  // its maker was killed in the end
   EQUAL(TEBOiSCSILunCreate(&twin), -1);
   EQUAL(TLIBCErrGet(), 0x0800);
+  EQUAL(Left(), "");
   EQUAL(TEBOiSCSILunCreate(&other), 0);
   WriteData(lun);
   EQUAL(TEBOiSCSIConfMappingAdd(1, lun.lid, 0), 0);
