@@ -439,7 +439,7 @@ void PlayMonkeys() {
     for (int i = 0; i < kWorkers; i++) {
       struct stat status = {};
       const std::string path = Format("%s/%d", kFolder, i);
-      if (stat(path.c_str(), &status) == 0 && time(nullptr) - status.st_mtime > 60 * kSlow)
+      if (stat(path.c_str(), &status) == 0 && time(nullptr) - status.st_mtime > kPatience)
         TestFailed(__FILE__, __LINE__, "hangs: " + Shell("tail -n 3 " + path + "; ps -ef --forest"));
     }
   };
@@ -459,7 +459,7 @@ void PlayMonkeys() {
   workers.push_back(reader);
   for (const pid_t worker : workers) {
     int status;
-    for (Deadline end(60 * kSlow); waitpid(worker, &status, WNOHANG) == 0;)
+    for (Deadline end(kPatience); waitpid(worker, &status, WNOHANG) == 0;)
       if (!end.Sleep())
         TestFailed(__FILE__, __LINE__, "doesn't end: " + Shell(Format("tail -n 3 %s/[0-9]; ps -ef --forest", kFolder)));
     if (status != 0) Complain(Format("a worker ended with 0x%x", status));
