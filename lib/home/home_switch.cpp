@@ -52,6 +52,9 @@ int ChangeHomes(bool enable, const HomeKind &kind, const Change &change) {
 }
 
 int PointTo(const char *link, const char *target) {
+  // Drafts of processes that were killed: nobody else has the lock.
+  for (const std::string &left : Glob(std::string(link) + ".????????").value_or(std::vector<std::string>()))
+    unlink(left.c_str());
   return ReplaceLink(link, target) ? 0 : int{FAIL(kErrWrite, "Failed to symlink '%s' to '%s', %m", link, target)};
 }
 

@@ -96,9 +96,10 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
         });
   // Who was created while they moved has no home yet.
   Shell("rm -r /var/services/homes/bob; ln -sfn /volume1/@fake_home_link /var/services/homes");
+  Shell("ln -s /none /var/services/homes.0123abcd");  // nor has its new place got its name
   Put("/var/services/.homes-move", Format("homes\n%s", to));
   EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
-  EQUAL(Shell("stat -c %U /var/services/homes/bob"), "bob\n");
+  EQUAL(Shell("stat -c %U /var/services/homes/bob; ls /var/services"), "bob\nhomes\n");
 }
 
 TEST("what users keep is still theirs when homes have moved, and so is what was in their new place") {

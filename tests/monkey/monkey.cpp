@@ -44,6 +44,7 @@ void ChangeLittle(int worker) {
     Complain(Format("the keeper can't be changed: 0x%04X", TLIBCErrGet()));
   if (Patiently([&] { return TEBOGroupDescSet("staff", name.c_str()); }) < 0)
     Complain(Format("staff can't be changed: 0x%04X", TLIBCErrGet()));
+  TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr);
 }
 
 // An operation in which the last worker was killed has happened or not, but wholly.
