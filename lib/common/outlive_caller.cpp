@@ -20,6 +20,24 @@ void WaitForToolsOf(pid_t session) {
   for (Deadline end(60); IsAtWork(session) && end.Sleep();) continue;
 }
 
+// A line, or nothing when the process has ended before. The pipe's end tells neither: another thread of the caller may have
+// forked while it was open.
+static std::string ReadLine(int fd, pid_t process) {
+  std::string line;
+  for (char block[512]; !line.ends_with('\n');) {
+    const bool isAlive = TLIBCProcAlive(process);
+    if (!Deadline(1).WaitFor(fd)) {
+      if (isAlive) continue;
+      return {};
+    }
+    const ssize_t count = read(fd, block, sizeof block);
+    if (count == 0 || (count < 0 && errno != EINTR)) return {};
+    if (count > 0) line.append(block, static_cast<size_t>(count));
+  }
+  line.pop_back();
+  return line;
+}
+
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
   return isInside ? work() : InOwnProcess(work, caller);
 }
@@ -36,11 +54,11 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
     setsid();  // whoever ends the caller's group leaves it alone
     signal(SIGPIPE, SIG_IGN);
     const int result = work();
-    WriteAll(writer.Get(), Format("%d %d %d %s", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));
+    WriteAll(writer.Get(), Format("%d %d %d %s\n", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));
     _exit(0);
   }
   writer.Reset();
-  const std::string answer = ReadAll(reader.Get()).value_or("");
+  const std::string answer = ReadLine(reader.Get(), child);
   int result, code, line, file = 0;
   if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file) {
     WaitForToolsOf(child);

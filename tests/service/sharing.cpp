@@ -1,5 +1,9 @@
 // Several processes that change services at once.
+#include <signal.h>
 #include <sys/wait.h>
+
+#include <atomic>
+#include <thread>
 
 #include "tests/service/services.h"
 
@@ -32,4 +36,25 @@ TEST("a job is what its services want, whoever else switches them at the same mo
             Format("case %td httpd %s\n", &each - cases, isOn ? "start/running" : "stop/waiting"));
       EQUAL(access("/etc/init/httpd.override", F_OK), isOn ? -1 : 0);
     }
+}
+
+TEST("a caller may fork in another thread, wait for no child and have closed its standard files") {
+  PutInit();
+  PutService("web");
+  signal(SIGCHLD, SIG_IGN);
+  const Fd own(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 10));
+  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(fd);
+  std::atomic<bool> ends{false};
+  std::thread forker([&] {  // workers that stay, with whatever was open at their beginning
+    for (int i = 0; i < 300 && !ends; i++)
+      if (fork() == 0) usleep(100000000), _exit(0);
+  });
+  std::string results;
+  for (int i = 0; i < 5; i++)
+    for (const auto change : {+[] { return TLIBServiceStart("web", 0); }, +[] { return TLIBServiceStop("web", 0); }})
+      results += std::to_string(change());
+  ends = true;
+  forker.join();
+  dup2(own.Get(), STDOUT_FILENO);
+  EQUAL(results, "0000000000");
 }
