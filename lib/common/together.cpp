@@ -55,12 +55,12 @@ std::string Beside(const std::string &path, const char *ending) {
   return path.substr(0, name) + "." + path.substr(name) + ending;
 }
 
-// A new file that is complete on the disk.
-bool WriteNew(const std::string &path, const std::string &text, mode_t mode, const struct stat *like = nullptr) {
+// A new file that is complete on the disk. One that takes another's place lets in whom that lets in.
+bool WriteNew(const std::string &path, const std::string &text, mode_t mode, const std::string &place = "",
+              const struct stat *old = nullptr) {
   unlink(path.c_str());
   Fd fd = Open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
-  return fd && (!like || fchown(fd.Get(), like->st_uid, like->st_gid) == 0) &&
-         fchmod(fd.Get(), like ? like->st_mode & 07777 : mode) == 0 && WriteAll(fd.Get(), text) &&
+  return fd && (old ? KeepRights(place, *old, fd) : fchmod(fd.Get(), mode) == 0) && WriteAll(fd.Get(), text) &&
          fsync(fd.Get()) == 0 && close(fd.Release()) == 0;
 }
 
@@ -134,7 +134,7 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
     struct stat old;
     const bool exists = stat(target.c_str(), &old) == 0;
     journal.files.push_back({target, Stamp(target), Beside(target, ".new"), Beside(target, ".old")});
-    written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, exists ? &old : nullptr);
+    written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, target, exists ? &old : nullptr);
   }
   const std::string fresh = path + ".new";
   if (!written || !WriteNew(fresh, Written(journal), 0600) || rename(fresh.c_str(), path.c_str()) != 0) {

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char kListable[] = "/usr/tebo/etc/private/domain_list";
 
-bool IsHostName(std::string_view name) {
+bool IsDnsName(std::string_view name) {
   return name.find('.') != std::string_view::npos && name[0] != '-' &&
          std::all_of(name.begin(), name.end(), [](unsigned char c) { return isalnum(c) || strchr("-_.", c); });
 }
@@ -21,7 +21,7 @@ struct Domain {
 
 std::string FqdnIn(std::string_view text) {
   const auto fqdn = DomainKey(std::string(Trim(text)));
-  return fqdn && IsHostName(*fqdn) ? *fqdn : "";
+  return fqdn && IsDnsName(*fqdn) ? *fqdn : "";
 }
 
 // What winbind knows, as a table:

@@ -164,8 +164,12 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
     }
     if (where->family && where->family != family) continue;
     const std::string &to = where->destination.texts[isV6].front();
-    const Options options = {InterfaceOption(adapter),      where->source.texts[isV6],         to,
-                             rule->allow == FW_RULE_KEEPS_OUT ? kDrop : kAccept, to.empty() && !where->isForRouter, where->isForRouter};
+    const Options options = {InterfaceOption(adapter),
+                             where->source.texts[isV6],
+                             to,
+                             rule->allow == FW_RULE_KEEPS_OUT ? kDrop : kAccept,
+                             to.empty() && !where->isForRouter,
+                             where->isForRouter};
     text.AddRule(options, *rule, ports, services);
     hasIcmp = hasIcmp || rule->protocol & 4;
   }

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr char kMediaQueue[] = "/var/spool/tebo_indexing_queue", kWaiting[] = "/tmp/teboindex.timestamp";
-bool IsInHomes(std::string_view path) { return path.starts_with(std::string(kLocalHomes) + '/'); }
+bool IsBelowServedHomes(std::string_view path) { return path.starts_with(std::string(kLocalHomes) + '/'); }
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 using Home = Owned<TEBO_HOME_CHECK_RESULT, TEBOHomeCheckResultFree>;
@@ -23,7 +23,7 @@ constexpr struct {
 } kPersonal[] = {{"photo", "/var/packages/PictoPort/etc/settings.conf", "runpersonalpictoport"},
                  {"music", "/var/packages/TunePort/etc/audio.conf", "enable_personal_library"}};
 
-bool IsInHomes(const char *path) {
+bool IsInHomesOfVolume(const char *path) {
   const std::vector<std::string_view> parts = Split(std::string_view(path), "/");
   return parts.size() > 1 && parts[0].starts_with("volume") && parts[1].size() == 5 &&
          strncasecmp(parts[1].data(), "homes", 5) == 0;
@@ -100,10 +100,10 @@ char *TEBOPathResolve(const char *path, char *buffer, int size) {
     const Heap<char> here(getcwd(nullptr, 0));
     if (!here) return nullptr;
     full = std::string(here.get()) + '/' + full;
-  } else if (!IsInHomes(full)) {
+  } else if (!IsBelowServedHomes(full)) {
     return const_cast<char *>(path);
   }
-  const Heap<char> resolved(IsInHomes(full) ? realpath(full.c_str(), nullptr) : nullptr);
+  const Heap<char> resolved(IsBelowServedHomes(full) ? realpath(full.c_str(), nullptr) : nullptr);
   if (!resolved && *path == '/') return const_cast<char *>(path);
   return CopyText(buffer, static_cast<size_t>(size), resolved ? resolved.get() : full) ? buffer : nullptr;
 }
@@ -126,7 +126,7 @@ int TEBOIndexIsEnabled(const char *path, int *recycled) {
   const int isRecycled = TEBOShareIsShareRecycle(path);
   if (recycled) *recycled = isRecycled;
   if (isRecycled) return 0;
-  if (IsInHomes(path)) {
+  if (IsInHomesOfVolume(path)) {
     for (const auto &each : kPersonal)
       if (TLIBCFileCheckKeyValue(each.settings, each.key, "yes", 0) &&
           TEBOIndexIsPersonalPackagePath(path, each.folder, nullptr, 0))

@@ -14,12 +14,12 @@ std::optional<std::string> AskDns(const Arguments &command, const char *file, Pl
 }
 
 // The tools take what begins with these for something else.
-bool IsHostName(const char *name) { return *name && !strchr("-+@.", *name) && !strpbrk(name, " \t\r\n"); }
+bool IsNameToLookUp(const char *name) { return *name && !strchr("-+@.", *name) && !strpbrk(name, " \t\r\n"); }
 
 }  // namespace
 
 int TEBOLDAPHostRecordLookup(char *address, size_t size, const char *host) {
-  if (INVALID(!address || size == 0 || !host || !IsHostName(host))) return -1;
+  if (INVALID(!address || size == 0 || !host || !IsNameToLookUp(host))) return -1;
   const auto answer = AskDns({"/usr/bin/nslookup", host}, "/usr/tebo/etc/private/ldap_server_host_lookup");
   if (!answer) return -1;
   bool named = false;  // the first address is the DNS server's
@@ -35,7 +35,7 @@ int TEBOLDAPHostRecordLookup(char *address, size_t size, const char *host) {
 }
 
 int TEBOLDAPSRVRecordLookup(char *address, size_t size, const char *domain) {
-  if (INVALID(!address || size == 0 || !domain || !IsHostName(domain))) return -1;
+  if (INVALID(!address || size == 0 || !domain || !IsNameToLookUp(domain))) return -1;
   const auto answer = AskDns({"/usr/tebo/named/bin/dig", "srv", Format("_ldap._tcp.%s", domain), "+short"},
                              "/usr/tebo/etc/private/ldap_server_srv_lookup");
   if (!answer) return -1;

@@ -10,7 +10,7 @@ namespace {
 constexpr size_t kLongest = 63;
 
 // What goes into files line by line, and between blanks.
-bool IsHostName(std::string_view name) {
+bool IsNameForThisMachine(std::string_view name) {
   return !name.empty() && name.size() <= kLongest && std::all_of(name.begin(), name.end(), [](char each) {
     return static_cast<unsigned char>(each) > ' ' && each != 127 && each != '#';
   });
@@ -53,7 +53,7 @@ int TEBOLnxSetHostname(const char *newName) {
   const AsRoot root;
   if (INVALID(!newName)) return -1;
   const std::string name = newName;
-  if (!IsHostName(name)) return RECORD(kErrBadHostName);
+  if (!IsNameForThisMachine(name)) return RECORD(kErrBadHostName);
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
   if (sethostname(name.c_str(), name.size()) != 0) return RECORD(kErrQuery);

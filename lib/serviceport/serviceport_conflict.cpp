@@ -95,13 +95,24 @@ std::optional<std::vector<int>> SitePorts(const char *path) {
   return ports;
 }
 
-// Whether a port of ours is open, and by no service that is left out: 1, 0 or -1.
-int IsInUse(const Question &question, const Services &services) {
+constexpr uint32_t kProtocols[] = {SERVICE_PORT_TCP, SERVICE_PORT_UDP};
+
+// The open ports that are no hindrance, since the services that are left out have them. By protocol.
+struct OwnPorts {
+  PortRanges ranges[2];
+  PortRanges &Of(uint32_t protocol) { return ranges[protocol - 1]; }
+  bool Have(uint32_t protocol, int port) {
+    const auto has = [&](const PortRange &range) { return range.Has(static_cast<uint32_t>(port)); };
+    return std::any_of(Of(protocol).begin(), Of(protocol).end(), has);
+  }
+};
+
+// Whether the web sites of users have a port of ours: 1, 0 or -1. Those of a web server that is left out are its own.
+int IsUsedBySites(const Question &question, OwnPorts *own) {
   constexpr struct {
     const char *path, *service, *also;
   } kSites[] = {{"/etc/httpd/sites-enabled-user/httpd-vhost.conf-user", "http", "http_extra"},
                 {"/etc/httpd/sites-enabled-user/httpd-ssl-vhost.conf-user", "https", "https"}};
-  PortRanges own[2];  // by protocol
   for (const auto &file : kSites) {
     const auto ports = SitePorts(file.path);
     if (!ports) return -1;
@@ -109,29 +120,42 @@ int IsInUse(const Question &question, const Services &services) {
     for (const int port : *ports) {
       const PortRange range{static_cast<uint32_t>(port), static_cast<uint32_t>(port)};
       if (isOwn)
-        own[0].push_back(range);
+        own->Of(SERVICE_PORT_TCP).push_back(range);
       else if (question.protocols & SERVICE_PORT_TCP && !CommonPorts(question.ports, {range}).empty())
         return 1;
     }
   }
+  return 0;
+}
+
+void AddPortsOfSkipped(const Question &question, const Services &services, OwnPorts *own) {
   for (const TEBO_FW_SERVICE *service = services.get(); service; service = service->next)
     for (int i = 0; question.Skips(service->name) && service->dstPorts && i < service->dstPorts->count; i++)
       for (const PortRange &range : ParsePortRanges(service->dstPorts->items[i], '-').value_or(PortRanges()))
-        for (const uint32_t bit : {SERVICE_PORT_TCP, SERVICE_PORT_UDP})
-          if (service->dstProtocol & bit) own[bit - 1].push_back(range);
-  for (const uint32_t bit : {SERVICE_PORT_TCP, SERVICE_PORT_UDP})
-    for (const auto &[first, last] : question.ports) {
-      if (!(question.protocols & bit)) continue;
-      std::vector<int> used(last - first + 1);
-      int count = static_cast<int>(used.size());
-      if (TEBONetGetPortUsedInRange(used.data(), &count, static_cast<int>(first), static_cast<int>(last),
-                                    static_cast<int>(bit)) < 0)
-        return -1;
-      for (int i = 0; i < count; i++) {
-        const auto has = [&](const PortRange &range) { return range.Has(static_cast<uint32_t>(used[i])); };
-        if (std::none_of(own[bit - 1].begin(), own[bit - 1].end(), has)) return 1;
-      }
-    }
+        for (const uint32_t protocol : kProtocols)
+          if (service->dstProtocol & protocol) own->Of(protocol).push_back(range);
+}
+
+// Whether a program listens on one of the ports, which isn't among the own ones: 1, 0 or -1.
+int IsOpen(const PortRange &ports, uint32_t protocol, OwnPorts *own) {
+  std::vector<int> used(ports.last - ports.first + 1);
+  int count = static_cast<int>(used.size());
+  if (TEBONetGetPortUsedInRange(used.data(), &count, static_cast<int>(ports.first), static_cast<int>(ports.last),
+                                static_cast<int>(protocol)) < 0)
+    return -1;
+  for (int i = 0; i < count; i++)
+    if (!own->Have(protocol, used[i])) return 1;
+  return 0;
+}
+
+// Whether a port of ours is open, and by no service that is left out: 1, 0 or -1.
+int IsInUse(const Question &question, const Services &services) {
+  OwnPorts own;
+  if (const int isUsed = IsUsedBySites(question, &own)) return isUsed;
+  AddPortsOfSkipped(question, services, &own);
+  for (const uint32_t protocol : kProtocols)
+    for (const PortRange &ports : question.ports)
+      if (const int isOpen = question.protocols & protocol ? IsOpen(ports, protocol, &own) : 0) return isOpen;
   return 0;
 }
 

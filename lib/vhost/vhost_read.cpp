@@ -10,6 +10,77 @@ using Sites = Owned<TEBO_VHOST_INFO, TEBOVHostFree>;
 
 char *Copy(std::string_view text) { return strndup(text.data(), text.size()); }
 
+// Reads the sections of a file, line by line. Each step gives 0 or an error code.
+class SiteReader {
+ public:
+  Sites sites;
+  int count = 0;
+
+  explicit SiteReader(int type) : type_(type) {}
+
+  int Read(std::string_view line) {
+    constexpr std::string_view kName = "ServerName", kFolder = "DocumentRoot";
+    if (line.starts_with("<VirtualHost")) return Begin(line);
+    if (line == "</VirtualHost>") return End();
+    const bool isName = line.starts_with(kName);
+    if (!isName && !line.starts_with(kFolder)) return 0;
+    if (!isOpen_) return kErrMalformed;
+    if (!site_) return 0;  // that of the default site
+    const std::string_view value = Unquoted(Trim(line.substr((isName ? kName : kFolder).size())));
+    return isName ? SetName(value) : SetFolder(value);
+  }
+
+ private:
+  int type_;
+  Sites site_;  // the one whose section is open, unless it is the default site
+  bool isOpen_ = false, isClosed_ = false;
+
+  static std::string_view Unquoted(std::string_view value) {
+    const bool isQuoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
+    return isQuoted ? value.substr(1, value.size() - 2) : value;
+  }
+
+  int Begin(std::string_view line) {
+    const auto port = ParseNumber(line.substr(0, line.size() - 1).substr(line.rfind(':') + 1));
+    if (isOpen_ || !port) return kErrMalformed;
+    site_.reset(TEBOVHostCreate());
+    if (!site_) return kErrNoMemory;
+    site_->type = type_;
+    site_->port = *port;
+    isOpen_ = true;
+    isClosed_ = false;
+    return 0;
+  }
+
+  int End() {
+    if (isClosed_) return kErrMalformed;
+    if (site_ && site_->serverName && *site_->serverName && site_->documentFolder && *site_->documentFolder) {
+      TEBOVHostAppend(Out(sites), site_.release());
+      count++;
+    }
+    site_.reset();
+    isOpen_ = false;
+    isClosed_ = true;
+    return 0;
+  }
+
+  int SetName(std::string_view value) {
+    if (value.starts_with('*') || value == kDefaultSite) return site_.reset(), 0;
+    return Set(site_->serverName, value.substr(0, value.rfind(':')));
+  }
+
+  int SetFolder(std::string_view value) {
+    const size_t slash = value.rfind('/');
+    return slash == value.npos ? kErrMalformed : Set(site_->documentFolder, value.substr(slash + 1));
+  }
+
+  static int Set(char *&field, std::string_view value) {
+    free(field);
+    field = Copy(value);
+    return field ? 0 : kErrNoMemory;
+  }
+};
+
 }  // namespace
 
 int TEBOVHostValueGet(char *line, char **value) {
@@ -26,51 +97,14 @@ int TEBOVHostInfoGet(const char *path, int type, TEBO_VHOST_INFO **list) {
   if (!path || !list || type < VHOST_HTTP || type > VHOST_HTTPS) return FAIL(kErrBadParameter, "Bad parameters!!");
   const auto text = ReadFile(path);
   if (!text) return FAIL(kErrOpen, "Fail to open [%s] file. errno=%d/%m", path, errno);
-  Sites sites, site;  // all, and the one whose section is open
-  bool isOpen = false, isClosed = false;
-  int count = 0;
-  const auto malformed = [&](std::string_view line) {
-    return FAIL(kErrMalformed, "VHost wrong format! [%s]: %.*s", path, static_cast<int>(line.size()), line.data());
-  };
-  for (std::string_view line : Split(std::string_view(*text), "\n")) {
-    line = Trim(line);
-    if (line.starts_with("<VirtualHost")) {
-      const auto port = ParseNumber(line.substr(0, line.size() - 1).substr(line.rfind(':') + 1));
-      if (isOpen || !port) return malformed(line);
-      site.reset(TEBOVHostCreate());
-      if (!site) return FAIL(kErrNoMemory, "Failed to malloc.");
-      site->type = type;
-      site->port = *port;
-      isOpen = true;
-      isClosed = false;
-    } else if (line == "</VirtualHost>") {
-      if (isClosed) return malformed(line);
-      if (site && site->serverName && *site->serverName && site->documentFolder && *site->documentFolder) {
-        TEBOVHostAppend(Out(sites), site.release());
-        count++;
-      }
-      site.reset();
-      isOpen = false;
-      isClosed = true;
-    } else if (line.starts_with("ServerName") || line.starts_with("DocumentRoot")) {
-      if (!isOpen) return malformed(line);
-      if (!site) continue;  // that of the default site
-      const bool isName = line.starts_with("ServerName");
-      std::string_view value = Trim(line.substr(isName ? strlen("ServerName") : strlen("DocumentRoot")));
-      if (value.starts_with('"') && value.ends_with('"') && value.size() > 1) value = value.substr(1, value.size() - 2);
-      if (isName && (value.starts_with('*') || value == kDefaultSite)) {
-        site.reset();
-        continue;
-      }
-      if (!isName && value.find('/') == std::string_view::npos) return malformed(line);
-      char *&field = isName ? site->serverName : site->documentFolder;
-      free(field);
-      field = Copy(isName ? value.substr(0, value.rfind(':')) : value.substr(value.rfind('/') + 1));
-      if (!field) return FAIL(kErrNoMemory, "Failed to malloc.");
-    }
+  SiteReader reader(type);
+  for (const std::string_view line : Split(std::string_view(*text), "\n")) {
+    const int code = reader.Read(Trim(line));
+    if (code == kErrNoMemory) return FAIL(code, "Failed to malloc.");
+    if (code) return FAIL(code, "VHost wrong format! [%s]: %.*s", path, static_cast<int>(line.size()), line.data());
   }
-  *list = sites.release();
-  return count;
+  *list = reader.sites.release();
+  return reader.count;
 }
 
 int TEBOVHostInfoALLGet(TEBO_VHOST_INFO **list) {

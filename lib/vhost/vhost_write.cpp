@@ -16,7 +16,7 @@ struct ServerPorts {
 
 int OwnPort(const char *key) { return ParseNumber(KeyValue(kSettings, key).value_or("")).value_or(0); }
 
-bool IsHostName(std::string_view name) {
+bool IsNameOfSite(std::string_view name) {
   return !name.empty() && name.size() < 254 && name != kDefaultSite && name.front() != '-' && name.front() != '.' &&
          std::all_of(name.begin(), name.end(), [](char letter) {
            return isalnum(static_cast<unsigned char>(letter)) || letter == '-' || letter == '.' || letter == '_';
@@ -60,7 +60,7 @@ int JudgeSite(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const Se
     return FAIL_AT(caller, kErrBadParameter, "The type [%d] of virtual host is wrong!!", site.type);
   if (site.port < 1 || site.port > 65535 || Clashes(site, list, own) || (!own.IsOwn(site.port) && IsTaken(site.port)))
     return FAIL_AT(caller, kErrBadParameter, "AppendPort() failed! port=[%d]", site.port);
-  if (!site.serverName || !IsHostName(site.serverName) || !site.documentFolder || !IsSiteFolder(site.documentFolder))
+  if (!site.serverName || !IsNameOfSite(site.serverName) || !site.documentFolder || !IsSiteFolder(site.documentFolder))
     return FAIL_AT(caller, kErrBadParameter, "No name of a host or of a folder");
   return 0;
 }

@@ -23,8 +23,3 @@ int TEBOVolumeCreate(SPACE_INFO *space, int fsType) {
     LOG(LOG_ERR, "Failed to turn on quota on '%s'", space->reference);
   return 0;
 }
-
-int TEBOVolumeExpand(SPACE_INFO *space) {
-  constexpr int kExpand = 2;
-  return space ? TEBOVolManageWithTempDev(space, kExpand, 0) : RECORD(kErrBadParameter);
-}

@@ -3,6 +3,7 @@
 
 #include <limits.h>
 #include <sys/file.h>
+#include <sys/xattr.h>
 #include <tebocore.h>
 
 #include "base/lock_file.h"
@@ -71,10 +72,21 @@ inline void MakeNewer(const Fd &fd, const struct stat &old) {
   if (ahead >= 0 && ahead < kClockSetBack) futimens(fd.Get(), times);
 }
 
+// A new file gets the owner, mode and access list of the one whose place it takes. Under an access list the mode is wider than
+// what the file's group may do: neither is kept without the other.
+inline bool KeepRights(const std::string &path, const struct stat &old, const Fd &fresh) {
+  constexpr char kList[] = "system.posix_acl_access";
+  if (fchown(fresh.Get(), old.st_uid, old.st_gid) != 0 || fchmod(fresh.Get(), old.st_mode & 07777) != 0) return false;
+  char list[4096];
+  const ssize_t size = lgetxattr(path.c_str(), kList, list, sizeof list);
+  if (size < 0) return errno == ENODATA || errno == EOPNOTSUPP;
+  return fsetxattr(fresh.Get(), kList, list, static_cast<size_t>(size), 0) == 0;
+}
+
 enum class Links { kFollow, kReplace };
 
-// Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner
-// and mode, and a link to it stays a link. With kReplace a new file of the given mode takes the place of whatever is
+// Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner,
+// mode and access list, and a link to it stays a link. With kReplace a new file of the given mode takes the place of whatever is
 // there. 0, or the error code to record, with errno.
 inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mode = 0644,
                        Links links = Links::kFollow) {
@@ -85,8 +97,8 @@ inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mo
   std::string beside;
   const Fd fd = CreateBeside(target, beside);
   if (!fd) return TLIBC_ERR_OPEN;
-  const bool isWritten = (!exists || fchown(fd.Get(), old.st_uid, old.st_gid) == 0) &&
-                         fchmod(fd.Get(), exists ? old.st_mode & 07777 : mode) == 0 && WriteAll(fd.Get(), text);
+  const bool isWritten =
+      (exists ? KeepRights(target, old, fd) : fchmod(fd.Get(), mode) == 0) && WriteAll(fd.Get(), text);
   if (isWritten && exists) MakeNewer(fd, old);
   int code = 0;
   if (!isWritten || fsync(fd.Get()) != 0 || !IsTakenIn(fd))

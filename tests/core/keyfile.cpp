@@ -244,3 +244,17 @@ TEST("the run-time settings are written under their lock class, and single ones 
   EQUAL(TLIBCInfoCopyKeyValToTmp("a"), 0);
   CHECK(TLIBCInfoGetKeyValFromTmp("a", value, sizeof value) != 0);
 }
+
+TEST("a file that is written anew lets in whom its access list lets in, and nobody else") {
+  constexpr char kList[] = "system.posix_acl_access";
+  // Version 2; then tag, rights and id: owner rw, user 1000 rw, group r, mask rw, others nothing.
+  const uint8_t list[] = {2, 0,    0,    0,    1,    0,    6,    0, 0xFF, 0xFF, 0xFF, 0xFF, 2,    0,    6,
+                          0, 0xE8, 3,    0,    0,    4,    0,    4, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x10, 0,
+                          6, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x20, 0, 0,    0,    0xFF, 0xFF, 0xFF, 0xFF};
+  Put(kPath, "key=old\n");
+  CHECK(setxattr(kPath, kList, list, sizeof list, 0) == 0);
+  EQUAL(TLIBCFileSetKeyValue(kPath, "key", "new", "\"%s\""), 1);
+  uint8_t now[64] = {};
+  EQUAL(getxattr(kPath, kList, now, sizeof now), ssize_t{sizeof list});
+  CHECK(memcmp(now, list, sizeof list) == 0);
+}
