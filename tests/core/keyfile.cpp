@@ -1,5 +1,6 @@
 #include <sys/ptrace.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 #include "tests/emulated.h"
 #include "tests/test.h"
