@@ -32,7 +32,7 @@ KERNEL_TEST("a card's driver is told which packets wake the machine") {
   // The card is the emulated machine's own.
   const Fd network = Open("/run/machine-net", O_RDONLY);
   CHECK(setns(network.Get(), CLONE_NEWNET) == 0);
-  Shell("modprobe 8139cp; touch /tmp/panel; mount --bind /tmp/panel /dev/ttyS1");
+  Shell("modprobe 8139cp; udevadm settle; touch /tmp/panel; mount --bind /tmp/panel /dev/ttyS1");
   const std::string card(Trim(Shell("basename /sys/bus/pci/drivers/8139cp/*/net/*")));
   Put("/etc.defaults/teboinfo.conf", "support_wol=\"yes\"\nwol_enabled_options=\"pumbg\"\n");
   Put("/etc/teboinfo.conf", "");

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include "tests/emulated.h"
 #include "tests/service/services.h"
 
 TEST("a job is what its services want, whoever else switches them at the same moment") {
@@ -39,6 +40,7 @@ TEST("a job is what its services want, whoever else switches them at the same mo
 }
 
 TEST("a caller may fork in another thread, wait for no child and have closed its standard files") {
+  if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
   PutInit();
   PutService("web");
   signal(SIGCHLD, SIG_IGN);

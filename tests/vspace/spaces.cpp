@@ -107,26 +107,42 @@ void LiveOnOnlyDisk() {
 
 }  // namespace
 
-KERNEL_TEST("spaces of every kind are created, keep their files over a restart and free their disks") {
-  constexpr int kVolume = SPACE_REF_VOLUME, kRaid = SPACE_DEV_RAID;
-  const Kind kinds[] = {
-      {{"a flexible space", SPACE_DEV_VXR, kVolume, 0, 1, "sdb sdc sde sdg"}, "/dev/vg1000/lv", "md2 md3", true},
-      {{"a pool", kRaid, SPACE_REF_POOL, RAID_1, 0, "sdb sdc"}, "/dev/vg1", "md2", true},
-      {{"two groups", SPACE_DEV_RAID_GROUP, kVolume, RAID_1, 0, "sdb sdc|sdd sde"}, "/dev/vg1000/lv", "md2 md3", true},
-      {{"parity", kRaid, kVolume, RAID_5, 0, "sdb sdc sdd"}, "/dev/md2", "md2"},
-      {{"a disk", kRaid, kVolume, RAID_1, 0, "sdd"}, "/dev/md2", "md2"},
-      {{"a stripe", kRaid, kVolume, RAID_0, 0, "sdb sdc"}, "/dev/md2", "md2"},
-      {{"a row", kRaid, kVolume, RAID_LINEAR, 0, "sdb sde"}, "/dev/md2", "md2"},
-      {{"double parity", kRaid, SPACE_REF_ISCSI, RAID_6, 0, "sdb sdc sdd sde"}, "/dev/md2", "md2"},
-      {{"striped mirrors", kRaid, SPACE_REF_UNUSED, RAID_10, 0, "sdb sdc sdd sde"}, "/dev/md2", "md2"},
-      {{"a flexible pool", SPACE_DEV_VXR, SPACE_REF_POOL, 0, 2, "sdb sdc sde sdg"}, "/dev/vg1", "md2"},
-      {{"a pool of groups", SPACE_DEV_RAID_GROUP, SPACE_REF_POOL, RAID_1, 0, "sdb sdc|sdd sde"}, "/dev/vg1", "md2 md3"},
-  };
+namespace {
+
+void LiveAndDieAll(const std::vector<Kind> &kinds) {
   PrepareDisks();
   MakeSystemArrays();
   // Else writing parity takes the whole machine.
   Shell("mkdir -p /tmp/data; echo 1000 > /proc/sys/dev/raid/speed_limit_max");
   for (const Kind &kind : kinds)
     if (kind.isSample || getenv("EVERY_FAULT")) LiveAndDie(kind);
+}
+
+constexpr int kVolume = SPACE_REF_VOLUME, kRaid = SPACE_DEV_RAID;
+
+}  // namespace
+
+KERNEL_TEST("flexible spaces are created, keep their files over a restart and free their disks") {
+  LiveAndDieAll(
+      {{{"a flexible space", SPACE_DEV_VXR, kVolume, 0, 1, "sdb sdc sde sdg"}, "/dev/vg1000/lv", "md2 md3", true},
+       {{"a flexible pool", SPACE_DEV_VXR, SPACE_REF_POOL, 0, 2, "sdb sdc sde sdg"}, "/dev/vg1", "md2"}});
+}
+
+KERNEL_TEST("pools and groups are created, keep their files over a restart and free their disks") {
+  LiveAndDieAll(
+      {{{"a pool", kRaid, SPACE_REF_POOL, RAID_1, 0, "sdb sdc"}, "/dev/vg1", "md2", true},
+       {{"two groups", SPACE_DEV_RAID_GROUP, kVolume, RAID_1, 0, "sdb sdc|sdd sde"}, "/dev/vg1000/lv", "md2 md3", true},
+       {{"a pool of groups", SPACE_DEV_RAID_GROUP, SPACE_REF_POOL, RAID_1, 0, "sdb sdc|sdd sde"},
+        "/dev/vg1",
+        "md2 md3"}});
+}
+
+KERNEL_TEST("spaces of one array are created, keep their files over a restart and free their disks") {
+  LiveAndDieAll({{{"parity", kRaid, kVolume, RAID_5, 0, "sdb sdc sdd"}, "/dev/md2", "md2"},
+                 {{"a disk", kRaid, kVolume, RAID_1, 0, "sdd"}, "/dev/md2", "md2"},
+                 {{"a stripe", kRaid, kVolume, RAID_0, 0, "sdb sdc"}, "/dev/md2", "md2"},
+                 {{"a row", kRaid, kVolume, RAID_LINEAR, 0, "sdb sde"}, "/dev/md2", "md2"},
+                 {{"double parity", kRaid, SPACE_REF_ISCSI, RAID_6, 0, "sdb sdc sdd sde"}, "/dev/md2", "md2"},
+                 {{"striped mirrors", kRaid, SPACE_REF_UNUSED, RAID_10, 0, "sdb sdc sdd sde"}, "/dev/md2", "md2"}});
   LiveOnOnlyDisk();
 }
