@@ -10,9 +10,9 @@
 
 inline constexpr int kAnswers = STDERR_FILENO + 1;
 
-// Does the work in a process of its own, which keeps nothing of the caller's open: who reads the caller's output waits for
-// its end, and a port that it listens at is free when it has ended. A descriptor that the caller wants to hear from it by
-// becomes its kAnswers. 0 or -1.
+// Does the work in a process of its own, which keeps nothing of the caller's open: else a reader of the caller's output
+// would wait for this process, too, and a port that the caller listens at would stay in use after the caller's end. The
+// descriptor `answers`, by which the caller hears from it, becomes its kAnswers. 0 or -1.
 template <class Work>
 int InBackground(const Work &work, int answers = -1, Place caller = Here()) {
   const pid_t child = TLIBCProcForkChildNoWait();

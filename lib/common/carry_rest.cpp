@@ -166,7 +166,7 @@ int Retire(const std::string &folder, const std::string &copy) {
   struct stat status, target;
   const bool isMissing = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;
   if (isMissing && !IsRetiring(folder, copy)) return FinishCopy(copy), 0;  // the copy is all there is
-  auto leaving = FindLeaving(folder);                                      // of somebody who was cut off
+  auto leaving = FindLeaving(folder);                                      // left by a process that was killed
   if (!isMissing) {
     if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
     leaving = Leaving{LeavingPrefix(folder) + Format("%llu.%o", InodeOf(target), status.st_mode & 07777),
@@ -177,7 +177,7 @@ int Retire(const std::string &folder, const std::string &copy) {
     }
     TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
   }
-  chmod(leaving->path.c_str(), 0);  // nor can those make files there who have it open
+  chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
   if (!CarryRest(leaving->path, copy, true))
     return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
   FinishCopy(copy);

@@ -90,7 +90,7 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
   const pid_t watcher = TLIBCProcForkChildNoWait();
   if (watcher > 0) watchedProcess = getpid();
   if (watcher != 0) return;
-  setsid();  // who kills the caller's group leaves it alone, or all of the caller's name
+  setsid();  // so that a kill of the caller's group, or of all with its name, spares this one
   prctl(PR_SET_NAME, "tebo-watcher");
   TLIBCFileCloseLock();
   CloseOthers(copy);

@@ -56,7 +56,7 @@ int DoChores(const std::string &note, std::span<const ChoreStep> steps, Place ca
   }
   for (const Chore &chore : left)
     LogLine(LOG_ERR, caller.file, caller.line, "Left for later: %s of %s", chore[0].c_str(), chore[1].c_str());
-  // Who is killed before this does it all once more.
+  // If this process is killed before the note changes, the next one does all of it once more.
   if (left.empty() ? unlink(note.c_str()) == 0
                    : left.size() == chores->size() || ReplaceFile(note, Written(left), 0600) == 0)
     return result;

@@ -1,5 +1,6 @@
-// What is still to be done of a change after its first step, such as the home that goes with a renamed user. It is noted in a
-// file that changes in one with that step, or is written before it; so nobody who is killed takes it with him:
+// What is still to be done of a change after its first step, such as the home that goes with a renamed user. It is
+// noted in a file that changes in one with that step, or is written before it; so it isn't lost when the process is
+// killed:
 //
 //   constexpr ChoreStep kSteps[] = {{"home", MoveHomes}, {"rights", DeleteRights}};
 //   ... the lock of all that ...

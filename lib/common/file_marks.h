@@ -1,5 +1,5 @@
-// For what is slow to find out, such as the state of disks, and is written down under a lock that others need: look without
-// the lock, and look again when somebody has written meanwhile. He may have seen something newer.
+// For what is slow to find out, such as the state of disks, and is written down under a lock that others need: look
+// without the lock, and look again when another process has written meanwhile: it may have seen something newer.
 //
 //   for (;;) {
 //     const FileMarks before({kTable});

@@ -45,7 +45,7 @@ class LastWill {
     if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
     if (child > 0) return 0;
     life_.Reset();
-    setsid();  // who kills the caller's group leaves it alone, or all of the caller's name
+    setsid();  // so that a kill of the caller's group, or of all with its name, spares this one
     prctl(PR_SET_NAME, "tebo-watcher");
     TLIBCFileCloseLock();
     execute(Maker(std::move(life)));

@@ -1,4 +1,5 @@
-// The place that a share, or the data of a service, moves to. What lies there is somebody's, unless an earlier try has left it.
+// The place that a share, or the data of a service, moves to. What lies there is a user's data, unless an earlier try
+// has left it.
 #pragma once
 
 #include <string>

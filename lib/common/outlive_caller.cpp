@@ -51,7 +51,7 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m"), std::nullopt;
   if (child == 0) {
     isInside = true;
-    setsid();  // whoever ends the caller's group leaves it alone
+    setsid();  // so that a kill of the caller's group spares this process
     signal(SIGPIPE, SIG_IGN);
     const int result = work();
     WriteAll(writer.Get(), Format("%d %d %d %s\n", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));

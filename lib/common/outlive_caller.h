@@ -7,9 +7,10 @@
 
 #include "common/failure.h"
 
-// Does the work in a process of its own, which goes on when this one is killed, and waits for it. Gives the work's result, with
-// its error record; nothing, recorded, when that process could not be made or was killed itself. The work holds none of this
-// process's locks: whoever calls this with a lock that the work takes waits for himself. Inside of such work it just runs.
+// Does the work in a process of its own, which goes on when this one is killed, and waits for it. Gives the work's
+// result, with its error record; nothing, recorded, when that process could not be made or was killed itself. The work
+// holds none of this process's locks: a caller that holds a lock which the work takes would wait for itself. Inside of
+// such work it just runs.
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller = Here());
 
 // The same, but never in this process: for work that changes the process itself, such as what it sees mounted.

@@ -14,5 +14,5 @@ ToolOutput RunWithVariable(const Arguments &command, const std::string &variable
 int RunWithSecret(const Arguments &command, std::string_view secret, const std::string &variable,
                   Place caller = Here());
 
-// As RunForOutput, for a tool that asks somebody who may never come to an end: it ends when it has said so many bytes.
+// As RunForOutput, for a tool that asks a server whose answer may be endless: it ends after so many bytes.
 ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller = Here());

@@ -16,7 +16,7 @@ struct Journal {
   std::vector<Patch> patches;
 };
 
-// Changes whenever somebody writes or replaces the file.
+// Changes whenever the file is written or replaced.
 std::string Stamp(const std::string &path) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0) return {};
@@ -146,7 +146,7 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
   }
   SyncFolder(path);
 
-  // From here on a killed change is completed by whoever comes next.
+  // From here on a killed change is completed by the next caller.
   const char *failed = nullptr;
   for (const Replacement &file : journal.files)
     if (!failed && !TakePlace(file)) failed = file.path.c_str();
@@ -169,7 +169,7 @@ int FinishTogether(const std::string &path, Place caller) {
   auto text = ReadFile(path);
   if (!text && errno != ENOENT) return FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
   const Journal journal = Parsed(text.value_or(""));
-  // Where somebody has written one of the old files since, that one stays, and so do the others.
+  // Where another program has written one of the old files since, that one stays, and so do the others.
   const auto isOvertaken = [](const Replacement &file) { return Exists(file.fresh) && Stamp(file.path) != file.stamp; };
   if (std::any_of(journal.files.begin(), journal.files.end(), isOvertaken) &&
       rename(path.c_str(), undoing.c_str()) == 0)

@@ -30,14 +30,14 @@ inline std::optional<unsigned> CachedId(std::string_view field) {
 // Ids are handed out in turn: the last one stands in the cache of the ids, under a key of its own.
 int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller = Here());
 std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller = Here());  // else the highest one
-// Whether an id that a caller asks for is nobody else's, whose files would be the new account's; false: recorded.
+// Whether an id that a caller asks for is free: else the new account would own another one's files. false: recorded.
 bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller = Here());
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller = Here());
 
-// Who lists accounts needs the names and ids of all, and of one page the rest. So the former stand together, in a record
-// beside the ids: lines "name:id" in the order of the keys. It is gathered from the accounts when they are read, and changes
-// with them.
+// A list of accounts takes the names and ids of all, and the rest only of one page. So names and ids stand together, in
+// a record beside the ids: lines "name:id" in the order of the keys. It is gathered from the accounts when they are
+// read, and changes with them.
 int NameListSet(PTLIBCBDB names, PTLIBCBDB ids, Place caller = Here());
 std::optional<std::string> NameListGet(PTLIBCBDB names, PTLIBCBDB ids, Place caller = Here());
 struct ListedName {
@@ -54,7 +54,7 @@ inline ListedName TakeName(std::string_view &list) {
 // program may have it for long, such as vipw: so it comes before the locks that others need to look users up.
 class AccountFilesLock {
  public:
-  explicit AccountFilesLock(int seconds = 15, Place caller = Here());  // 0: whoever finds them locked comes again
+  explicit AccountFilesLock(int seconds = 15, Place caller = Here());  // 0: doesn't wait, the caller tries again
   ~AccountFilesLock();
   AccountFilesLock(const AccountFilesLock &) = delete;
   AccountFilesLock &operator=(const AccountFilesLock &) = delete;
@@ -64,8 +64,8 @@ class AccountFilesLock {
   // which waits for the files. False, recorded, when they don't come back.
   bool LendOut(int seconds, Place caller = Here());
 
-  // For a process that completes the change of one that is killed: it has the lock then, and nobody else in between. What is
-  // open for that, and whether it wasn't open before.
+  // For the watcher process that completes the change of a killed one: it takes the lock over, so that no other process
+  // gets it in between. Open gives the locked file, and whether it has just been opened.
   static const Fd &Open(bool *isNew);
   static void TakeOver(Fd file);
 
@@ -176,7 +176,8 @@ struct AccountCaches {
     return OpenFromFiles(db, TLIBC_BDB_WRITE, nullptr);
   }
 
-  // Where /tmp is full: caches of this process alone, good to read. Old ones still know who has lost his rights since.
+  // Where /tmp is full: caches of this process alone, good to read. The old ones would still grant rights that users
+  // have lost since.
   Handle *OpenOwn() const {
     char folder[] = "/run/tebosdk.XXXXXX";
     if (!mkdtemp(folder)) return nullptr;
@@ -203,7 +204,7 @@ struct AccountCaches {
     const KeepRecord keep;
     if (Handle *own = root ? OpenOwn() : nullptr) {
       Close(std::exchange(db, own));
-    } else if (db && !TEBODbHealthCheck(paths)) {  // somebody else's: he could be whoever he likes
+    } else if (db && !TEBODbHealthCheck(paths)) {  // another user's file, which could hold forged accounts
       Close(std::exchange(db, nullptr));
     }
     if (db) db->changes->isStale = true;

@@ -1,5 +1,5 @@
-// What belongs to accounts beside their files, and goes by their names and numbers: a later account would have it. Whoever
-// changes accounts holds the locks of all accounts and shares.
+// What belongs to accounts beside the account files, such as homes and rights. It is found by name and number: a later
+// account of the same name would inherit what is left. Callers hold the locks of all accounts and shares.
 #pragma once
 
 #include <optional>
@@ -16,9 +16,9 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
 
 int FollowAccounts(Place caller = Here());  // does what is noted: 0, or -1 recorded
 
-// The locks of whoever changes accounts, in the order in which nobody waits for long under one that others need. What an
-// interrupted change has left is done first. Who is killed with them has another process that completes his change, before
-// any other program gets the account files: it would build on half of it.
+// The locks for a change of accounts, taken in such an order that no process waits for long while it holds one that
+// others need. What an interrupted change has left is done first. When a process is killed while it holds them, its
+// watcher completes the change before any other program gets the account files: that would build on half of it.
 class AccountsLock {
  public:
   explicit AccountsLock(Place caller = Here());
@@ -30,8 +30,8 @@ class AccountsLock {
   std::optional<FileLock> accounts_;
 };
 
-// For who has no locks: does what changes that were cut off have left, such as the last one before the machine went down. 0,
-// or -1 recorded.
+// For callers without these locks: does what interrupted changes have left, such as the last one before the machine
+// went down. 0, or -1 recorded.
 int FinishAccounts(Place caller = Here());
 
 // Whether something is left of an older account of this name or number.

@@ -16,7 +16,8 @@ inline std::string UserSettings(const char *user) {
   return TEBOUserPreferenceDirGet(user, folder, sizeof folder) < 0 ? "" : std::string(folder) + "/teboinfo.conf";
 }
 
-// He may have put anything there, also a link to a file of the system: all is done with no more rights than his. 0 or -1.
+// The user may have put anything there, also a link to a file of the system: all is done with no more than the user's
+// rights. 0 or -1.
 inline int SetUserSetting(const char *user, const char *key, const char *value) {
   const AsRoot root;
   Owned<TEBOUSER, TEBOUserFree> account;

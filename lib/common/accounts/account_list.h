@@ -102,7 +102,7 @@ class AccountWalk {
     const int total =
         list(&names.get, Kind::kDomainType, start, limit, option_.szPattern, option_.szDomain, option_.fPrefix, 1);
     if (total < 0) {
-      // Who asks for others, too, gets those while the domain's lists are missing.
+      // A caller that asks for other accounts, too, gets those while the domain's lists are missing.
       const bool missing = TLIBCErrGet() == kErrDomainBusy || TLIBCErrGet() == kErrVanished;
       if (option_.authType != AUTH_DOMAIN && missing) return true;
       LogLineWithRecord(LOG_ERR, caller_.file, caller_.line, "%s failed",

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-// An account of the backup server. Whoever is shut out keeps his password for his return.
+// An account of the backup server. One that is shut out keeps its password until it is let in again.
 struct BackupAccount {
   std::string password;
   bool isShutOut = false;
@@ -14,4 +14,4 @@ std::optional<BackupAccount> FindBackupAccount(const char *name);  // nothing: t
 // TEBONetBackupSetServerPasswd in two steps, the second of which may have to wait for the server. 0, or -1 recorded.
 int ChangeBackupAccount(const char *oldName, const char *newName, const char *password, int mode,
                         bool isShutOut = false);
-void CloseBackupConnections();  // of who is connected now
+void CloseBackupConnections();  // of all clients that are connected now

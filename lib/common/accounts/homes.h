@@ -11,16 +11,16 @@ inline constexpr char kLocalHomes[] = "/var/services/homes", kDirectoryHomes[] =
 inline constexpr char kHomesMove[] = "/var/services/.homes-move";
 inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where these links lead while homes are off
 
-// Held as long as homes move to another volume, which may take hours, and by whoever renames or deletes accounts: what follows
-// them there would be missed by the copy, and the next user of a name would have somebody's files.
+// Held as long as homes move to another volume, which may take hours, and while accounts are renamed or deleted: the
+// copy would miss what that changes in the homes, and the next user of a name would get the files of an earlier one.
 //
 //   const AsRoot root;
 //   const HomesLock homes(30);  // before the locks of accounts and shares
 //   if (homes.Code()) return FAIL(homes.Code(), "The homes are on their way to another volume, errno=%m");
 //   TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr);  // finishes a move that was cut off: the homes are in one place
 //
-// Who has those locks already takes this one with 0 seconds, and leaves what he can't do now for later. A thread that holds it
-// can take it again.
+// A caller that has those locks already takes this one with 0 seconds, and leaves for later what it can't do now. A
+// thread that holds it can take it again.
 struct HomesLock : ChangeLock {
   explicit HomesLock(int seconds) : ChangeLock("/run/homes", seconds) {}
 };

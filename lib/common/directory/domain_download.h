@@ -8,8 +8,8 @@
 
 inline constexpr const char *kDownloads[] = {"/tmp/domain_user.pid", "/tmp/domain_group.pid"};
 
-// Its process id, or 0. It locks the file for writing while it lives: what somebody else has left in /tmp says nothing, nor
-// does a process that has got the id since.
+// Its process id, or 0. It locks the file for writing while it lives: so neither a file that another user has left in
+// /tmp counts, nor a later process with the same id.
 inline pid_t DownloadOf(int type) {
   const KeepRecord keep;
   const Fd file = IsOwnFile(kDownloads[type]) ? Open(kDownloads[type], O_RDONLY | O_NOFOLLOW) : Fd();

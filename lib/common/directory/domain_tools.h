@@ -7,7 +7,7 @@
 #include "common/tool_at.h"
 
 inline constexpr char kNet[] = "/usr/bin/net";
-// What a join has found: the controller of whom passwords are asked, all of them, and the domain's short name.
+// What a join has found: the controller that is asked about passwords, all controllers, and the domain's short name.
 inline constexpr char kControllerFile[] = "/usr/tebo/etc/private/pdc_ip",
                       kControllersFile[] = "/usr/tebo/etc/private/kdc_ip",
                       kWorkgroupFile[] = "/usr/tebo/etc/private/workgroup";

@@ -57,11 +57,12 @@ inline bool IsIscsiLunName(std::string_view name) {
 
 inline constexpr int kIscsiLoaded = 1, kIscsiOpen = 2;  // a target's state in the kernel
 
-// What a ChangeLock takes of a LUN: whoever changes it, or brings it into the kernel, does so alone.
+// The path for a LUN's ChangeLock: only one process at a time changes a LUN, or brings it into the kernel.
 inline std::string IscsiLunLock(int lid) { return "/usr/tebo/etc/iscsi_lun." + std::to_string(lid); }
 
-// The older target forgets what it closes. The targets that wait for a LUN are noted here, one file for each LUN: for those who
-// come after a process that was killed with all that it had started. Who stops all targets removes the notes.
+// The older target forgets what it closes. So the targets that are closed while a LUN changes are noted here, one file
+// for each LUN: the next process opens them again when the one that closed them was killed with all that it had
+// started. The notes are removed when all targets are stopped.
 inline constexpr char kIscsiClosedTargets[] = "/run/iscsi_closed.";
 
 // The settings that a query selects: IscsiConf conf({.flags = ISCSI_LOAD_TARGETS | ISCSI_BY_TID, .tid = 3});

@@ -16,8 +16,8 @@ int CheckIscsiName(const Record &wanted, const Record &stored, Place caller = He
              : FAIL_AT(caller, kErrConflict, "That id is %s now, no longer %s", stored.name, wanted.name);
 }
 
-// Holds a target: nobody else opens or closes it, or changes its settings, its initiators or what they see. Who holds a LUN may
-// wait for a target, never the other way round.
+// Holds a target: nobody else opens or closes it, or changes its settings, its initiators or what they see. Lock order:
+// a process that holds a LUN may wait for a target, never the other way round.
 class IscsiHeldTarget {
  public:
   explicit IscsiHeldTarget(int tid, Place caller = Here());
@@ -35,8 +35,9 @@ class IscsiHeldTarget {
   std::optional<IscsiConf> conf_;
 };
 
-// Brings what a target shows into the kernel. A LUN that somebody is changing comes as it is after that: who doesn't wait for it
-// has the target in the kernel already, where the other one shows it in the end.
+// Brings what a target shows into the kernel. A LUN that another process is changing is waited for, and comes as it is
+// then. Without `waits` it is left out: the target must be in the kernel already, where the other process shows the LUN
+// in the end.
 void LoadIscsiLunsOf(int tid, bool waits = true);
 
 // Whether the target is started with the machine, and nothing else of its settings: 0 or -1.

@@ -20,8 +20,8 @@ inline std::optional<std::string> SambaGlobal(const char *key) {
   return value;
 }
 
-// Reads the section under the lock that all take who change the file, and writes it back when change(StringHash &global)
-// has succeeded (0). 0 or -1.
+// Under the lock for changes of the file: reads the section, and writes it back when change(StringHash &global) has
+// succeeded (0). 0 or -1.
 template <class Change>
 int ChangeSambaGlobal(Change change, unsigned int classes = LOCK_SHARE, Place caller = Here()) {
   const FileLock lock(classes | TLIBC_LOCK_EXCLUSIVE, 10);

@@ -50,7 +50,7 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
   if (!mounts) return -1;
   for (int i = 0; i < disks->count; i++) {
     const char *disk = disks->items[i];
-    int container;  // other disks, and arrays, are somebody's own
+    int container;  // disks outside of these, and arrays, aren't for spaces
     if (!TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()) || DiskContainerGet(disk, &container) < 0 ||
         !(container & containers))
       return FAIL(kErrBadParameter, "%s is no disk for a space", disk);
@@ -72,7 +72,7 @@ int DiskClaims::Add(PTLIBSZLIST disks) {
   return 0;
 }
 
-// The kernel answers for the partitions, too, but knows nothing of those who write without a file system.
+// The kernel answers for the partitions, too, but knows nothing of processes that write without a file system.
 DeviceHold::DeviceHold(const std::string &device) : device_(Open(device.c_str(), O_RDONLY | O_EXCL)) {
   isFree = device_ || errno == ENOENT || errno == ENXIO || errno == ENODEV || errno == ENOMEDIUM;
   const std::string name = BaseName(device);

@@ -1,4 +1,4 @@
-// What uses a disk: whoever takes it would destroy that.
+// What uses a disk, and would be destroyed if a space took the disk.
 #pragma once
 
 #include <tebocore.h>
@@ -19,7 +19,8 @@ int RefuseDisksWithData(PTLIBSZLIST disks);
 // The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...).
 int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
 
-// A disk is nobody's until an array has it, which takes a while: whoever makes it part of a space has it alone meanwhile.
+// Locks disks that become part of a space. Until an array has them, which takes a while, nothing else shows that they
+// are taken.
 class DiskClaims {
  public:
   int Add(PTLIBSZLIST disks);  // -1, recorded with 0xDA00, when another process has one of them, or erases it

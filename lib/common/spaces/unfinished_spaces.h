@@ -7,7 +7,7 @@
 
 #include "base/system.h"
 
-// Whoever chooses names for a new space keeps them for himself until it is registered.
+// Held from the choice of a new space's names until it is registered: no other process can choose the same.
 class CreationLock {
  public:
   CreationLock() = default;
@@ -26,7 +26,7 @@ class CreationLock {
 class Announcement {
  public:
   int Make(PTLIBSZLIST disks, const std::string &volume = {});
-  int Complete();  // it is a space; should nobody get to register it, the next creation does
+  int Complete();  // it is a space; if this process is killed before it registers it, the next creation does
   int End();       // it is a space, and registered
   void Reopen();   // it is none any more, and is being taken apart
   void Fail();     // what is left of it is taken apart, now or by the next creation

@@ -4,7 +4,8 @@
 
 #include "common/failure.h"
 
-// Holds the volume groups for one change. Who has it calls LVM directly: the functions for volumes of a pool take it, too.
+// Holds the volume groups for one change. The process that has it calls LVM directly: the functions for volumes of a
+// pool take this lock, too.
 class VgLock {
   static constexpr int kSeconds = 10;
 
