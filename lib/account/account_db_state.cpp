@@ -2,7 +2,8 @@
 
 #include <tebosdk/account.h>
 
-// Everybody may leave files in /tmp: one that somebody else made, or could write to, would make him whoever he likes.
+// Everybody may leave files in /tmp: a database that another user made, or could write to, could give that user any
+// identity.
 int TEBODbHealthCheck(const char *const *paths) {
   const AsRoot asRoot;
   constexpr off_t kWhole = 8192;

@@ -55,7 +55,7 @@ int TEBOAppPrivRuleGetIPList(PTLIBSZLIST entries, PTLIBSZLIST *present, PTLIBSZL
     if (!entries->items[i]) continue;
     const std::string entry = entries->items[i], address = entry.substr(0, entry.find('/'));
     char plain[INET6_ADDRSTRLEN], full[INET6_ADDRSTRLEN];
-    // Who leaves out what he can't read makes a rule for others than it was meant for.
+    // Leaving out an address that can't be parsed would make a rule for other clients than it was meant for.
     if (TEBOAppPrivIPToPresentFormat(address.c_str(), plain, sizeof plain) < 0 ||
         TEBOAppPrivIPToStandardFormat(plain, full, sizeof full) < 0)
       return FAILED("%s is no address", entry.c_str());

@@ -32,7 +32,7 @@ class PrivilegeEvent {
  private:
   struct Somebody {
     std::string name;
-    int place = -1;  // in the event, once something is said about him
+    int place = -1;  // in the event, once that tells of this user
   };
 
   int Add(const APPPRIV_RULE &rule) {

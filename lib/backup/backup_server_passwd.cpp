@@ -81,7 +81,8 @@ std::string ChangedConf(std::string_view text, std::string_view oldName, std::st
   return changed.insert(std::min(modules, changed.size()), missing);
 }
 
-// Whose line of the secrets it is. The daemon passes over one that begins with a "#": that of somebody who is shut out.
+// The account that a line of the secrets belongs to. The line of an account that is shut out begins with a "#", so that
+// the daemon passes over it.
 std::string_view OwnerOf(std::string_view line) {
   line.remove_prefix(line.starts_with('#'));
   const std::string_view name = AccountName(line);

@@ -112,7 +112,7 @@ int CheckAll(const Fd &top, std::string_view rest, int strict, std::string *last
   return hasFiles && !strict ? 0 : kErrMismatch;
 }
 
-// What somebody else put on the disk in the list's place may have no end.
+// A device or FIFO that another user put in the list's place could be read without end.
 std::optional<std::string> ReadList(const Fd &top) {
   const Fd file(openat(top.Get(), "checksum.tebo", O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;

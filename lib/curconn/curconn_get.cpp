@@ -177,7 +177,7 @@ bool AddServer(StringList &lines, pid_t pid, const std::string &user, const char
          lines.Push(Format("%d\t%s\t%s\t%s\t%s\t%d", pid, time, peer.c_str(), user.c_str(), service, type));
 }
 
-// As whom a process works: a server that is root becomes its client's user when he has logged in.
+// The user that a process runs as: a server that is root becomes its client's user after the login.
 std::optional<uid_t> EffectiveUser(pid_t pid) {
   const std::string status = ReadFile(Format("/proc/%d/status", pid)).value_or("");
   const size_t at = status.find("\nUid:");

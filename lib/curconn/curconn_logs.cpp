@@ -1,4 +1,4 @@
-// The servers write a line for each connection, and nobody but we takes it away again.
+// The servers write a line for each connection, and only this library removes it again.
 #include "common/common.h"
 
 #include <signal.h>

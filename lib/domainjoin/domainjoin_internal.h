@@ -14,7 +14,7 @@ inline bool IsSound(const WIN_JOIN_INFO *info) {
          *info->realm != '-' && !strpbrk(info->realm, "{} \t\r\n") &&
          (!*info->workgroup || BlTLIBIsWorkGroupName(info->workgroup));
 }
-// Whether it also says who asks for membership.
+// Whether the request also has the domain's account that the join logs in with.
 inline bool IsSigned(const WIN_JOIN_INFO *info) {
   return IsSound(info) && info->domain && info->user && IsAccountForTools(info->user) && info->password;
 }
@@ -59,5 +59,5 @@ int ResumeSamba();
 // why.
 int JoinActiveDirectory(WIN_JOIN_INFO &info, JoinWay &way);
 int JoinOlderDomain(WIN_JOIN_INFO &info, JoinWay &way);  // 0 or -1
-// The addresses of those who can be asked about passwords, one a line: first one that answers.
+// The addresses of the controllers that can be asked about passwords, one a line: first one that answers.
 std::string FindControllers(const WIN_JOIN_INFO &info);

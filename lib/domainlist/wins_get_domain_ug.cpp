@@ -85,8 +85,8 @@ std::vector<std::string> OwnServers() {
 
 size_t CountLines(std::string_view text) { return static_cast<size_t>(std::count(text.begin(), text.end(), '\n')); }
 
-// Replaces the list by what a server says. One that breaks off half-way may report success: who has fewer accounts than
-// there were must say so twice.
+// Replaces the list by what a server says. An answer that breaks off half-way may be reported as a success: one with
+// fewer accounts than there were must come twice.
 bool TakeList(const Listing &listing, const std::string &path, const std::string &server, const std::string &user) {
   const auto list = listing.Ask(server, user);
   if (!list) return false;

@@ -67,8 +67,9 @@ std::string MakeHead(TEBOEAS *stream, uint64_t forkAt = 0) {
   return text;
 }
 
-// Puts a changed stream into its file: head, table and values in one write, so that whoever is killed leaves the old ones or
-// the new ones. The fork waits behind all of it until its new place is free, and the head always tells where it is whole.
+// Puts a changed stream into its file: head, table and values in one write, so that a killed process leaves the old
+// ones or the new ones. The fork waits behind all of it until its new place is free, and the head always tells where it
+// is whole.
 int Store(TEBOEAS *stream, const void *values) {
   const TEBOEAS_HEADER &header = stream->header;
   const int fd = stream->fd;

@@ -1,8 +1,8 @@
 #include "common/common.h"
 #include "ebox/ebox_internal.h"
 
-// The chip takes all its outputs as one word and can't be asked for it: who changes some of them puts the others together
-// from the inputs that echo them.
+// The chip takes all its outputs as one word and can't be asked for it: a change of some of them takes the others from
+// the inputs that echo them.
 
 namespace {
 
@@ -96,7 +96,7 @@ int TEBOEBox3xxxPowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if (!lock || !TEBOEBoxGPIOInfoGet(4, chip, &inputs, 0)) return 0;
   const int isOn = TEBOEBox3xxxIsPowerOn(chip, &inputs);
   if (isOn < 0 || isOn == !!on) return 0;
-  TEBOEBoxGPIOInfoSet(0, chip, 0, 0);  // who was killed while it pressed the button has left it pressed
+  TEBOEBoxGPIOInfoSet(0, chip, 0, 0);  // a process killed while it pressed the button has left it pressed
   Pause(kEBoxPressOn);
   const int isPressed = TEBOEBoxGPIOInfoSet(0, chip, kPowerButton, 0);
   if (isPressed) Pause(on ? kEBoxPressOn : kEBoxPressOff);

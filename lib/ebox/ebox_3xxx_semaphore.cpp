@@ -8,7 +8,7 @@ int TEBOEBox3xxxSemGet(EBOX_UNIT_HANDLE *chip, int *semaphore) {
   if (INVALID(!chip || !semaphore)) return 0;
   const auto key = static_cast<key_t>(0x10953726 + chip->host);
   // A new semaphore is taken. The second one of the set tells that the first was freed, and both change in one step:
-  // whoever comes first does it, and nobody can end halfway.
+  // the first process does it, and can't be killed halfway.
   sembuf free[] = {{1, 0, IPC_NOWAIT}, {1, 1, 0}, {0, 1, 0}};
   *semaphore = semget(key, 2, IPC_CREAT | 0666);
   if (*semaphore >= 0) return semop(*semaphore, free, 3) == 0 || errno == EAGAIN;

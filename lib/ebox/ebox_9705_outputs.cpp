@@ -98,7 +98,7 @@ int TEBOEBox9705PowerCTL(EBOX_UNIT_HANDLE *chip, int on) {
   if (!lock || !TEBOEBoxGPIOInfoGet(18, chip, &inputs, 0)) return RECORD(kErrCommand), 0;
   if ((inputs >> 5 & 1) == static_cast<uint32_t>(!!on)) return 0;
   const uint32_t command = TEBOEBox9705EncodeCmd(chip, 20);
-  TEBOEBoxGPIOInfoSet(0, chip, command, 0);  // who was killed while it pressed the button has left it pressed
+  TEBOEBoxGPIOInfoSet(0, chip, command, 0);  // a process killed while it pressed the button has left it pressed
   Pause(kEBoxPressOn);
   const int isPressed = TEBOEBoxGPIOInfoSet(0, chip, command | kPressed, 0);
   if (isPressed) Pause(on ? kEBoxPressOn : kEBoxPressOff);

@@ -49,7 +49,7 @@ class EBoxLock {
   bool held_;
 };
 
-// The lock of one who changes a chip. False also when the chip got busy while others had the lock: a unit that is being
+// The lock for a change of a chip. False also when the chip got busy while others had the lock: a unit that is being
 // switched off keeps it for seconds.
 class EBoxChange {
  public:

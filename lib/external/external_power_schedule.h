@@ -13,8 +13,8 @@ inline constexpr char kPowerSchedule[] = "/etc/power_sched.conf";
 inline constexpr char kPowerOnSection[] = "Power On schedule";
 inline constexpr char kPowerOffSection[] = "Power Off schedule";
 
-// Held from before the schedules are read until the BIOS and the Super I/O chip have what follows from them: the last one
-// who gives it to them has read the newest.
+// Held from before the schedules are read until the BIOS and the Super I/O chip have what follows from them: the last
+// process that writes there has read the newest ones.
 class PowerOnLock : public ChangeLock {
  public:
   PowerOnLock() : ChangeLock(kPowerSchedule + std::string(".bios"), 30) {}

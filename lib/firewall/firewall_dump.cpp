@@ -73,7 +73,8 @@ class RestoreText {
   int count = 0;
 
  private:
-  // Anybody can send from a port that is known for answers: so he gets in only where they arrive.
+  // Any sender can use a source port that is known for answers: such packets get in only at the ports where answers
+  // arrive.
   void AddAnswers(const Options &rule, const char *protocol, const std::vector<std::string> &ports) {
     std::vector<std::string> own = ports;
     own.push_back(ClientPorts());
@@ -196,7 +197,7 @@ int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
     const char *path = isV6 ? files->ipv6 : files->ipv4;
     if (!path) continue;
     const RestoreText text = Compose(kAdapter, *rules, services.get(), isV6, files->noState == 0);
-    if (text.count == 0) continue;  // none is "all may pass" for who loads the texts; the old ones stay
+    if (text.count == 0) continue;  // loading a text without rules would let all pass: the old one stays
     if (const int code = ReplaceFile(path, text.text)) return FAIL(code, "Failed to write %s, errno=%m", path);
     count += text.count;
   }

@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t kMostRate = 4294967;
 constexpr int kFirstRoot = 11, kFirstClass = 101, kFirstLeaf = 1001;
 constexpr char kPppoe[] = "pppoe";
-constexpr char kChain[] = "TC_POSTROUTING";  // who loads it beside other programs' rules replaces no more than that
+constexpr char kChain[] = "TC_POSTROUTING";  // a chain of its own: loading it replaces no other program's rules
 
 using QDiscs = Owned<TEBO_FW_TC_QDISC, TEBOFwTcQdiscFree>;
 

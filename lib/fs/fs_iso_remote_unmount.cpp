@@ -16,7 +16,8 @@ bool IsMounted(const std::string &path) {
   return !mounts || std::any_of(mounts->begin(), mounts->end(), [&](const Mount &each) { return each.path == path; });
 }
 
-// A file server that is gone holds up whoever looks at its folder, for minutes: that is detached then, without a look.
+// A file server that is gone blocks each process that looks at its folder, for minutes: then the folder is detached
+// without a look.
 bool Unmount(const std::string &path) {
   constexpr int kSeconds = 5, kStopped = 124;                 // what the limit's own answers begin with
   constexpr char kMountHelper[] = "/usr/tebo/bin/tebomount";  // it also forgets what it has mounted for a user

@@ -42,7 +42,7 @@ int TEBOFSMkdirP(const char *path, const char **end, int replace, uid_t uid, gid
     const auto make = [&] { return MakeFolder(folder.Get(), name.c_str(), {uid, gid, mode}); };
     Fd next = enter();
     if (!next) next = make();
-    if (!next && errno == EEXIST) next = enter();  // somebody else was faster
+    if (!next && errno == EEXIST) next = enter();  // another process was faster
     struct stat file;
     if (!next && fstatat(folder.Get(), name.c_str(), &file, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISDIR(file.st_mode)) {
       if (!replace) return errno = *rest ? ENOTDIR : EEXIST, RECORD(*rest ? kErrNotFolder : kErrExists);

@@ -16,7 +16,7 @@ static bool IsSource(const Mount &mount, dev_t device) {
 // In a process that sees its own mounts alone. Other volumes may be unmounted meanwhile: it keeps none of them.
 static int MountAndWork(const char *device, int type, const std::function<int(const std::string &)> &work,
                         Place caller) {
-  constexpr char kFolder[] = "/run/tebomount";  // empty for all others, who leave it there
+  constexpr char kFolder[] = "/run/tebomount";  // empty for all other processes, which leave it there
   if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) != 0)
     return FAIL_AT(caller, kErrCommand, "Failed to have mounts of its own, errno=%m");
   const auto mounts = ReadMounts(caller);

@@ -23,7 +23,7 @@ int TEBOFSPathIsUnderMntPoint(const char *path) {
   if (statfs(volume.root, &root) != 0 || statfs(whole.c_str(), &below) != 0) return RECORD(kErrStat);
   if (static_cast<unsigned long>(root.f_type) == BTRFS_SUPER_MAGIC) {  // each subvolume has a device number of its own
     if (below.f_type != root.f_type) return 1;
-    const AsRoot asRoot;  // who may not list the folder may know this, too
+    const AsRoot asRoot;  // callers that may not list the folder may know this, too
     btrfs_ioctl_fs_info_args rootInfo{}, belowInfo{};
     if (ReadBtrfsId(volume.root, &rootInfo) < 0 || ReadBtrfsId(whole.c_str(), &belowInfo) < 0) return -1;
     return memcmp(rootInfo.fsid, belowInfo.fsid, sizeof rootInfo.fsid) != 0;

@@ -15,7 +15,7 @@ inline constexpr unsigned kFirstGid = 65536, kLastGid = 95536;
 // Members of this group administer the machine, when it has this gid.
 inline constexpr char kAdministrators[] = "administrators";
 inline constexpr unsigned kAdministratorsGid = 101;
-// Who else does, of the domain and of the directory: a setting of Samba's, and what was answered of late.
+// Administrators of the domain and of the directory: a setting of Samba's, and a cache of earlier answers.
 inline constexpr char kAdminUsers[] = "admin users", kCurrentAdmins[] = "/tmp/current.admins";
 
 // The places of the files in the list of changes.
@@ -24,7 +24,7 @@ enum { kGroupLines, kGroupDescLines };
 extern const AccountCaches<GROUP_DB> kGroupCaches;
 
 using Group = Owned<TEBOGROUP, TEBOGroupFree>;
-// Members are local users: who reads groups may have to look those up anew.
+// Takes the users' lock, too: members are local users, which may have to be looked up anew.
 using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;
 
 // A group keeps a name that was valid once.

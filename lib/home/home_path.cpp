@@ -157,10 +157,10 @@ int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller) {
                         ? Open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
                         : Fd();
     if (home) fchmod(home.Get(), wanted);
-    // Root's empty folder is one that somebody had no time to give away.
+    // An empty folder of root's is left by a process that was killed before it gave the folder to its user.
     if (status.st_uid == uid || status.st_uid != 0 || rmdir(path) != 0) return 0;
   } else if (exists && S_ISLNK(status.st_mode) && status.st_uid == 0 && IsFolder(path)) {
-    return 0;  // an administrator has given him another place
+    return 0;  // an administrator has put this home elsewhere
   } else if (exists && unlink(path) != 0) {
     return FAIL_AT(caller, kErrUnlink, "unlink(%s) failed (errno=%d message=%m)", path, errno);
   }

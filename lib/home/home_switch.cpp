@@ -90,7 +90,7 @@ int MakeLocalHome(TEBOUSER *user, int, void *) {
   return user->uid == kGuest ? 0 : HaveHome(Format("%s/%s", kLocalHomes, user->szName).c_str(), user->uid, user->gid);
 }
 
-// Who was created while they moved has none yet.
+// Users who were created while the homes moved have none yet.
 int MakeLocalHomes() { return TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, MakeLocalHome, nullptr); }
 
 // What clients have open would go on in the old folder: so the link goes, and then they do.
@@ -148,7 +148,7 @@ int Enable(const Wanted &wanted) {
   return wanted.kind.authType == AUTH_DOMAIN ? TEBODomainUserHomeInclude(1) : 0;
 }
 
-// The setting is the last: whoever is killed before can do it all again.
+// The setting is changed last: when a process is killed before, the call can be repeated.
 int Disable(const HomeKind &kind) {
   const auto count = std::count_if(std::begin(kHomeKinds), std::end(kHomeKinds), IsHomeKindOn);
   const bool isDirectory = kind.authType != AUTH_LOCAL, isRemote = TEBOServiceRemoteHomeCheckAll(nullptr, 0);

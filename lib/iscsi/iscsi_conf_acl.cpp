@@ -4,7 +4,7 @@
 
 namespace {
 
-// Who an entry is for; nothing, recorded, when it is nobody's.
+// The target and the initiator that an entry is for; nothing, recorded, when its name doesn't tell.
 std::optional<IscsiAclName> NameOf(const Section &section, Place caller = Here()) {
   const auto acl = IscsiAclNameOf(section.name);
   if (!acl)

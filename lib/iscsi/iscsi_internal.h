@@ -48,7 +48,8 @@ class IscsiLock {
   int lock_;
 };
 
-// All sections of a file, as they are when it is read; none when it is missing. Whoever acts on them holds the file.
+// All sections of a file, as they are when it is read; none when it is missing. Callers that act on them hold the
+// file's lock.
 class IscsiSections {
  public:
   explicit IscsiSections(const char *path, Place caller = Here());
@@ -72,7 +73,7 @@ inline int IscsiNumber(const Section &section, std::string_view key) {
   return ParseNumber(IscsiText(section, key)).value_or(0);
 }
 
-// Who an entry of the initiators' file is for.
+// The target and the initiator that an entry of the initiators' file is for.
 struct IscsiAclName {
   int tid;
   std::string_view initiator;
@@ -126,7 +127,7 @@ int IscsiFreeId(const IscsiSections &sections, const char *key, Place caller = H
 // Writes a mapping of a LUN that the target doesn't show yet, under the wanted number or the lowest free one; the number.
 int IscsiMappingReserve(int tid, int lid, std::optional<int> wanted, Place caller = Here());
 
-// A new LUN isn't shown to those who saw an older one of its id, whose removal was interrupted.
+// Removes leftover mappings of an older LUN of this id, whose removal was interrupted: they would show the new one.
 int IscsiLunForgetMappings(int lid, Place caller = Here());
 
 // Removes the mappings and initiators that a target of this id had.

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Shows a LUN to who is connected. The caller holds it.
+// Shows a LUN to the initiators that are connected. The caller holds the LUN.
 int AddInKernel(ISCSI_TARGET_STRUCT *target, int lid, int number) {
   IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = lid});  // it may just have changed
   ISCSI_LUN_STRUCT *lun = conf.Lun();
@@ -22,8 +22,8 @@ int AddInKernel(ISCSI_TARGET_STRUCT *target, int lid, int number) {
                     : FAIL(kErrNotFound, "tid:%d is gone", target->tid);
 }
 
-// The number of a mapping that is in the settings, but not in the kernel as its target is: whoever made it was killed. -1 for
-// any other.
+// The number of a mapping that is in the settings, but not in the kernel as its target is: the process that made it was
+// killed. -1 for any other.
 int UnfinishedNumber(const ISCSI_TARGET_STRUCT &target, int lid) {
   const KeepRecord keep;
   IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_BY_TID | ISCSI_BY_LID, .tid = target.tid, .lid = lid});

@@ -16,7 +16,7 @@ int RemoveAll(const ISCSI_CONF_QUERY &query, bool mayBeNone, Place caller = Here
       return FAILED("Failed to unload mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
     if (TEBOiSCSIConfMappingRemove(mapping.tid, mapping.lid) < 0)
       return FAILED("Failed to remove mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
-    // Whoever was opening the target, or changing the LUN, may have shown it again, perhaps under a new name.
+    // A process that was opening the target, or changing the LUN, may have shown it again, perhaps under a new name.
     const KeepRecord record;
     IscsiConf now({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = mapping.lid});
     if (now.Lun()) mapping.lun_record = now.Lun();

@@ -42,7 +42,7 @@ int Remove(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
                ? TEBOiSCSILIOTargetNodeACLRemove(target->iqn, 0, acl->initiator)
                : 0;
   };
-  // Whoever was opening the target may have let the initiator in again.
+  // A process that was opening the target may have let the initiator in again.
   return shutOut() < 0 || TEBOiSCSIConfACLRemove(acl->tid, acl->initiator) < 0 ? -1 : shutOut();
 }
 
@@ -60,7 +60,7 @@ int UpdateInKernel(const ISCSI_TARGET_STRUCT &target, const ISCSI_ACL_STRUCT &ac
              : 0;
 }
 
-// Nobody has a larger right than the settings say: it is stored first, a smaller one last.
+// No initiator has a larger right than the settings say: a larger one is stored first, a smaller one last.
 int Update(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
   IscsiMasking stored(acl->tid);
   if (!stored) return FAILED("Failed to get config");
@@ -95,7 +95,7 @@ int Apply(Change change, ISCSI_ACL_STRUCT *acls, int count, Place caller = Here(
                    tid);
   if (TEBOiSCSIIETLIOSupport() != ISCSI_LIO)
     return LogLine(LOG_ERR, caller.file, caller.line, "iSCSI target is NOT ISCSI_LIO, doesn't support Masking"), 0;
-  IscsiHeldTarget held(tid);  // whoever opens it knows the initiators before, or those after
+  IscsiHeldTarget held(tid);  // a process that opens it sees the initiators before, or those after
   IscsiMasking stored(tid);
   if (!held.IsRead() || !stored) return FAILED("Failed to get config");
   if (!held.Get() && (count > 1 || change == Change::kUpdate))

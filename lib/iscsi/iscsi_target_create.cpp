@@ -8,7 +8,7 @@
 
 namespace {
 
-// Two targets of one name would be one to initiators, with the disks of both: whoever gives a name does so alone.
+// Two targets of one name would be one to initiators, with the disks of both: only one process at a time gives a name.
 int Store(ISCSI_TARGET_STRUCT *target, int (*store)(ISCSI_TARGET_STRUCT *), Place caller = Here()) {
   constexpr int kPatience = 30;
   const AsRoot root;
@@ -44,7 +44,7 @@ int TEBOiSCSITargetUpdate(ISCSI_TARGET_STRUCT *target) {
   // Killed on the way, it would stay closed until the machine starts.
   LastWill will;
   const auto finish = [&](const LastWill::Maker &maker) {
-    held.reset();  // it is still that of the one who was killed
+    held.reset();  // inherited from the caller, and taken anew below
     if (!maker.WasKilled()) return;
     IscsiHeldTarget now(old.tid);
     if (IscsiTargetClose(old) < 0) return;

@@ -97,8 +97,8 @@ int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool 
   return Create(lun, kBlocks, Format("udev_path=%s,readonly=%d", device.c_str(), readOnly), caller);
 }
 
-// Whoever makes a LUN's object makes it alone. One that was left half-made, or serves something else, goes; the kernel
-// keeps it while a target shows it.
+// Only one process at a time makes a LUN's object. One that was left half-made, or serves something else, goes; the
+// kernel keeps it while a target shows it.
 template <class Make>
 int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
   if (!IsIscsiLunName(lun.name)) return FAIL_AT(caller, kErrBadParameter, "No name for a LUN: %s", lun.name);

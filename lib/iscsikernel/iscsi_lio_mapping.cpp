@@ -26,7 +26,7 @@ int DoToItsEnd(const Work &work, Place caller) {
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
   if (child == 0) {
-    setsid();  // who kills the caller's group leaves it alone
+    setsid();  // so that a kill of the caller's group spares this process
     _exit(work() == 0 && write(in.Get(), "", 1) == 1 ? 0 : 1);
   }
   in.Reset();
@@ -36,8 +36,8 @@ int DoToItsEnd(const Work &work, Place caller) {
              : FAIL_AT(caller, kErrWrite, "Failed to change what the kernel's target allows");
 }
 
-// Everybody without rights of his own. Who is connected keeps what he had, so a change ends all sessions; those who may
-// come back do, and go on where they were.
+// Sets the rights of all initiators that have none of their own. One that is connected would keep its old rights, so a
+// change ends all sessions; initiators that may connect again do so, and go on where they were.
 int AllowEverybody(const std::string &group, int authority, Place caller) {
   const AsRoot root;
   const std::string protect = group + "/attrib/demo_mode_write_protect", admit = group + "/attrib/generate_node_acls";

@@ -172,7 +172,7 @@ int TEBOiSCSILIOTargetEnable(ISCSI_TARGET_STRUCT *target, ISCSI_TARGET_MASKING *
   if (!IsValid(target) || !masking) return FAIL(kErrBadParameter, "Bad parameters");
   if (!IscsiHeldTarget::IsAny()) LoadIscsiLunsOf(target->tid);  // else the caller has done so
   const LioLock lock(target->iqn);
-  // One that is open is brought up to date. What others map or change from here on they show themselves.
+  // One that is open is brought up to date. LUNs that other processes map or change from here on are shown by those.
   if (!lock || Build(*target, true, Here()) < 0) return -1;
   LoadIscsiLunsOf(target->tid, false);
   IscsiConf conf({.flags = ISCSI_LOAD_ALL | ISCSI_ONLY_MAPPED | ISCSI_BY_TID, .tid = target->tid});

@@ -59,6 +59,6 @@ std::string LioLinked(const std::string &folder);
 // Runs the older target's tool: 0, or -1 recorded for the caller. The log never has the options.
 int IetDo(const char *operation, int tid, const Arguments &options = {}, Place caller = Here());
 
-// The initiator whose rights are those of everybody without rights of his own.
+// The initiator whose rights hold for all that have none of their own.
 inline bool IsLioEverybody(std::string_view initiator) { return initiator.ends_with(":default.acl"); }
 std::string LioEverybody();

@@ -26,7 +26,8 @@ void GiveBackFile(const ISCSI_LUN_STRUCT &lun) {
   if (lun.type == ISCSI_LUN_FILE) unlink(IscsiLunFile(lun).c_str());
 }
 
-// A LUN whose making was killed has no data yet: who asks for it again means that one. 1 with its id in the record.
+// A LUN whose creation was killed has no data yet: a caller that asks for it again means that one. 1 with its id in the
+// record.
 int FindUnfinished(ISCSI_LUN_STRUCT &lun) {
   IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME, .lun_name = lun.name});
   if (!conf) return -1;
@@ -49,7 +50,7 @@ int Register(ISCSI_LUN_STRUCT &lun, std::optional<IscsiLunHold> &hold, Place cal
   const AsRoot root;
   const ChangeLock lock(IscsiLunLock(0), kPatience);  // of all that choose an id or a name
   if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock the settings of LUNs, errno=%m");
-  IscsiLunForgetDeadProgress();  // who was killed in the end has made the LUN, and it isn't made again
+  IscsiLunForgetDeadProgress();  // also of a LUN that was whole when its creation was killed
   const int count = TEBOiSCSIIsLunNameExist(lun.name);
   if (count < 0) return -1;
   if (count > 0 && lun.type == ISCSI_LUN_FILE && FindUnfinished(lun) == 1) {

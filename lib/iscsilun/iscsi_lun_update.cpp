@@ -78,8 +78,8 @@ int MoveFiles(ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, uint32_t chang
   return result;
 }
 
-// Who changed a LUN and was killed, with all that he had started, has left its targets closed. Only those of the LUNs that
-// others change now have to wait.
+// A process that was killed while it changed a LUN, with all that it had started, has left the LUN's targets closed.
+// They are opened again, but for those of LUNs that other processes are changing now.
 void OpenForgotten(IscsiStoredLun &lun) {
   if (!lun) return;
   const auto isChanged = [&lun](int lid) {

@@ -39,7 +39,7 @@ void IscsiLunDropMarks(const ISCSI_LUN_STRUCT &lun);
 
 void IscsiLunCountAnew(uint64_t total);  // the bytes that this process writes
 void IscsiLunBeginProgress(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &old, int step);
-void IscsiLunForgetDeadProgress();  // of those who were killed
+void IscsiLunForgetDeadProgress();  // of processes that were killed
 void IscsiLunEndProgress(int lid);  // with all that was counted
 
 int IscsiLunSyncFolder(const ISCSI_LUN_STRUCT &lun, Place caller = Here());  // new names outlast a power cut

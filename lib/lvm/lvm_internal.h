@@ -31,6 +31,6 @@ std::string MapperPath(std::string_view vgName, std::string_view lvName);
 // Removes a group's folder below /dev with the links in it; false when something stays.
 bool RemoveVgFolder(const std::string &path);
 
-// Unmounts every file system whose device begins with one of these, and ends who uses it. The mount points are given
-// back; nothing on a failure, which is logged.
+// Unmounts every file system whose device begins with one of these, and ends the processes that use it. The mount
+// points are given back; nothing on a failure, which is logged.
 std::optional<std::vector<std::string>> UnmountAll(std::string_view device, std::string_view mapped);

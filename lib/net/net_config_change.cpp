@@ -149,8 +149,9 @@ static bool ComesInForce(const std::vector<std::string> &interfaces, const std::
   return false;
 }
 
-// Who asks for a change and who makes it may be killed together, with the interfaces down, and then nobody can reach the machine
-// to take the lock once more. So a third process does, unless it gets a line before the end of the returned descriptor.
+// The caller and the process that makes the change may be killed together, with the interfaces down, and then nobody
+// can reach the machine to take the lock once more, which would complete the change. So a third process completes it,
+// unless it gets a line before the end of the returned descriptor.
 static Fd KeepWatch(Place caller) {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return Fd();
@@ -198,7 +199,7 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
     replace([&] { return before; });
     return -1;
   };
-  // Who asks may be cut off with the network that he came by.
+  // The caller may be ended when the network goes down that its user is connected by.
   const auto change = [&] {
     const Fd life = KeepWatch(caller);
     const int changed = replace(plan) < 0 ? -1 : complete();

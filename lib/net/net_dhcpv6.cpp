@@ -111,7 +111,7 @@ int Dhcpv6Start(const char *interface, int mode) {
       return LOG(LOG_INFO, "DHCPv6 is running on interface [%s] with action [%s].", interface, Name(mode)), 0;
     if (!Stop(interface)) LOG(LOG_WARNING, "Failed to stop dhcpv6 on [%s] with mode [%s]", interface, Name(recorded));
   }
-  // Who only asks for information ends when he has it.
+  // A client that only asks for information ends when it has it.
   if (!wanted) return Act("start", interface, DHCPV6_INFO) ? 0 : -1;
   if (RecordMode(interface, wanted) && Start(interface, wanted)) return 0;
   FAIL(kErrCommand, "Failed to start dhcpv6 on [%s] with mode [%s]", interface, Name(wanted));

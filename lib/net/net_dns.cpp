@@ -29,7 +29,7 @@ int TEBONetDNSUpdate() {
     if (const int code = ReplaceFile(kResolver, *text, 0644, Links::kReplace))
       return FAIL(code, "Failed to write %s, errno=%m", kResolver);
   }
-  const KeepRecord keep;  // who isn't installed needs no news
+  const KeepRecord keep;  // a service that isn't installed is no failure
   for (const char *service : {"ddns", "teborelayd"}) TLIBServiceReload(service);
   return 0;
 }

@@ -28,8 +28,8 @@ void EndWithoutReader(int) {
   if (poll(&answer, 1, 0) > 0) _exit(1);
 }
 
-// A host looks like its caller to those who ask whether that is alive. So it ends when nobody is left to read its answer,
-// which the kernel signals, among other things.
+// A host looks like its caller to programs that check whether the caller is alive. So it ends when no process is left
+// to read its answer, which the kernel signals, among other things.
 void EndWithCaller() {
   signal(SIGIO, EndWithoutReader);
   sigset_t end;

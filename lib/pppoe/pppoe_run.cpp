@@ -96,7 +96,7 @@ void KeepResolver(int id) {
     LOG(LOG_ERR, "Failed to keep %s, errno=%m", kResolver);
 }
 
-// Unless somebody has set others meanwhile, or another connection uses them.
+// Unless other name servers were set meanwhile, or another connection uses them.
 void GiveResolverBack(int id) {
   const KeepRecord keep;
   if (!Dialers().empty()) return;
@@ -131,7 +131,7 @@ int Change(int id, bool start) {
   return result < 0 ? FAILED("Failed to start PPPoE service [%d]\n", id) : 0;
 }
 
-// Who ends connections is worth knowing afterwards.
+// Logs this process and its parent: which program ends connections is worth knowing afterwards.
 void Trace(const std::string &what) {
   const auto name = [](pid_t pid) { return ReadFirstLine(Format("/proc/%d/comm", pid)).value_or(""); };
   LOG(LOG_WARNING, "%s(%d)->%s(%d) %s", name(getppid()).c_str(), getppid(), name(getpid()).c_str(), getpid(),

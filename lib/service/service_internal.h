@@ -30,7 +30,8 @@ std::optional<Names> DependantsOf(const std::string &service, Names *loop = null
 // Those that have one of these SERVICE_STATUS_ bits; nothing on a failure.
 std::optional<Names> WithStatus(const Names &services, int mask);
 
-// Its SERVICE_STATUS_ bit, or -1. Who asks for many asks the init daemon once which jobs run.
+// Its SERVICE_STATUS_ bit, or -1. A caller that asks for many services asks the init daemon only once which jobs are
+// running.
 int StatusOf(const std::string &service, const std::optional<Names> &running, Place caller = Here());
 
 // Whether a service that was started is there. A job of its that only does something has ended when it is done.
@@ -54,8 +55,9 @@ std::optional<Names> UsersToStop(const std::string &service, bool pausedToo);
 // Whether the resources of services are there: 1, 0 or -1.
 int AreResourcesReady(const Names &services, int categories, Names *notReady = nullptr);
 
-// Held by whoever starts, stops or keeps off jobs, from the look at the run keys to the end: others share the jobs, or act on
-// the same service. As each sets his run key before, the last one makes the jobs what all keys say.
+// Held while jobs are started, stopped or kept off, from the look at the run keys to the end: other services share the
+// jobs, and other processes may act on the same service. As each process sets its run key before, the last one makes
+// the jobs what all keys say.
 class JobLocks {
  public:
   explicit JobLocks(Names jobs, Place caller = Here());

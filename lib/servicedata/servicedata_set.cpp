@@ -52,7 +52,7 @@ int ResumeUser(const TEBO_SERVICE_SETTING &setting) {
   return result < 0 ? resume() : result;  // what ran doesn't stay down for one failure
 }
 
-// Somebody was interrupted: the service waits still.
+// Whether the service is still paused by a change that was interrupted.
 bool IsWaiting(const TEBO_SERVICE_SETTING &setting) {
   const std::string service = ServiceOf(setting);
   const KeepRecord record;

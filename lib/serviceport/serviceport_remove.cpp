@@ -66,7 +66,7 @@ int WholeOrNot(const TEBO_SERVICE_CONF_SET_INFO &change, const std::vector<std::
   const KeepRecord record;
   PutBack(path, definitions);
   if (newRules != oldRules && ReadFile(router) == newRules)
-    PutBack(router, oldRules);  // else somebody else's are in it
+    PutBack(router, oldRules);  // else another process has changed it since
   if (change.restart == 2) TLIBServiceConfServRestart(change.targets);
   if (change.updates & SERVICE_PORT_FIREWALL) TEBOFwRuleHup();
   return -1;

@@ -1,4 +1,4 @@
-// Giving services ports: in the file that defines them, in the router, and in the minds of those who serve them.
+// Giving services ports: in the file that defines them, in the router, and in the daemons that serve them.
 #include "common/common.h"
 
 #include <tebosdk/daemon.h>

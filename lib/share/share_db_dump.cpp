@@ -118,7 +118,8 @@ Settings Describe(const TEBOSHARE &share, SambaAccounts &accounts) {
     add("invalid users", SambaList(denied, accounts, false));
     if (!areDenied([](const auto &each) { return each.isNamed; })) add(kDenyList, Framed(share.szDeny));
   }
-  // What is stored in a locked share would lie in the clear, and who can't be shut out must not get in with the others.
+  // What is stored in a locked share would lie in the clear. And where Samba has no name for a denied user, nobody gets
+  // in: else that user would, too.
   add("valid users", isShut ? kNobody : SambaList(valid, accounts));
 
   text = &settings.others;
@@ -140,7 +141,7 @@ Settings Describe(const TEBOSHARE &share, SambaAccounts &accounts) {
   addFlag("ftp disable list", share.ftpLimits & 1);
   addFlag("ftp disable modify", share.ftpLimits & 2);
   addFlag("ftp disable download", share.ftpLimits & 4);
-  if (has(SHARE_READ_ONLY)) {  // whoever is in the write list writes, whatever else is said
+  if (has(SHARE_READ_ONLY)) {  // Samba lets users of the write list write, whatever else is said
     add("read list", SambaList(valid, accounts));
     add("write list", kNobody);
     add(kReadOnlyList, SambaList(readOnly, accounts));

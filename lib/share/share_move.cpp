@@ -71,7 +71,7 @@ int CheckVolume(const std::string &target) {
 
 // All of it or a failure; a cancelled copy is one, too.
 int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options, bool isNew) {
-  // Whoever asks for nothing gets his files as they are: all would be the administrator's otherwise.
+  // Without options the files keep their owners and lists: all would be the administrator's otherwise.
   TEBOCopyArgs copy = options ? *options : TEBOCopyArgs{.keepOwner = 1, .copyACL = 1};
   copy.move = 0;
   copy.stopOnError = 1;

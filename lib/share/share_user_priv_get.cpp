@@ -42,7 +42,7 @@ std::array<PrivilegeList, 3> ListsOf(const TEBOSHARE &share) {
 int LocalPrivilege(const char *user, const TEBOSHARE &share) {
   for (const auto &[privilege, names] : ListsOf(share)) {
     const Listed listed = names ? IsUserInList(user, names) : Listed::kNo;
-    // Whoever may be denied is.
+    // When it can't be found out whether the user is among the denied ones, the user is denied.
     if (listed == Listed::kYes || (listed == Listed::kUnknown && privilege == SHARE_PRIV_NONE)) return privilege;
   }
   return 0;

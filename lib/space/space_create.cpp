@@ -337,7 +337,7 @@ int Creation::AddVolumeToPool() {
   char path[128];
   if (TEBOSpacePoolLvAdd(&request, path, sizeof path) == 0) return 0;
   const KeepRecord keep;
-  announcement_.End();  // one that is there now is somebody else's
+  announcement_.End();  // a volume that is there now was made by another process
   return -1;
 }
 

@@ -91,7 +91,8 @@ void TEBOSpaceUnLock(int semaphore) {
     RECORD(kErrBadParameter);
     return;
   }
-  // Whoever took it last holds it: a second release must not free it for two, or take it from another process.
+  // The process that took the semaphore last holds it: a second release must not free it for two, or take it from
+  // another process.
   sembuf release[] = {{0, 0, IPC_NOWAIT}, {0, 1, SEM_UNDO}};
   if (semctl(semaphore, 0, GETPID) != getpid())
     errno = EPERM;

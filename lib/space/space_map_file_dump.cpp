@@ -19,8 +19,9 @@ void Fill(char (&field)[size], std::string_view text) {
   CopyText(field, size, text);
 }
 
-// Finds out anew which spaces there are, from the arrays, the volume groups and what is written on the disks. A space that
-// can't be examined now stays as it was registered: whoever misses it would take what lies on it for deleted.
+// Finds out anew which spaces there are, from the arrays, the volume groups and what is written on the disks. A space
+// that can't be examined now stays as it was registered: a reader that misses it would take what lies on it for
+// deleted.
 class Rebuild {
  public:
   int Run();
@@ -122,7 +123,7 @@ void Rebuild::AddMeta(const char *path, const char *description, const char *reu
   Fill(meta->path, path);
   Fill(meta->description, description);
   Fill(meta->reuseId, reuseId);
-  // Whoever wrote the disks may have put line breaks there, which would begin other records.
+  // Disks from elsewhere may have line breaks there, which would begin other records.
   for (char *text : {meta->description, meta->reuseId})
     for (; *text; text++)
       if (*text == '\n' || *text == '\r') *text = ' ';

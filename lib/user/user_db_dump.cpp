@@ -5,7 +5,8 @@
 namespace {
 
 // A user's memberships and rights go with his name: without them a renamed administrator is none, and a later user of a
-// deleted one's name is one. Groups may also list names that are no accounts: whoever gets one is not meant.
+// deleted one's name is one. Groups may also list names that are no accounts: a new user who gets such a name is not
+// meant.
 int AddFollowing(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
   StringHash replacements;
   Chores chores = changes.chores;

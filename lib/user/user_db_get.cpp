@@ -25,7 +25,7 @@ class ShadowEntry {
     if (withPassword && !entry_) entry_ = CachedSecret(db, nameUpper, name);
     if (withPassword && !entry_) entry_.reset(TEBOUserSpwdGet(name, nullptr, Out(texts_)));
     withPassword_ = entry_ != nullptr;
-    // Who may read the hash and can't must not take "" for it, and store that.
+    // A caller that may read the hash, but failed to, must not take "" for it, and store that.
     if (entry_ || (withPassword && AsRoot())) return;
     const auto line = CacheGet(db->shadow, nameUpper);
     if (line) entry_.reset(TEBOUserUnpackShadow(line->c_str()));

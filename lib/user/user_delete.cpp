@@ -113,7 +113,7 @@ class UserDelete {
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
         });
     if (result < 0) return -1;
-    // Who is connected would go on writing. Now he can't come back.
+    // Deleted users who are still connected would go on writing. From now on they can't connect again.
     for (const char *connection : connections)
       if (const auto process = ParseNumber<pid_t>(connection); process && *process > 0) kill(*process, SIGTERM);
     return 0;
@@ -128,7 +128,7 @@ class UserDelete {
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
   }
 
-  // What he leaves would be the next one's who gets his name or number.
+  // What a deleted user leaves would belong to the next user who gets the same name or number.
   static void Note(const TEBOUSER &user, Chores &chores) {
     for (const char *step : {"home", "folders", "rights"})
       chores.push_back(AccountChore(step, user.szName, "", user.uid));

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Who may use an application, wherever he is. Names are in upper case.
+// The users who may use an application, from some address at least. Names are in upper case.
 struct AppUsers {
   std::unordered_set<std::string> allowed, denied;
   bool isForAll = false, isForNobody = false;
@@ -63,7 +63,7 @@ class AllAppUsers {
     return Keys(std::move(names));
   }
 
-  // Whom a group has without a place in its line.
+  // Adds the users whose primary group it is: the group's line doesn't name them.
   static int AddByPrimaryGroup(uint32_t gid, Names &names) {
     struct Wanted {
       uint32_t gid;

@@ -23,7 +23,7 @@ int ChangeLists(Chores &chores) {
     for (; i < chores.size(); i++) {
       const auto key = AccountKey(chores[i][1]), now = AccountKey(chores[i][2]);
       if (!key || !now) return -1;
-      if (fresh.contains(*key)) break;  // who is renamed again
+      if (fresh.contains(*key)) break;  // a user who is renamed again: in the next round
       if (!replacements.Set(*key, chores[i][2])) return -1;
       fresh.insert(*now);
     }
@@ -56,7 +56,7 @@ bool MoveHome(const Fd &homes, const std::string &from, const std::string &to) {
   if (move(homes.Get(), to)) return true;
   if (errno != EEXIST) return false;
   if (unlinkat(homes.Get(), to.c_str(), AT_REMOVEDIR) == 0) return move(homes.Get(), to);
-  const Fd begun = OpenBelow(homes.Get(), to);  // before this was done he has had another one: it goes there
+  const Fd begun = OpenBelow(homes.Get(), to);  // the user got a new home before this was done: the old one goes there
   return begun && move(begun.Get(), from);
 }
 

@@ -24,7 +24,7 @@ using User = Owned<TEBOUSER, TEBOUserFree>;
 using UsersToRead = LockedToRead<LOCK_USER, TEBOUserDbOpen, TEBOUserDbClose>;
 using SecretsToRead = LockedToRead<LOCK_USER, TEBOUserSecretDbOpen, TEBOUserSecretDbClose>;
 
-// Both databases, to be changed by who has an AccountsLock.
+// Both databases, to be changed under an AccountsLock.
 struct UsersToChange {
   const Owned<USER_DB, TEBOUserDbClose> db{TEBOUserDbOpen()};
   const Owned<USER_SECRET_DB, TEBOUserSecretDbClose> secrets{TEBOUserSecretDbOpen()};
@@ -87,8 +87,8 @@ std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int
 // Adds the files of the groups with such members replaced, where there are any. 0, or -1 recorded.
 int AddGroupFiles(std::vector<NewText> &texts, PTLIBSZHASH replacements, Place caller = Here());
 
-// Gives administrators a shell and takes it from all others, by what the groups say now: for who has an AccountsLock. Nothing
-// else of their accounts changes. 0, or -1 recorded.
+// Gives administrators a shell and takes it from all others, by what the groups say now: for callers that have an
+// AccountsLock. Nothing else of their accounts changes. 0, or -1 recorded.
 int RightShells();
 // The same where plug-ins hear of it, as TEBOUserSet tells them.
 int SetShells(const std::vector<TEBOUSER *> &users);
@@ -100,8 +100,8 @@ bool IsReservedUid(unsigned uid);
 struct StoredPassword {
   std::string hash, lm, nt;
 };
-// With a salt of its own. This takes its time: who makes many accounts calls it before he locks them. Nothing, recorded, when
-// the password can't be used.
+// With a salt of its own. This takes its time: a caller that makes many accounts calls it before it locks them.
+// Nothing, recorded, when the password can't be used.
 std::optional<StoredPassword> HashPassword(const char *password, Place caller = Here());
 
 // What looks like a hash: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before

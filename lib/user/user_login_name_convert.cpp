@@ -20,7 +20,7 @@ int TEBOUserLoginNameConvert(const char *name, char *newName, size_t size) {
   const std::string given = name ? name : newName;
   User user;
   if (TEBOGetAuthType(given.c_str()) != AUTH_LOCAL || TEBOUserGetLocal(given.c_str(), Out(user)) == 0) return 0;
-  // Who may be a local user is nobody else.
+  // While it can't be found out whether the name is a local user's, it isn't taken for another one's.
   if (TLIBCErrGet() != kErrNoSuchUser) return FAILED_BY("Failed to look %s up", given.c_str());
 
   char fullName[1024], domain[256];

@@ -13,7 +13,7 @@ int TEBOUserQuotaIsEnough(uint32_t uid, const char *path, uint64_t size) {
   MOUNT_VOL_INFO mounted;
   if (TEBOMountVolInfoGet(volume.root, &mounted) < 0)
     return FAILED_BY("Fail to get mount volume info of path [%s].", volume.root), 0;
-  const AsRoot root;  // who asks may not be the user
+  const AsRoot root;  // the caller may be another user
   dqblk quota;
   if (quotactl(QCMD(Q_GETQUOTA, USRQUOTA), mounted.device, static_cast<int>(uid), reinterpret_cast<char *>(&quota)) !=
           0 ||

@@ -17,7 +17,7 @@ constexpr gid_t kDefaultGroup = 100;
 struct Item {
   const char *oldName;  // NULL for a new one
   TEBOUSER *user;
-  std::optional<uint32_t> uid;  // of who had the old name when the call began
+  std::optional<uint32_t> uid;  // of the account that had the old name when the call began
   std::optional<StoredPassword> hashed;
   std::string storedName;  // of the account that is changed
   unsigned storedUid = 0;
@@ -25,7 +25,7 @@ struct Item {
   bool passwordChanges = false;
 
   bool IsRenamed() const { return !storedName.empty() && storedName != user->szName; }
-  // NULL when he keeps the one that he has.
+  // NULL when the account keeps its password.
   const char *NewPassword() const {
     if (oldName && !passwordChanges) return nullptr;
     return user->szPasswd ? user->szPasswd : "";
@@ -207,7 +207,7 @@ class UserSet {
     return 0;
   }
 
-  // His home goes with him, or the next one of his old name would have it.
+  // A home follows its renamed user, or the next user of the old name would have it.
   int JudgeNewName(const TEBOUSER &old, const char *name) {
     if (strcasecmp(old.szName, name) != 0 && IsSomethingLeftOf(name)) return RECORD(kErrUserExists);
     if (!homes_) homes_.emplace();

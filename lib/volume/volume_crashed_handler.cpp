@@ -30,8 +30,8 @@ class Services {
   bool stopped_ = false;
 };
 
-// The kernel refuses while any file is open for writing. Whoever writes is ended; what even then can't be had in good
-// order is stopped by force, for what is below is broken.
+// The kernel refuses while any file is open for writing. Processes that write are ended; when the kernel refuses even
+// then, the file system is aborted, for what is below it is broken.
 bool MakeReadOnly(const char *path) {
   if (TEBOVolRemount(path, 2) == 0) return true;
   EndMountUsers(path, MountUsers::kWriters);

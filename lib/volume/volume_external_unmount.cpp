@@ -44,7 +44,7 @@ int FreeNumber(const char *disk, int number, int portType) {
   return HasTwin(disk, *TablesOfPort(portType)) ? 0 : TEBOIModifyExternalUsedList(number, 1, portType);
 }
 
-// Whether somebody uses what isn't mounted here: swap space, an array, or a service with a mount table of its own.
+// Whether something uses what isn't mounted here: swap space, an array, or a service with a mount table of its own.
 static bool IsUsedOtherwise(const char *disk, const EXT_DISK_VOL_INFO &info) {
   if (info.count == 0) return !IsReleased(PartitionPath(disk, 0));
   const auto isMounted = [&info](int number) {

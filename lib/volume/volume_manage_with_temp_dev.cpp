@@ -128,7 +128,8 @@ class MoreSwap {
   std::vector<std::string> taken_, others_;
 };
 
-// The event daemon signals who works on volumes: neither this nor the tools that it starts may end from that.
+// The event daemon signals processes that work on volumes: neither this one nor the tools that it starts may end from
+// that.
 class IgnoreEvents {
  public:
   IgnoreEvents() { old_ = signal(SIGUSR1, SIG_IGN); }

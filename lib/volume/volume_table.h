@@ -19,5 +19,5 @@ inline constexpr VolumeWord kVolumeLocations[] = {{VOLUME_LOC_INTERNAL, "loc-int
 inline constexpr VolumeWord kVolumeContainers[] = {
     {VOLUME_CNR_CROSS, "cnr-cross"}, {VOLUME_CNR_INTERNAL, "cnr-internal"}, {VOLUME_CNR_EUNIT, "cnr-eunit"}};
 
-// Nothing, logged for those who debug, when a line is no row.
+// Nothing, logged at the debug level, when a line is no row.
 std::optional<VOLUME_TABLE_ROW> ParseVolumeRow(std::string_view line);

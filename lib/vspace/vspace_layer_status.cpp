@@ -102,7 +102,7 @@ int LayerConfLock(int mode, FILE **lock) {
   if ((mode != kShared && mode != kExclusive) || !lock) return RECORD(kErrBadParameter);
   const AsRoot root;
   for (Deadline end(10);;) {
-    if (!IsOwnFile(kLock)) unlink(kLock);  // whoever put it there could hold everybody up
+    if (!IsOwnFile(kLock)) unlink(kLock);  // another user who put it there could block all processes
     Fd file = OpenLockFile(kLock);
     if (!file && errno != EEXIST) return FAIL(kErrOpen, "failed to fopen %s, errno=%m", kLock);
     if (file && flock(file.Get(), mode | LOCK_NB) == 0 && IsStillAt(file, kLock)) {

@@ -11,7 +11,7 @@ int LoadLayers(LayerWork &work, SPACE_INFO *space, const VSPACE_CONF *configs, L
   for (const VSPACE_IMP &layer : Layers()) {
     const char *known = work.Device(layer);
     const bool isChosen = choice.stage == 0 || IsMatchStage(choice.stage, layer.type, choice.type, &started, &stop);
-    if (known && (!isChosen || Open(known, O_RDONLY))) {  // who died while he took layers down left it written
+    if (known && (!isChosen || Open(known, O_RDONLY))) {  // a process killed while it unloads layers leaves its entry
       *top = known;
     } else if (isChosen) {
       const VSPACE_CONF *given = configs;

@@ -54,7 +54,8 @@ int TEBOSnapOriginCreateInternal(const char *device, const char *reference, char
   if (!device || !path || size < 1 || !name) return -1;
   const auto table = Table(device);
   if (!table) return FAILED("Creating snapshot-origin of [%s] is failed\n", device);
-  // One that is there already was made by somebody who died before he could tell, or is of a volume that is gone.
+  // A device that is there already was made by a process that was killed before it could report it, or is of a volume
+  // that is gone.
   const bool isReady = IsMapped(*name) && Trim(RunForOutput({kTool, "table", *name}).text) == *table;
   const Arguments create = {kTool, "create", *name, "--table", *table};
   if (!isReady && (Remove(*name) < 0 || Run(create) != 0))
@@ -92,7 +93,7 @@ int TEBOSnapOriginUpdateSizeForVSpace(SPACE_INFO *space, const char *device) {
   const auto name = TargetName(space->reference);
   if (!name) return FAILED("Can't parse Volume %s\n", space->reference);
   const auto table = Table(device);
-  // Resuming with a new table suspends the device itself: nobody can die in between and leave it hanging.
+  // Resuming with a new table suspends the device itself: no process can be killed in between and leave it suspended.
   const Arguments steps[] = {{kTool, "reload", *name, "--table", table.value_or("")}, {kTool, "resume", *name}};
   for (const Arguments &step : steps) {
     if (table && Run(step) == 0) continue;

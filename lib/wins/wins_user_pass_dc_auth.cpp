@@ -34,8 +34,8 @@ bool HasAnswered(const ToolOutput &answer) {
 
 }  // namespace
 
-// The controller is asked about the user, as that user. One that takes strangers for its guests would tell them, too: only
-// who knows the password can sign what is said.
+// The controller is asked about the user, as that user. One that takes strangers for its guests would answer them, too:
+// so signing is required, which takes the password.
 int BlTLIBUserPassDCAuth(const char *user, const char *password) {
   const AsRoot root;
   if (INVALID(!user || !IsAccountForTools(user) || !password)) return 0;
