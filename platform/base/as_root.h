@@ -5,9 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Acts as root, for files that only root may touch. The real user changes, too: a shell gives up rights that he lacks. So
-// does the group: it would be that of new files. What is made has the mode that its maker gives it, but that only its owner
-// may write: the caller's own umask would close the system's folders to others, or open them.
+// Acts as root, for files that only root may touch. The real user changes, too: a shell gives up rights that the real
+// user lacks. So does the group: it would be that of new files. What is made has the mode that its maker gives it, but
+// that only its owner may write: the caller's own umask would close the system's folders to others, or open them.
 class AsRoot {
  public:
   AsRoot() : mask_(umask(022)), raised_(geteuid() == 0) {
@@ -32,7 +32,7 @@ class AsRoot {
   AsRoot &operator=(const AsRoot &) = delete;
   explicit operator bool() const { return raised_; }
 
-  // The effective user who has called, also while the process acts as root for him.
+  // The caller's effective user, also while the process acts as root.
   static uid_t Caller() { return caller_ ? caller_ : geteuid(); }
 
  private:

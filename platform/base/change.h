@@ -13,9 +13,9 @@
 //   ... file.text ...
 //   if (const int code = file.Save()) return FAIL(code, "Failed to write %s, errno=%m", path);
 //
-// The file is locked until the object's end or the function's. Only those can lock who may replace the file, and each
-// thread excludes all others, of this process too. One that holds a file can take it again, also through the core
-// library; but what an inner change writes the outer one's Save would undo. Who only reads needs no lock.
+// The file is locked until the object's end or the function's. Only users who may replace the file can lock it, and
+// each thread excludes all others, of this process too. One that holds a file can take it again, also through the core
+// library; but what an inner change writes the outer one's Save would undo. Reading needs no lock.
 #pragma once
 
 #include "base/deadline.h"
@@ -29,7 +29,8 @@ struct ChangeOptions {
   int seconds = 30;     // how long to wait for others; then kErrLock
 };
 
-// The lock of one file. A lock on the file itself would go when it is replaced, and whoever may read it could hold one.
+// The lock of one file. A lock on the file itself would go when it is replaced, and every user who may read the file
+// could hold it.
 class ChangeLock {
  public:
   // Where only root can replace a file, the lock is a place of its own in a file that only root can open. Elsewhere a lock
@@ -72,7 +73,7 @@ class ChangeLock {
     bool made = false;
     for (int tries = 0; !(file_ = OpenLockFile(lockPath_, 0600, &made)); tries++) {
       const int why = errno;
-      // Somebody else's, until it goes; or made by him this moment.
+      // Another user's lock file, until it goes; or another process is making it this moment.
       if (why == EEXIST || (why == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0)) return TLIBC_ERR_LOCK;
       if (why == EACCES && beside_ && tries < 9) continue;  // it may have gone between the two looks
       errno = why;

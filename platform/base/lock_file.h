@@ -3,7 +3,8 @@
 
 #include "base/system.h"
 
-// Only root can open it, so nobody else can hold root up: each thing that only root changes has a place in it.
+// Only root can open it, so no other user can block root's processes: each thing that only root changes has a place in
+// it.
 inline constexpr char kRootsLocks[] = "/run/tebosdk.lock";
 
 // Others may have put something in the file's place, so no link is followed and nothing is written. It is not opened with
@@ -16,7 +17,7 @@ inline Fd OpenLockFile(const std::string &path, mode_t mode = 0600, bool *made =
   return file;
 }
 
-// Whether the path still leads to the open file: who waited for a lock may hold one that others can't see any more.
+// Whether the path still leads to the open file: a process that waited for a lock may hold that of a deleted file.
 inline bool IsStillAt(const Fd &file, const std::string &path) {
   struct stat here, there;
   return fstat(file.Get(), &here) == 0 && lstat(path.c_str(), &there) == 0 && here.st_ino == there.st_ino &&
@@ -37,7 +38,7 @@ inline bool SetLock(const Fd &file, short type, off_t start = 0, off_t length = 
   return fcntl(file.Get(), F_OFD_SETLK, &lock) == 0;
 }
 
-// Whether somebody else has a lock there, asked without taking it: a moment's lock would keep others out.
+// Whether another process has a lock there, asked without taking it: a moment's lock would keep others out.
 inline bool IsLocked(const Fd &file, off_t start = 0, off_t length = 0) {
   struct flock lock = LockPlace(F_WRLCK, start, length);
   return fcntl(file.Get(), F_OFD_GETLK, &lock) != 0 || lock.l_type != F_UNLCK;

@@ -120,8 +120,8 @@ class ProgramRun {
     return status;
   }
 
-  // Waits no longer: the program is nobody's child. One that has a group of its own is killed with all of it, but that may take
-  // long where it is stuck in the kernel.
+  // Waits no longer: the program is no child of this process. One that has a group of its own is killed with all of it,
+  // but that may take long where it is stuck in the kernel.
   void GiveUp() {
     if (watcher_ <= 0 || owner_ != getpid()) return;  // a forked child's copy
     const int saved = errno;
@@ -166,7 +166,8 @@ class ProgramRun {
       if (fd != one && fd != other) close(fd);
   }
 
-  // The process between. It keeps nothing of the caller's open, such as a lock that he gives back by closing it.
+  // The process between. It keeps nothing of the caller's open, such as a lock that the caller gives back by closing
+  // it.
   IN_CALLERS_MEMORY static int Watch(void *argument) {
     Task task = *static_cast<const Task *>(argument);
     const int beginning = task.beginning, status = task.status;
@@ -175,12 +176,13 @@ class ProgramRun {
     const struct sigaction standard {};
     sigaction(SIGCHLD, &standard, nullptr);  // a process that ignores it gets no status
     if (task.program->ownGroup) setpgid(0, 0);
-    // It ends with the caller, whose name and memory it has: the kernel tells who writes into a pipe that nobody reads.
+    // It ends with the caller, whose name and memory it has: the kernel kills it once nobody reads the status pipe.
     fcntl(status, F_SETOWN, getpid());
     fcntl(status, F_SETSIG, SIGKILL);
     fcntl(status, F_SETFL, O_ASYNC);
 
-    // This pipe ends when the program has begun. Other threads of the caller may fork: he can't wait for the end of his.
+    // This pipe ends when the program has begun. The caller can't wait for the end of its own: other threads may fork,
+    // and pass it on.
     int begun[2] = {-1, -1}, error = 0, program = -1;
     if (pipe2(begun, O_CLOEXEC) == 0) {
       task.beginning = begun[1];
@@ -191,7 +193,8 @@ class ProgramRun {
     if (!error && read(begun[0], &error, sizeof error) < 0) error = errno;
     for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO, begun[0]}) close(fd);
 
-    // With this the caller goes on. From here on his thread's state, such as errno, is his own: nothing of the C library's.
+    // With this the caller goes on. From here on the caller's thread uses its state, such as errno: only plain system
+    // calls here.
     syscall(SYS_write, beginning, &error, sizeof error);
     syscall(SYS_close, beginning);
     int ended = 0;

@@ -28,15 +28,15 @@ inline std::string FollowLinks(std::string path) {
   return path;
 }
 
-// The name of a new file beside another, for mkostemp. Should the file be left behind, those who read whole folders pass
-// over a hidden one. The name is one of its own: callers build files under names like "….tmp" beside theirs.
+// The name of a new file beside another, for mkostemp. Should the file be left behind, programs that read whole folders
+// pass over a hidden one. The name is one of its own: callers build files under names like "….tmp" beside theirs.
 inline std::string NameBeside(const std::string &path) {
   const size_t name = path.rfind('/') + 1;
   return path.substr(0, name) + "." + path.substr(name) + ".XXXXXX";
 }
 
-// A new file beside another, with its name. Whoever makes one holds it: what is left of a writer that was killed is held by
-// nobody, and goes.
+// A new file beside another, with its name. Its writer keeps it locked: an unlocked one is a leftover of a killed
+// writer, and goes.
 inline Fd CreateBeside(const std::string &path, std::string &name) {
   const size_t start = path.rfind('/') + 1;
   const auto isHeld = [&](const Fd &file) { return flock(file.Get(), LOCK_EX | LOCK_NB) != 0; };
@@ -45,14 +45,14 @@ inline Fd CreateBeside(const std::string &path, std::string &name) {
     Fd file = Open(name.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600);
     if (!file && errno != EEXIST) return file;
     if (file && (!isHeld(file) || errno != EWOULDBLOCK) && IsStillAt(file, name)) return file;
-    if (file) continue;  // somebody has just taken it for one that was left
+    if (file) continue;  // another process has just taken it for a leftover
     const Fd other = Open(name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
     if (!other || isHeld(other))
       number++;
     else if (IsStillAt(other, name))
       unlink(name.c_str());
   }
-  name = NameBeside(path);  // where everybody may make files, somebody has taken all these names
+  name = NameBeside(path);  // where everybody may make files, all these names may be taken
   return Fd(mkostemp(name.data(), O_CLOEXEC));
 }
 
@@ -85,9 +85,9 @@ inline bool KeepRights(const std::string &path, const struct stat &old, const Fd
 
 enum class Links { kFollow, kReplace };
 
-// Readers, and whoever comes after a power failure, see the old content or the new one. An existing file keeps its owner,
-// mode and access list, and a link to it stays a link. With kReplace a new file of the given mode takes the place of whatever is
-// there. 0, or the error code to record, with errno.
+// Readers, also those after a power failure, see the old content or the new one. An existing file keeps its owner, mode
+// and access list, and a link to it stays a link. With kReplace a new file of the given mode takes the place of
+// whatever is there. 0, or the error code to record, with errno.
 inline int ReplaceFile(const std::string &path, std::string_view text, mode_t mode = 0644,
                        Links links = Links::kFollow) {
   const std::string target = links == Links::kFollow ? FollowLinks(path) : path;

@@ -69,9 +69,9 @@ DatabaseState State(const struct stat &status, const char *header) {
 
 bool Sync(const DatabaseFile &file) { return !file.durable || fdatasync(file.fd.Get()) == 0; }
 
-// Pages that change together are first written as a log behind the database, with this mark as the last bytes of the file.
-// Then they go to their places, and the log is cut off. Whoever finds a whole log finishes what its writer was killed at.
-// Without a mark the length of a file is a multiple of the page size.
+// Pages that change together are first written as a log behind the database, with this mark as the last bytes of the
+// file. Then they go to their places, and the log is cut off. The next process that finds a whole log finishes the
+// change that its writer was killed at. Without a mark the length of a file is a multiple of the page size.
 struct Mark {
   int64_t start;
   uint64_t sum;
@@ -136,7 +136,8 @@ int64_t Microseconds() {
   return now.tv_sec * INT64_C(1000000) + now.tv_nsec / 1000;
 }
 
-// Who may only read can hold a lock of the file itself. Root waits for such readers, but not for one who keeps it.
+// Users who may only read can hold a lock of the file itself. Root waits for such readers, but not for one that keeps
+// the lock.
 void WaitForReaders(DatabaseFile &file) {
   while (!file.alone && !(file.alone = SetProcessLock(file.fd, F_WRLCK)) && file.patience > 0) {
     const int64_t start = Microseconds();
@@ -148,7 +149,7 @@ void WaitForReaders(DatabaseFile &file) {
 
 bool PutLoggedPages(DatabaseFile &file) {
   WaitForReaders(file);
-  // The first page has the counter that tells readers to read anew: for those who did not wait it goes last.
+  // The first page has the counter that tells readers to read anew: while a reader may be at work it goes last.
   if (!file.alone) std::reverse(file.changed.begin(), file.changed.end());
   return PutPages(file) && Sync(file) && ftruncate(file.fd.Get(), file.size) == 0;
 }
@@ -222,7 +223,7 @@ int Lock(sqlite3_file *base, int level) {
         file.roots ? SetProcessLock(*file.roots, type, file.place, 1) : (file.alone = SetProcessLock(file.fd, type));
     if (!file.locked) return errno == EAGAIN || errno == EACCES ? SQLITE_BUSY : SQLITE_IOERR_LOCK;
     struct stat status;
-    // Who may not write reads the pages of a log that was left as if they were in their places.
+    // A process that may not write reads the pages of a leftover log as if they were in their places.
     if (fstat(file.fd.Get(), &status) != 0 ||
         (ReadLog(file, status.st_size) && file.writable && !PutLoggedPages(file)) || !ReadHeader(file)) {
       Unlock(base, SQLITE_LOCK_NONE);
@@ -354,7 +355,7 @@ Sqlite OpenSqlite(Fd fd, const struct stat &status, bool writable, bool durable)
   const int result = sqlite3_open_v2("database", &sqlite, flags, fileSystem.zName);
   Sqlite owner(sqlite);
   if (result != SQLITE_OK) return nullptr;
-  // Nobody holds the lock for long, unless he has been stopped.
+  // No process holds the lock for long, unless it has been stopped.
   sqlite3_busy_handler(
       sqlite, [](void *, int times) -> int { return Pause(200), times < 50000; }, nullptr);
   // A change that fails leaves nothing to undo in the file.

@@ -154,7 +154,8 @@ pid_t TLIBCProcForkChildNoWait() {
   sigset_t all, mask;
   sigfillset(&all);
   sigprocmask(SIG_SETMASK, &all, &mask);  // a handler would run in the process between, and on this one's memory
-  // That process is there to end: whose parent has ended is nobody's to wait for. Of a large caller only one copy is made.
+  // The process between ends at once: so the child is an orphan, for which the caller needn't wait. Of a large caller
+  // only one copy is made.
   const pid_t between = answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
   if (between == 0) {
     const pid_t child = fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies what is there, and leaves it as it was

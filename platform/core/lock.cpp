@@ -16,7 +16,7 @@ struct Hold {
 };
 Hold holds[32];
 
-// Everybody can open it. Made by root, in whose folder nobody else can put one of his own.
+// Everybody can open it. It is made by root, in a folder where no other user can put a file in its place.
 constexpr char kEverybodysLocks[] = "/run/tebosdk.classes.lock";
 
 bool OpenFiles(Hold &hold) {
@@ -37,7 +37,8 @@ bool SetClass(const Hold &hold, int bit, short type) {
   return SetLock(hold.everybodys, type, bit, 1) || hold.roots || !hold.everybodys;
 }
 
-// Who waits for an exclusive lock shares one of a place above that of the class, where new readers look.
+// A process that waits for an exclusive lock has a shared one at a place above that of the class, where new readers
+// look.
 constexpr int kWaiting = 32;
 
 const Fd &Waited(const Hold &hold) { return hold.roots ? hold.roots : hold.everybodys; }
@@ -99,7 +100,8 @@ struct LockedFile {
 };
 std::vector<LockedFile> lockedFiles;
 
-// Open from a fork until the child has let go of its parent's locks: who closes a file afterwards has released it.
+// Open from a fork until the child has let go of its parent's locks: when the parent closes a file afterwards, its lock
+// is free.
 Fd letGo, lettingGo;
 
 void BeforeFork() {
@@ -154,8 +156,9 @@ int TLIBCFileLock(unsigned int classAndMode, int seconds) {
   if (!classes || (mode != TLIBC_LOCK_SHARED && mode != TLIBC_LOCK_EXCLUSIVE)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   WatchForks();
   const bool exclusive = mode == TLIBC_LOCK_EXCLUSIVE;
-  // Readers who come one after the other would keep a writer out for ever. But he may be waiting for one who waits for this
-  // reader: so nobody who holds a lock lets him pass, and nobody for long, as a holder's tool may be the reader.
+  // Readers who come one after the other would keep a writer out for ever. So a new reader lets a waiting writer pass.
+  // But the writer may be waiting for a process that waits for this reader: so a reader that holds a lock already
+  // doesn't, and no reader waits for long, as it may be a tool that a lock's holder has started.
   const bool isNew = std::none_of(std::begin(holds), std::end(holds), [](const Hold &hold) { return hold.count > 0; });
   const Deadline polite(!exclusive && isNew ? std::min(seconds / 2, 2) : 0);
   Waiting waiting(classes);

@@ -2,8 +2,8 @@
 
 #include "core_internal.h"
 
-// A new one is 0, which is taken. Whoever opens it first sets it free, once: the second one of the set tells that it was
-// done, and both change at the same time.
+// A new one is 0, which is taken. The first process that opens it sets it free, once: the second one of the set tells
+// that it was done, and both change at the same time.
 int TLIBCSemOpen(int key) {
   const int semaphore = semget(key, 2, IPC_CREAT | 0666);
   if (semaphore < 0) return RECORD(TLIBC_ERR_FAILURE);

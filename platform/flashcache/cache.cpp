@@ -55,7 +55,7 @@ int TEBOFlashCacheCreate(const FLASHCACHE_CREATE_REQ *request, char *layerDevice
     return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const std::string layer = LayerOf(request->cacheDevice), name = NameOf(layer.c_str());
   if (name.empty()) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  // Whoever made it may have died before he could say so.
+  // It may be there already: the process that made it was killed before it could report it.
   if (RunsOver(name, request->spaceDevice)) return HandOut(layer, layerDevice, size);
   const auto length = SectorsOf(request->spaceDevice), room = SectorsOf(request->cacheDevice);
   if (!length || !room || TakeDown(name) < 0) return -1;  // or half made

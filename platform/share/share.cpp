@@ -7,7 +7,8 @@
 
 namespace {
 
-// Who was killed may have given up the old folder, on a volume that is there, and not said where the new one is.
+// A process killed while it moved a share may have given up the old folder, on a volume that is there, before it stored
+// the new path.
 bool IsMoved(const std::string &old, const std::string &target) {
   struct stat system, volume, share;
   return stat("/", &system) == 0 && stat(old.substr(0, old.rfind('/')).c_str(), &volume) == 0 &&
@@ -34,7 +35,7 @@ int TEBOShareDefaultShareCreate(const char *name, const char *path) {
     TEBOSHARE *found = nullptr;
     const bool exists = TEBOShareDBGet(db, name, &found) == 0;
     const Heap<TEBOSHARE> old(found);
-    // Who made it may have been killed before he told Samba.
+    // The process that made the share may have been killed before it told Samba.
     if (exists) return TEBOShareDBDump(db) < 0 ? -1 : int{RECORD(kErrShareExists)};
     if (TEBOShareSetDestFolder(path, 1, 0777) < 0) return -1;
     const TEBOSHARE share = {.szName = name, .szPath = path, .szReadWrite = "@administrators", .browseable = 1};

@@ -33,7 +33,7 @@ bool IsPlain(std::string_view text, std::string_view refused) {
 }
 bool IsAddress(const TEBOSMTPADDRESS *address) { return address && IsPlain(Text(address->address), "<>,;\"\\"); }
 
-// One that is none keeps the mail from no other.
+// An invalid address doesn't keep the mail from the other recipients.
 std::vector<std::string> Recipients(const TEBOSMTP &mail) {
   std::vector<std::string> recipients;
   for (const TEBOSMTPADDRESS *each = mail.recipients; each; each = each->next)
