@@ -83,7 +83,7 @@ int TLIBAppPrivGroupDenyOne(const char *group, const char *app);
 int TLIBAppPrivGroupDelOne(const char *group, const char *app);
 int TLIBAppPrivGroupDel(const char *group);
 
-/* These tell nobody. */
+/* These don't tell the plug-ins. */
 int TLIBAppPrivUidDel(const uint32_t *uids, int count); /* all rules of users, also of deleted ones; 0 is passed over */
 int TLIBAppPrivRuleDelPure(PTLIBCDLIST rules, struct sqlite3 *db);
 int AppPrivRuleStore(const APPPRIV_RULE *rule, struct sqlite3 *db);

@@ -16,7 +16,7 @@ int TEBOBackupCleanDirArchiveBit(const char *folder);
 
 int TEBONetBkpIsEnabled(void); /* 1 or 0 */
 int TEBONetBkpEnable(int enable);
-int TEBONetBkpIsAuthUser(const char *name); /* 1 for a user who has an account by himself, else 0 */
+int TEBONetBkpIsAuthUser(const char *name); /* 1 for "root", "admin" and "rsync", which always have one; else 0 */
 
 enum { NETBACKUP_ADD = 1, NETBACKUP_CHANGE = 2, NETBACKUP_REMOVE = 3 };
 

@@ -35,8 +35,8 @@ int WINICheckAndJoinDomain(const WIN_JOIN_INFO *info, int ads, int sign);
 /* Writes Samba's configuration, also to leave. */
 int ErrWINISmbConfModify1(const WIN_JOIN_INFO *info, int ads, int sign);
 int WINIAdsJoinSetConf(const WIN_JOIN_INFO *info, int sign); /* writes it and joins an Active Directory */
-/* Removes the machine's account from the directory that a Samba configuration names. One that has left still has it: then
- * the configuration is /usr/tebo/etc/smb.conf.bak. 1; 0 outside a domain; -1 */
+/* Removes the machine's account from the directory that a Samba configuration names. A machine that has left the domain
+ * still has its account there: then the configuration is /usr/tebo/etc/smb.conf.bak. 1; 0 outside a domain; -1 */
 int TEBOWinDelMachineAcc(const WIN_JOIN_INFO *info, const char *conf);
 
 /* Sets the clocks by the time server, else by a controller: the given one, or NULL for those of the domain. 0 or -1 */

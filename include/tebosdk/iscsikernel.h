@@ -133,7 +133,7 @@ int TEBOiSCSILIOTargetAuthEnable(const char *iqn, int group);
 int TEBOiSCSILIOTargetAuthDisable(const char *iqn, int group);
 int TEBOiSCSIStatusFileReadChar(const char *path, int *value); /* the number in its first line; an empty file: 0 */
 
-/* Initiators. One named "...:default.acl" is everybody who has no rights of his own. */
+/* Initiators. One named "...:default.acl" stands for all that have no rights of their own. */
 int TEBOiSCSILIOTargetACLAdd(const ISCSI_TARGET_STRUCT *target); /* all that the settings have */
 int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiator);
 int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *initiator);

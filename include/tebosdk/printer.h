@@ -158,7 +158,7 @@ int TEBOPrinterNetBjnpInfoGet(const char *ip, NP_INFO *info);
 
 void TEBOStartupPapd(const char *printerId);                      /* with AppleTalk, when it speaks PostScript */
 int TEBOPrinterUSBIPCheck(const char *port, const char *busId);   /* shares it as a USB device, when its mode says so */
-int TEBOPrinterMFPDaemonSocketClose(void);                        /* who uses printers as USB devices is cut off */
+int TEBOPrinterMFPDaemonSocketClose(void);                        /* cuts off clients of printers as USB devices */
 int TEBOPrinterGoogleInfoSet(const PRINTER_GOOGLE_INFO *account); /* the password, or without one the refresh token */
 int TEBOPrinterGoogleInfoGet(PRINTER_GOOGLE_INFO *account);       /* one of the two is filled */
 

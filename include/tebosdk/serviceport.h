@@ -62,7 +62,7 @@ enum {
   SERVICE_PORT_IN_USE = 16   /* and those that are open now, or belong to a web site */
 };
 
-/* Who is told of it, as bits. */
+/* Which daemons are told of it, as bits. */
 enum { SERVICE_PORT_TELL_RELAY = 1, SERVICE_PORT_TELL_ROUTER = 2 };
 
 /* A change. */

@@ -291,7 +291,7 @@ typedef struct SPACE_LOCK_FILE {
 
 typedef struct SPACE_LOCK_STATE {
   int value;   /* 1 free, 0 taken */
-  int pid;     /* of the last one who took or released it */
+  int pid;     /* of the last process that took or released it */
   int waiting; /* how many processes */
 } SPACE_LOCK_STATE;
 

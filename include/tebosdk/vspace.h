@@ -80,8 +80,8 @@ typedef struct VSPACE_ALIVE_CTX {
   const char *layer;
 } VSPACE_ALIVE_CTX;
 
-/* Each function may be missing. Negative is a failure; a device that is made goes into a buffer of 128 bytes. Where the layer
- * runs already, because somebody died before he could say so, create and load give its device. */
+/* Each function may be missing. Negative is a failure; a device that is made goes into a buffer of 128 bytes. Where the
+ * layer runs already, because a process was killed before it could report it, create and load give its device. */
 typedef struct VSPACE_IMP {
   int type; /* 0 ends the table */
   const char *name;
