@@ -1,4 +1,4 @@
-// Who acts for a user reaches through the library what that user does.
+// A process that acts for a user reaches through the library what that user does.
 #include "tests/test.h"
 
 #include <tebosdk/backup.h>

@@ -151,8 +151,8 @@ TEST("who may only read a database can't keep root from writing it") {
     waitpid(writer, &status, 0);
     EQUAL(status, 0);
   }
-  CHECK(time(nullptr) - start < 40);          // without end where he can
-  EQUAL(waitpid(user, nullptr, WNOHANG), 0);  // he still holds his lock, and can still read
+  CHECK(time(nullptr) - start < 40);          // the user's lock would hold them up without end
+  EQUAL(waitpid(user, nullptr, WNOHANG), 0);  // the user still holds the lock, and can still read
   EQUAL(seteuid(1026), 0);
   PTLIBCBDB reader = Database("/var/db", TLIBC_BDB_READ);
   for (int i = 0; i < 800; i++) EQUAL(Get(reader, Format("%d-%d", i / 200, i % 200)), std::string(500, 'x'));

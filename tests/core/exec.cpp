@@ -157,9 +157,9 @@ TEST("a program's end concerns no other thread of the caller's, however that wai
 KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in time, and has no child more") {
   PrepareDisks();
   Shell("mkfs.ext4 -q /dev/sda 32M && mkdir /tmp/stuck && mount /dev/sda /tmp/stuck");
-  Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
+  Shell("fsfreeze -f /tmp/stuck");  // a process that writes there now can't even be killed, as on a dead disk
   const time_t begin = time(nullptr);
-  const pid_t caller = fork();  // the case itself may be the one who reaps orphans
+  const pid_t caller = fork();  // the case itself may be the process that reaps orphans
   if (caller == 0) {
     const char *const touch[] = {"/tmp/stuck/file", nullptr};
     const bool gaveUp =
@@ -203,7 +203,7 @@ TEST("a large process starts a program as fast as a small one") {
 }
 
 TEST("nobody has to wait for a child that was started so") {
-  const pid_t caller = fork();  // the case itself may be the one who reaps orphans
+  const pid_t caller = fork();  // the case itself may be the process that reaps orphans
   if (caller == 0) {
     signal(SIGCHLD, SIG_IGN);
     const pid_t child = TLIBCProcForkChildNoWait();

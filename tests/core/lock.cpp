@@ -131,7 +131,8 @@ TEST("every user can lock, but only root's processes can hold root up") {
   user.Go();
   CHECK(user.WentWell());
 
-  // What a user made first in /tmp, he neither holds nor can he have root write elsewhere.
+  // With a file or a link that a user made first in /tmp, that user can neither block root nor have root write
+  // elsewhere.
   asUser([] { return system("cd /tmp && ln -s /etc/made link && touch file && (flock file sleep 9 &)"); });
   usleep(100000);
   int fd = -1;
@@ -149,7 +150,7 @@ TEST("a writer gets his turn while others read all the time, and holds up nobody
   for (int i = 0; i < 4; i++) {
     readers.push_back(fork());
     if (readers.back() != 0) continue;
-    for (bool isFirst = true;; isFirst = false) {  // there is always one of them who reads
+    for (bool isFirst = true;; isFirst = false) {  // one of them holds the lock at any time
       if (TLIBCFileLock(0x45, 30) != 0) _exit(1);
       if (isFirst && write(ready[1], "", 1) != 1) _exit(1);
       usleep(50000);
@@ -164,7 +165,7 @@ TEST("a writer gets his turn while others read all the time, and holds up nobody
   }
   for (const pid_t reader : readers) kill(reader, SIGKILL);
 
-  // A writer who waits for this process stops nobody whom that may wait for.
+  // A writer that waits for this process doesn't block the processes that this one may wait for.
   EQUAL(TLIBCFileLock(0x45, 30), 0);
   Other writer([] { return true; }, [] { return TLIBCFileLock(0x46, 60) == 0; });
   writer.Go();

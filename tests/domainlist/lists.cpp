@@ -102,7 +102,7 @@ TEST("a download runs in the background, in a group of its own") {
 
   kill(-pid, SIGTERM);  // as a join does
   while (TLIBCProcAlive(pid)) usleep(10000);
-  Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");  // somebody else has its number now
+  Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");  // another process has its id now
   Put("/usr/bin/net", net);
   EQUAL(Page(0, 0, -1), "-1");
   EQUAL(TLIBCErrGet(), 0x0700);

@@ -13,7 +13,7 @@ namespace {
 std::map<uint32_t, uint32_t> registers, registersLater;  // the first time, and from then on
 std::string given;
 
-// Nobody else may come between.
+// The chip's semaphore is taken: no other process may come between.
 void CheckIsHeld(const EBOX_UNIT_HANDLE *chip) { EQUAL(semctl(chip->semaphore, 0, GETVAL), 0); }
 
 int PlayRead(EBOX_UNIT_HANDLE *chip, uint32_t chipRegister, uint32_t *value) {
@@ -56,8 +56,8 @@ std::vector<EBOX_UNIT_HANDLE> BusyChips(const std::string &model, bool is9705) {
 }  // namespace
 
 TEST("a change of one output of the 3726 family keeps the others") {
-  // Disk lights 0 and 2, the fans' first line, the RAID light's second state, a locked button. Who was killed has left the
-  // power button pressed: it must not stay so.
+  // Disk lights 0 and 2, the fans' first line, the RAID light's second state, a locked button. A killed process has
+  // left the power button pressed: it must not stay so.
   registers = {{3, 0x114}, {4, 0x08}, {5, 0x18}, {6, 0x08}};
   const struct {
     int (*change)(EBOX_UNIT_HANDLE *);
@@ -152,7 +152,7 @@ TEST("a change of one register of the 9705 family keeps its other bits") {
   registers[18] = 0x03;
   EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), 0);  // the unit is off
   registers.erase(18);
-  EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), -1);  // who can't be asked is not well
+  EQUAL(TEBOEBox9705WhichFanErr(&chip, nullptr), -1);  // a unit that can't be asked is not well
 }
 
 TEST("a unit's power button is pressed only when that changes something") {

@@ -177,7 +177,7 @@ KERNEL_TEST("the BIOS keeps the power-on schedule in its own time") {
   EQUAL(Text("/tmp/bios/19.sent"), std::string(308, '\0'));
   EQUAL(Text("/tmp/bios/1.sent").substr(0, 2), "\x01\x57");
 
-  // Whoever is the last to set it, the BIOS has what is stored.
+  // Whichever process is the last to set it, the BIOS has what is stored.
   for (uint8_t round = 0; round < 6; round++) {
     pid_t setters[2];
     for (uint8_t who = 0; who < 2; who++) {

@@ -221,7 +221,7 @@ TEST("whatever interrupts a change of groups, all files have all of it or nothin
       SpoilEachWrite(
           fault, [&] { return change() == 0; },
           [&](bool ended, bool done) {
-            // Whoever comes next sees what the files say, and those agree.
+            // The next caller sees what the files say, and those agree.
             std::string known;
             for (const char *name : {"Sales", "Salesforce", "Staff", "new"}) {
               TEBOGROUP *group = nullptr;

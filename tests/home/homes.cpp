@@ -94,7 +94,7 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
           std::swap(to, from);
         });
-  // Who was created while they moved has no home yet.
+  // Users who were created while the homes moved have no home yet.
   Shell("rm -r /var/services/homes/bob; ln -sfn /volume1/@fake_home_link /var/services/homes");
   Shell("ln -s /none /var/services/homes.0123abcd");  // nor has its new place got its name
   Put("/var/services/.homes-move", Format("homes\n%s", to));
@@ -139,11 +139,11 @@ TEST("a home is made where there is a place for it, and nowhere else") {
   EQUAL(TEBOServiceHomePathGet("ann", path, strlen("/var/services/homes/ann")), -1);
   EQUAL(TEBOServiceHomePathGet("ann", path, sizeof path), 0);
   EQUAL(path, "/var/services/homes/ann");
-  Shell("mkdir /volumeUSB1/usbshare/homes/bob");  // somebody was killed before he could give it away
+  Shell("mkdir /volumeUSB1/usbshare/homes/bob");  // left by a process that was killed before it gave it to bob
   EQUAL(TLIBServiceHomePathCreate("bob"), 0);
   EQUAL(Shell("stat -c '%U %a' /volumeUSB1/usbshare/homes/*"), "ann 700\nbob 700\n");
 
-  // An administrator has given him another place; what a user has put there is none.
+  // A link that an administrator has made leads to the user's home; one that a user has put there doesn't count.
   Shell("cd /volumeUSB1/usbshare/homes && mkdir /srv/bob && rmdir bob && ln -s /srv/bob bob");
   EQUAL(TLIBServiceHomePathCreate("bob"), 0);
   EQUAL(Target("/volumeUSB1/usbshare/homes/bob"), "/srv/bob\n");

@@ -1,4 +1,4 @@
-// What is changed while a target opens counts when it is open. A target waits for a LUN that somebody works on.
+// What is changed while a target opens counts when it is open. A target waits for a LUN that another process changes.
 #include <signal.h>
 
 #include "tests/iscsi/initiator.h"

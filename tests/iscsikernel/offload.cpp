@@ -110,7 +110,7 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
   EQUAL(TEBOiSCSIVAAIFileRemove(&lun, 1), 0);
   EQUAL(Trash(), "iSCSI_3_Extent_@volume1~vm~0_000\n");
 
-  // Whoever was killed at it left the kernel's object behind.
+  // A process killed at this has left the kernel's object behind.
   CopyText(lun.name, sizeof lun.name, "@volume1~vm~0");
   EQUAL(TEBOiSCSIVAAILunReload(&lun), 0);
   EQUAL(TEBOiSCSIVAAILunReload(&lun), -1);

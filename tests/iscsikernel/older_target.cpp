@@ -131,7 +131,7 @@ TEST("a target is switched off by its id, never by the name of one that is gone;
   Put("/volume1/@iSCSITrg/iSCSI_1_disk_000", "data");
   Put("/volume1/@iSCSITrg/iSCSI_2_empty_000", "");  // it had data
   EQUAL(TEBOiSCSITargetEnable(&target), 0);
-  EQUAL(TEBOiSCSIConfMappingAdd(1, disk.lid, 4), 0);  // as whoever is killed leaves it
+  EQUAL(TEBOiSCSIConfMappingAdd(1, disk.lid, 4), 0);  // as a killed process leaves it
   EQUAL(TEBOiSCSIMappingAdd(1, disk.lid, 4), 0);
   EQUAL(TEBOiSCSIIETIsLunAlive(1, 4), 1);
   EQUAL(TEBOiSCSIMappingAdd(1, disk.lid, 4), -1);
@@ -225,7 +225,7 @@ TEST("a LUN shows a device that is known to be its own, also after a failed rena
   EQUAL(TEBOiSCSILunUpdate(&renamed), -1);
   Shell("umount /tmp/space");
   CHECK(Text(kLunFile).find("next_name") == std::string::npos);
-  // One that was killed leaves its next name, which may become another LUN's.
+  // A killed renaming leaves the LUN's next name, which may become another LUN's.
   Shell(Format("sed -i '/name=a$/a next_name=b' %s", kLunFile));
   const auto show = [&] {
     const int result = TEBOiSCSIIETLunMappingAdd(&target, &a, 0);

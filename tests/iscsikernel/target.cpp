@@ -156,7 +156,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Login(kPc, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
 
-  // Rights of all others, which end at once, also when the one who ends them is killed.
+  // Rights of all other initiators, which end at once, also when the process that ends them is killed.
   ISCSI_ACL_STRUCT all{};
   CopyText(all.initiator, sizeof all.initiator, kAll);
   const auto allow = [&](int authority) {
@@ -188,7 +188,7 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   EQUAL(TEBOiSCSIConfLunAdd(&pieces), 0);
   EQUAL(TEBOiSCSIConfMappingAdd(target.tid, pieces.lid, 1), 0);
   EQUAL(TEBOiSCSITargetEnable(&target), 0);
-  EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);  // by someone who still knows the old initiator
+  EQUAL(TEBOiSCSILIOTargetEnable(&target, &masking), 0);  // by a caller that still knows the old initiator
   CHECK(Shell("ls /sys/kernel/config/target/iscsi/*:disk/tpgt_0/acls").find(":pc") == std::string::npos);
   Login(kPc, "secret-of-anna", false);
   Login(kGuest, "secret-of-anna", true);

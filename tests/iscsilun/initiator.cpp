@@ -60,7 +60,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   Shell("iscsiadm -m node --login > /tmp/login 2>&1 || { cat /tmp/login >&2; exit 1; }");
   const std::string disk = DiskOf(lun.lid);
   Shell("mkfs.ext4 -q /dev/" + disk + " && mount /dev/" + disk + " /disk");
-  // Somebody writes all the time, and stops at the first error.
+  // A client writes all the time, and stops at the first error.
   Put("/tmp/write.sh",
       "#!/bin/bash\nwhile [ ! -e /tmp/enough ]; do date > /disk/now && sync -f /disk/now || exit 1; touch /tmp/writes; "
       "done\ntouch /tmp/done\n");
@@ -81,7 +81,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   isWritten();
 
-  // The target opens again though nobody is left who closed it.
+  // The target opens again though the process that closed it was killed.
   ISCSI_LUN_STRUCT back = lun;
   CopyText(back.rootpath, sizeof back.rootpath, "/volume1");
   for (int status = 0; !WIFSIGNALED(status);) {  // until it is caught at work
@@ -116,7 +116,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   Shell("umount /disk; iscsiadm -m node -u > /dev/null; kill $(cat /run/iscsid.pid)");
   Shell("e2fsck -fn /volume1/@iSCSITrg/iSCSI_1_moved_000 > /tmp/fsck 2>&1 || { cat /tmp/fsck >&2; exit 1; }");
 
-  // One that was killed while it deleted a LUN leaves nothing in the way of the next LUN.
+  // A process killed while it deletes a LUN leaves nothing in the way of the next LUN.
   SpoilEachWrite(
       kKilled, [&] { return TEBOiSCSILunDelete(&lun) == 0; },
       [&](bool, bool) {
@@ -127,7 +127,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
         EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 1), 0);
       });
 
-  // Several work on one LUN. In the end its target is open, and shows it to nobody whom the settings don't tell of.
+  // Several processes change one LUN. In the end its target is open, and shows the LUN only as the settings say.
   const time_t until = time(nullptr) + 6;
   for (const char *name : {"next", "other", ""})
     if (fork() == 0) {
@@ -148,7 +148,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   Await("[ $(cat " + group + "/enable) = 1 -a ! -e " + group + "/lun/lun_1 ]");
   EQUAL(TEBOiSCSIMappingAdd(target.tid, lun.lid, 1), 0);
 
-  // Who switches the target off while a LUN is away finds it off in the end.
+  // A target that is switched off while its LUN moves is off in the end.
   const pid_t mover = fork();
   CopyText(lun.rootpath, sizeof lun.rootpath, "/volume2");
   if (mover == 0) _exit(TEBOiSCSILunUpdate(&lun) == 0 ? 0 : 1);

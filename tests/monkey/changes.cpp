@@ -120,7 +120,7 @@ std::string Content(const std::string &name) {
   return text;
 }
 
-// A client of the file server, who dies with his worker. His exit status, and what he said.
+// Runs a client of the file server, which is killed with its worker. Its exit status, and its output.
 int Client(const std::string &share, const std::string &user, const std::string &password, const std::string &command,
            std::string *said) {
   const std::string out = Format("%s/said%d", kFolder, getpid());

@@ -325,7 +325,7 @@ unsigned Setting(const char *name, unsigned otherwise) {
   return value ? static_cast<unsigned>(atoi(value)) : otherwise;
 }
 
-// Somebody who only asks, all the time, for what nobody changes.
+// A process that only reads, all the time, what no worker changes.
 pid_t StartReader() {
   fflush(stdout);
   const pid_t process = fork();

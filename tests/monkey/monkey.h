@@ -142,7 +142,7 @@ std::string Content(const std::string &name);  // of a file that a client has st
 int NumberOf(const Thing &thing);              // of the LUN or target that has a name; 0: there is none
 std::string FileOf(const Thing &lun);
 int MappingsOf(const Thing &mapping);
-// A client of the file server, who dies with his worker. His exit status, and what he said.
+// Runs a client of the file server, which is killed with its worker. Its exit status, and its output.
 int Client(const std::string &share, const std::string &user, const std::string &password, const std::string &command,
            std::string *said);
 

@@ -439,7 +439,8 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), 0);
   EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, "eth0"), -1);
   std::swap(bond.slaves[0], bond.slaves[1]);
-  // A bond without the address is none. The ports are back; in the next try who makes it is killed, and they are, too.
+  // A bond that doesn't get the address is given up, and the ports are back. So they are when the process that makes
+  // the bond is killed.
   Put("/sbin/ifconfig.none", "#!/bin/sh\n[ \"$1\" = bond0 ] || exec ifconfig.real \"$@\"\n");
   Shell("chmod 755 /sbin/ifconfig.none; mv /sbin/ifconfig /sbin/ifconfig.real; mv /sbin/ifconfig.none /sbin/ifconfig");
   EQUAL(TEBONetLinkAggrSet(&bond), -1);
@@ -449,13 +450,13 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
       "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; while [ "
       "-e /tmp/hold ]; do sleep 0.1; done' "
       "/etc/rc.network");
-  for (const bool both : {false, true}) {  // who works for the caller, and then the caller with it
+  for (const bool both : {false, true}) {  // kills the process that works for the caller, then both
     Put("/tmp/hold", "");
     const pid_t maker = fork();
     if (maker == 0) _exit(TEBONetLinkAggrSet(&bond) != -1);
     Shell(
         "until [ -e /tmp/down ]; do sleep 0.05; done; "
-        "parent() { cut -d ' ' -f 4 /proc/$1/stat; }; "  // between the tool and who runs it is one that waits for it
+        "parent() { cut -d ' ' -f 4 /proc/$1/stat; }; "  // a watcher stands between the tool and its caller
         "kill -9 $(parent $(parent $(pgrep -of '^/bin/bash /etc/[r]c.network stop')))" +
         (both ? Format(" %d", maker) : "") + "; rm /tmp/hold /tmp/down");
     int status;
@@ -489,7 +490,7 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(now.mode, BOND_ACTIVE_BACKUP);
   CHECK(isReached());
 
-  // Who has asked for a change is killed in the middle, with the interfaces down: it comes to its end all the same.
+  // The caller of a change is killed in the middle, with the interfaces down: the change comes to its end all the same.
   Put("/tmp/network", "");
   bond.mode = BOND_NONE;
   const pid_t caller = fork();
@@ -539,7 +540,7 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(Address(), "10.2.0.2");
   EQUAL(rules(), "firewall: lan1.conf  tc: lan1.conf ");
 
-  // The rules follow also when the caller is killed; an address that somebody sets meanwhile is not lost.
+  // The rules follow also when the caller is killed; an address that is set meanwhile is not lost.
   Put("/tmp/network", "");
   const pid_t caller = fork();
   if (caller == 0) _exit(TLIBNetVlanCreate("lan1", 10, &card));

@@ -85,7 +85,7 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   EQUAL(TEBOQuotaClean(users, kDisk), -1);  // there is no nobody7
   EQUAL(Told("ann", 7), "11010048 0 7\n");
 
-  // Somebody leaves: on every volume that can forget the limit.
+  // The limits of deleted users are removed from every volume that can be written.
   Shell("mkdir /volume2 && mount -t tmpfs -o ro none /volume2");
   Put("/run/tebostorage/volumetab",
       "/dev/md9 /volume2 normal not-building loc-internal cnr-internal\n"

@@ -94,7 +94,7 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
   PlugIn();
   CheckFolder(mountPoint);
 
-  // One that was torn out is let go, whoever still holds it, and people hear of it.
+  // A disk that was torn out is let go, though a process still uses it, and users are told.
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[DeviceEjectedImproperly]\nSubject: %DEVICE_NAME% was torn out\n");
   Put("/usr/tebo/bin/tebopxmnotify", "#!/bin/sh\necho \"$@\" >> /tmp/told\n");
   Shell(Format("(exec sleep 999 > /dev/null 2>&1 9>> %s/book) & echo 1 > /sys/block/sdf/device/delete",

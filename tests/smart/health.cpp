@@ -163,7 +163,7 @@ KERNEL_TEST("a disk tests itself, and its attributes are those that smartctl pri
   SMART_SELFTEST_LOG log;
   EQUAL(SMARTSelfTestLogRead("/dev/sdb", &log), 0);
   EQUAL(log.shortResult, SMART_TEST_PASSED);
-  // What the log lacks is kept by who started the test.
+  // What the log lacks is kept by the process that started the test.
   EQUAL(SmartFirmAndSerialRead("/dev/sdb", firmware, sizeof firmware, serial, sizeof serial), 0);
   Put("/var/log/smart_extend_log", Format("%s_STATUS=\"4\"\n", serial));
   EQUAL(SmartTotalStatusGet("/dev/sdb", progress, sizeof progress), SMART_FAILING);

@@ -228,7 +228,7 @@ TEST("a registry that can't be read is not an empty one") {
   EQUAL(TEBOSpaceInfoGet("/dev/md4", &list), -1);
   PTLIBSZLIST disks = TLIBCSzListAlloc(1);
   TLIBCSzListPush(&disks, "/dev/sda");
-  EQUAL(TEBOSpaceDiskIsInUse(disks), -1);  // whoever took it would lose what may be there
+  EQUAL(TEBOSpaceDiskIsInUse(disks), -1);  // a space that took it would destroy what may be there
   TLIBCSzListFree(disks);
 }
 

@@ -47,7 +47,7 @@ KERNEL_TEST("who waits for a tool that is stuck in the kernel gives up in time")
   Put("/usr/tebo/sbin/teboddnsinfo", "#!/bin/sh\necho a.test\nexec touch /tmp/stuck/file\n");
   PrepareDisks();
   Shell("mkfs.ext4 -q /dev/sda 32M && mkdir /tmp/stuck && mount /dev/sda /tmp/stuck");
-  Shell("fsfreeze -f /tmp/stuck");  // who writes there now can't even be killed, as on a dead disk
+  Shell("fsfreeze -f /tmp/stuck");  // a process that writes there now can't even be killed, as on a dead disk
   const time_t begin = time(nullptr);
   char subject[40], *body = nullptr;
   const int result = TEBOMailReadByTagAndConvertRealEx("def", "Disk", subject, sizeof subject, &body, nullptr, nullptr);

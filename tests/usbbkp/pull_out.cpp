@@ -19,7 +19,7 @@ TEST("a disk that was pulled out is forgotten, whatever interrupts") {
     SpoilEachWrite(
         fault, [] { return USBBKPHotPullOut("sdy", EXTERNAL_USB_DEVICE) == 0; },
         [&](bool ended, bool worked) {
-          if (!ended || !worked) TEBOUSBCheckAllDevUnmount();  // whoever looks next
+          if (!ended || !worked) TEBOUSBCheckAllDevUnmount();  // as the next caller does
           EQUAL(Text("/tmp/usbtab") + Text("/tmp/usbguidtab"), "");
           start();
         },

@@ -56,7 +56,7 @@ TEST("the backup server's accounts follow the users of their names") {
   EQUAL(Text("/etc/rsyncd.secrets"), secrets);
   EQUAL(Set({{"rsync", "rsync", "another"}}), "0 0000");
   CHECK(Text("/etc/rsyncd.secrets") != secrets);
-  // While his account has ended, the server passes over his line.
+  // While the account has ended, the server passes over its line.
   const std::string open = Text("/etc/rsyncd.secrets");
   EQUAL(TEBOUserGet("rsync", &user), 0);
   for (const int lastDay : {20, 21, -1, 0x7FFF}) {

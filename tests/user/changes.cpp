@@ -18,7 +18,7 @@ constexpr const char *kAccountFiles[] = {"/etc/passwd", "/etc/shadow", "/etc/teb
 // Whether there is such a user: all files and the caches agree on it.
 bool IsThere(const char *name) {
   TEBOUSER *user = nullptr;
-  const bool found = TEBOUserGetLocal(name, &user) == 0;  // whoever comes next completes what was interrupted
+  const bool found = TEBOUserGetLocal(name, &user) == 0;  // the next caller completes what was interrupted
   TEBOUserFree(user);
   for (const char *path : kAccountFiles)
     EQUAL(('\n' + Text(path)).find('\n' + std::string(name) + ':') != std::string::npos, found);
@@ -152,7 +152,7 @@ TEST("plug-ins learn whose account ends, and one administrator always stays") {
         "PASSWORD_CHANGE_1=no PASSWORD_CHANGE_2=no PASSWORD_CHANGE_3=no ");
   EQUAL(Set({{"admin", "admin", "x", 20}}), "-1 2A00");
   EQUAL(Told("--post", "RESULT="), "RESULT=-1 ");
-  EQUAL(Set({{"ann", "ann", "$6$old$hash", 21}}), "0 0000");  // who was none before is not missed
+  EQUAL(Set({{"ann", "ann", "$6$old$hash", 21}}), "0 0000");  // her account had ended before: no administrator goes
   EQUAL(Told("--post", "RESULT="), "RESULT=0 ");
   EQUAL(Set({{"ann", "ann", "new", 40000}}), "0 0000");
   EQUAL(Told("--post", "STATE CHANGE"), "EXPIRE_STATE_1=enabled PASSWORD_CHANGE_1=yes ");

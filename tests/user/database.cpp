@@ -130,7 +130,7 @@ TEST("whatever interrupts a change of several users, all files have all of it or
   { const Caches built; }
   for (const Fault fault : {kKilled, kRefused}) {
     SpoilEachWrite(fault, work, [&](bool ended, bool done) {
-      const Caches caches;  // whoever comes next
+      const Caches caches;  // of the next caller
       const bool changed = TEBOUserDbCheckExist(caches.users, "BOB", nullptr, 0);
       EQUAL(TEBOUserDbCheckExist(caches.users, "ANNA", nullptr, 0), changed);
       EQUAL(TEBOUserDbCheckExist(caches.users, "ANN", nullptr, 0), !changed);

@@ -25,7 +25,7 @@ void PutBob() {
   EQUAL(TLIBAppPrivUserAddOne("bob", "TEBO.FTP"), 0);
 }
 
-// What somebody of a name has of that.
+// What a user of a name has of that.
 std::string Belongings(const std::string &name) {
   const auto has = [](const std::string &path) { return access(path.c_str(), F_OK) == 0; };
   return std::string(has("/volume1/homes/" + name + "/letter") ? "letter " : "") +

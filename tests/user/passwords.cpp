@@ -65,7 +65,7 @@ TEST("a password that can't be read now is not changed to none") {
             "$6$salt$01234567890123456789012345678901234567890123456789012345678901234567890123456789012345", 30000}}),
       "0 0000");
   EQUAL(StoredHash("ann"), before);
-  // Nor where somebody keeps the cache of the hashes from being made.
+  // Nor where something stands in the place of the cache of hashes.
   Shell("rm -f /tmp/.db.user.hash.9366 /tmp/.db.user.smb.9366; mkdir /tmp/.db.user.hash.9366");
   TEBOUSER *user = nullptr;
   EQUAL(TEBOUserGet("ann", &user), 0);

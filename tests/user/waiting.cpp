@@ -1,4 +1,4 @@
-// Who waits for somebody else holds nobody up who only looks users up.
+// A change of accounts that waits for another program doesn't block processes that only look users up.
 #include <crypt.h>
 #include <sys/wait.h>
 #include <tebosdk/group.h>
@@ -25,7 +25,7 @@ void Stop(pid_t process) {
   waitpid(process, nullptr, 0);
 }
 
-// Whether ann is found while somebody is at work.
+// Whether ann is found while the worker is at work.
 void ExpectLookups(pid_t worker) {
   usleep(500000);
   TEBOUSER *user = nullptr;
@@ -111,7 +111,7 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
   EQUAL(SetAdministrators({"admin", "bob"}), 0);
   EQUAL(Shell("grep ^bob: /etc/shadow | cut -d: -f8; grep ^bob: /etc/passwd | cut -d: -f7"), "20\n/bin/sh\n");
 
-  // Another one has his name by then.
+  // Another account has bob's name by then.
   for (const char *event : {"user_set", "user_delete"})
     meanwhile(event, "sed -i s/^bob:x:1027:/bob:x:1050:/ /etc/passwd");
   const std::string shadow = Text("/etc/shadow");
@@ -120,7 +120,7 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
   EQUAL(Delete({"bob"}), "-1 1D00");
   EQUAL(Text("/etc/shadow"), shadow);
 
-  // He was not the last administrator then.
+  // When the call began, ann was not the last administrator.
   Put("/etc/group", "users:x:100:\nadministrators:x:101:ann,bob\n");
   meanwhile("user_delete", "sed -i s/ann,bob/ann/ /etc/group");
   EQUAL(Delete({"ann"}), "-1 2A00");
@@ -168,7 +168,7 @@ TEST("what the library keeps open is no forked child's, and no daemon's that clo
   };
   EQUAL(count("/etc/.pwd.lock"), "1\n");
   const pid_t child = fork();
-  if (child == 0) _exit(count("/etc/.pwd.lock") == "0\n" ? 0 : 1);  // with it, he would have each lock of his parent
+  if (child == 0) _exit(count("/etc/.pwd.lock") == "0\n" ? 0 : 1);  // else it would hold its parent's locks
   int status;
   waitpid(child, &status, 0);
   EQUAL(status, 0);

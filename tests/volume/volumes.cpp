@@ -118,7 +118,7 @@ TEST("the volume table follows the spaces and keeps what is about other disks") 
   EQUAL(TLIBVolumeTableUpdate(), 0);
   EQUAL(Shell("stat -c %i /run/tebostorage/volumetab"), inode);  // nothing was written
 
-  // Whoever waits for his turn sees what has changed meanwhile.
+  // A process that has waited for the lock sees what has changed meanwhile.
   int held[2];
   CHECK(pipe(held) == 0);
   if (fork() == 0) {

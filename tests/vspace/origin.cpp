@@ -5,7 +5,7 @@
 
 namespace {
 
-// The size of what is mapped, in MiB, and whether somebody who uses it would hang.
+// The size of what is mapped, in MiB, and whether a process that uses it would hang.
 std::string State(const std::string &name) {
   return Shell("dmsetup info -c --noheadings -o suspended " + name + "; blockdev --getsize64 /dev/mapper/" + name +
                " | awk '{ print $1 / 1048576 }'");

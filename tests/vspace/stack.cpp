@@ -111,7 +111,7 @@ KERNEL_TEST("layers that can't all come or go leave a space that nobody uses pas
   constexpr char kBoth[] = "vg1000-lv < drbd0 drbd0 < vol1-origin\n";
   EQUAL(Stack(), kBoth);
 
-  // Somebody holds the one in the middle.
+  // The layer in the middle is in use.
   Fd user = Open("/dev/mapper/drbd0", O_RDONLY);
   PTLIBSZHASH entry = nullptr;
   EQUAL(TEBOVSpaceCommonInputGet(&space, nullptr, &entry), 0);

@@ -164,7 +164,7 @@ TEST("a join ends the download of the old lists, and names that can't be are ref
     EQUAL(error, "Invalid workgroup name.");
     EQUAL(Settings(), before);
   }
-  // Who has never been asked about domains isn't in one.
+  // A machine without a setting for domains isn't in one.
   Shell(Format("sed -i /security/d %s", kSamba));
   EQUAL(JoinLab("ann", 1), 0);
   EQUAL(TEBOWinsIsJoined(), 1);
