@@ -172,6 +172,8 @@ int TEBOFwServRemoveByAdapter(const char *adapter, const char *name, int restart
 int TLIBFwServCheckExist(const char *service); /* whether a rule names it: 1, 0 or -1 */
 int TLIBFwServRemoveRec(const char *service);  /* takes it out of all rules */
 
+/* The way of a rule to the kernel: its function stores it in /etc/firewall/ADAPTER.conf and, with restart, calls
+ * TEBOFwRestart. That runs "tebofirewalltool --reload", which has TEBOFwRulesDump make the texts that iptables-restore takes. */
 int TEBOFwRuleHup(void); /* puts the rules in force, as the next two */
 int TEBOFwRestart(void);
 int TEBOFwRuleReload(const char *folder, const void *options); /* neither may be NULL */

@@ -118,7 +118,10 @@ int TLIBServiceProtoStrGet(int index, char *name, int size);
 int TEBOServiceComposePortInfo(const TEBO_SERVICE_CONF_PORT *port, TEBO_SERVICE_CONF_PORT **list);
 int TEBOServiceComposeSectionInfo(const TEBO_SERVICE_CONF_SECTION *section, TEBO_SERVICE_CONF_SECTION **list);
 
-/* ---- Changes. Ports that others use are refused ---- */
+/* ---- Changes. Ports that others use are refused ----
+ *
+ * To give a service another port: TEBOServiceConfSectionGet reads what it has, TLIBServiceConfPortsSet stores the new ones
+ * and tells the firewall and the router, and TLIBServiceRestart (service.h) restarts the service itself. */
 
 int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_SECTION *section);
 int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_PORT *ports);

@@ -6,6 +6,7 @@
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/disk_users.h"
+#include "common/spaces/flexible_level.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
@@ -57,9 +58,7 @@ struct RaidPlan {
 };
 
 int LevelFor(const SPACE_CREATE_INPUT &input, int disks) {
-  if (!IsFlexible(input)) return input.level;
-  if (input.protection == 2) return RAID_6;
-  return disks < 3 ? RAID_1 : RAID_5;
+  return IsFlexible(input) ? FlexibleLevel(input.protection, disks) : input.level;
 }
 
 std::optional<RaidPlan> PlanRaid(const SPACE_CREATE_INPUT &input, const SPACE_PARTITION_LIST &node, const char *path) {

@@ -2,6 +2,7 @@
 
 #include <tebosdk/disk.h>
 
+#include "common/spaces/flexible_level.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {
@@ -61,8 +62,7 @@ int Decision::AddNewArray(const SPACE_PARTITION_LIST &node) {
     return FAIL(kErrBadParameter, "Failed to get minimal disk for VXR");
   }
   if (count < (protection == 1 ? 2 : 4)) return 0;
-  const int level = protection == 2 ? RAID_6 : count < 3 ? RAID_1 : RAID_5;
-  SPACE_RAID_ACTION *made = Make(SPACE_TASK_CREATE, "", level, node);
+  SPACE_RAID_ACTION *made = Make(SPACE_TASK_CREATE, "", FlexibleLevel(protection, count), node);
   if (!made) return -1;
   for (int i = 0; i < count; i++)
     if (AppendPartition(node.disks->items[i], node.number, *made) < 0) return -1;

@@ -2,6 +2,7 @@
 
 #include <tebosdk/disk.h>
 
+#include "common/spaces/flexible_level.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {
@@ -86,8 +87,6 @@ Size Estimate::OfArray(PTLIBSZLIST disks, int level, int spares) {
   if (level & (RAID_0 | RAID_LINEAR)) return sum * kSector;
   return smallest * DataDisks(level, count - spares) * kSector;
 }
-
-int FlexibleLevel(int protection, int disks) { return protection == 2 ? RAID_6 : disks < 3 ? RAID_1 : RAID_5; }
 
 Size Estimate::Created() {
   PartitionList plan;
