@@ -8,6 +8,18 @@
 namespace {
 
 using SharesToRead = LockedToRead<LOCK_SHARE, TEBOShareDBOpen, TEBOShareDBClose>;
+using Share = Owned<TEBOSHARE, TEBOShareFree>;
+
+// Their lists are looked into when the lock is free: accounts are locked before shares, and a directory's server may be slow.
+std::optional<std::vector<Share>> ReadShares() {
+  const SharesToRead shares;
+  if (!shares) return std::nullopt;
+  std::vector<Share> all;
+  Share share;
+  while (TEBOShareDBCursorGet(shares.Get(), Out(share)) == 0) all.push_back(std::move(share));
+  if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("TEBOShareDBCursorGet() error"), std::nullopt;
+  return all;
+}
 
 bool MayUse(const char *name, const TEBOSHARE &share, bool writableOnly) {
   if (share.status & SHARE_LOCKED || TLIBIsGlusterShare(&share)) return false;
@@ -34,14 +46,12 @@ PTLIBSZLIST TEBOUserGetValidShare(const char *name, int sort, int writableOnly, 
   User user;
   if (TEBOUserGet(name, Out(user)) < 0) return FAILED_BY("Failed to get user (%s)", name);
   StringList names;
-  const SharesToRead shares;
+  const auto shares = ReadShares();
   if (!names || !shares) return nullptr;
-  Owned<TEBOSHARE, TEBOShareFree> share;
-  while (TEBOShareDBCursorGet(shares.Get(), Out(share)) == 0)
+  for (const Share &share : *shares)
     if ((withHomes || strcasecmp(share->szName, "homes") != 0) && MayUse(name, *share, writableOnly) &&
         !names.Push(share->szName))
       return nullptr;
-  if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("TEBOShareDBCursorGet() error");
   const int home = HasHome(*user);
   if (home < 0 || (home && !names.Push("home"))) return nullptr;
   if (sort) TLIBCSzListSortItems(names.get, 0x10);

@@ -27,7 +27,7 @@ TEST("a user has the shares that he may use and that are there, and a home of hi
     TEBOSHARE share{};
     share.szName = name;
     share.szPath = path.c_str();
-    share.szReadOnly = "ann,bob";
+    share.szReadOnly = "@staff,bob";
     share.status = strcmp(name, "secret") == 0 ? SHARE_ENCRYPTED | SHARE_LOCKED : 0;
     EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
   }
