@@ -20,7 +20,8 @@ static int MakeUser(const char *name) {
   return result;
 }
 
-/* The database of shares and what Samba reads are written under one lock. */
+/* The database of shares and what Samba reads are written under one lock. Should this process be killed between the two, the
+ * next one that reads shares tells Samba. */
 static int MakeShare(const char *name, const char *folder, const char *user) {
   const TEBOSHARE share = {.szName = name, .szPath = folder, .szReadWrite = user, .browseable = 1, .keyLength = 32};
   if (TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5) < 0) return -1;

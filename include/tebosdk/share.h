@@ -118,9 +118,10 @@ int TEBOShareDBUnpack(const void *packed, TEBOSHARE **share);
 /* ---- Samba's configuration: /usr/tebo/etc/smb.conf. Its reserved sections "global", "home" and "printers" are changed in
  *      place; all others are the shares. Callers hold the LOCK_SHARE class exclusively ---- */
 
-/* Writes the shares anew, after any change of the database. New connections follow it: a user who is denied while
- * connected goes on, also to write, until the connection ends. The share "homes", which has a meaning of its own for
- * Samba, is served as "homes$". */
+/* Writes the shares anew, after any change of the database and before its lock is left. Should the process be killed between
+ * the two, the next one that reads shares does it. New connections follow it: a user who is denied while connected goes on,
+ * also to write, until that connection ends. The share "homes", which has a meaning of its own for Samba, is
+ * served as "homes$". */
 int TEBOShareDBDump(TEBOSHARE_DB *db);
 /* A new record of what a share's section says; NULL on failure. With check its lists keep only known users and groups. */
 TEBOSHARE *TLIBShareAllocFromConf(const char *name, PTLIBSZHASH section, int check);

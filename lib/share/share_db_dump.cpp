@@ -226,5 +226,6 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
   }
   if (TLIBCErrGet() != kErrNoMoreRecords) return FAILED_BY("Failed to read the shares");
   if (const int code = ReplaceFile(kSambaConf, *text)) return FAIL(code, "Failed to write %s, errno=%m", kSambaConf);
+  UnmarkSharesChanged();
   return 0;
 }

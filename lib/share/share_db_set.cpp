@@ -16,8 +16,9 @@ int TEBOShareDBSet(TEBOSHARE_DB *db, const char *oldName, const TEBOSHARE *share
     if (TLIBCErrGet() != kErrNoSuchShare) return -1;
   }
   const auto packed = PackShare(*share);
-  if (!packed || TLIBCBdbSet(db->shares, key->c_str(), static_cast<int>(key->size()) + 1, packed->data(),
-                             static_cast<int>(packed->size())) < 0)
+  if (!packed || MarkSharesChanged() < 0 ||
+      TLIBCBdbSet(db->shares, key->c_str(), static_cast<int>(key->size()) + 1, packed->data(),
+                  static_cast<int>(packed->size())) < 0)
     return -1;
   // The old record goes last, and the new one stays even when that fails: a share with two names can be renamed again, one
   // with none is lost with its rights.
@@ -27,5 +28,5 @@ int TEBOShareDBSet(TEBOSHARE_DB *db, const char *oldName, const TEBOSHARE *share
 int TEBOShareDBDelete(TEBOSHARE_DB *db, const char *name) {
   if (!db || !name) return RECORD(kErrBadParameter);
   const auto key = ShareKey(name);
-  return key && DeleteKey(db, *key) == 0 ? 0 : -1;
+  return key && MarkSharesChanged() == 0 && DeleteKey(db, *key) == 0 ? 0 : -1;
 }

@@ -45,6 +45,10 @@ inline constexpr char kReadOnlyList[] = "tebo:read list", kReadWriteList[] = "te
 std::optional<std::string> PackShare(const TEBOSHARE &share, Place caller = Here());
 int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller = Here());
 
+// Before the first change of the database: whoever is killed before it has told Samba leaves the mark (see FinishLeftShares).
+int MarkSharesChanged(Place caller = Here());  // 0, or -1 recorded
+void UnmarkSharesChanged();                    // Samba's configuration is written
+
 // The share database, open to be read and locked as long.
 class SharesToRead {
  public:

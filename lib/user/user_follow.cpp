@@ -10,6 +10,7 @@
 #include "common/accounts/account_folders.h"
 #include "common/accounts/privileges.h"
 #include "common/draft.h"
+#include "common/samba/left_shares.h"
 #include "common/tree.h"
 #include "common/volumes/volumes.h"
 #include "user/user_internal.h"
@@ -211,6 +212,7 @@ AccountsLock::AccountsLock(Place caller) {
 
 int FinishAccounts(Place caller) {
   const AsRoot root;
+  FinishLeftShares();
   if (access(kAccountChores, F_OK) != 0) return 0;
   return AccountsLock(caller) ? 0 : -1;
 }

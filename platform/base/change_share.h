@@ -3,7 +3,8 @@
 //   return ChangeShare("web", "/volume1/web", [&](TEBOSHARE &share) { share.szPath = target.c_str(); });
 //
 // The record is read again under the lock of all shares: the one that has the folder by then, under this name or another. The
-// change sets only the fields that the call is about; what their texts point to must live until the end. Samba is told.
+// change sets only the fields that the call is about; what their texts point to must live until the end. Samba is told:
+// by the next process that reads shares, should this one be killed before it.
 #pragma once
 
 #include <tebosdk/error.h>

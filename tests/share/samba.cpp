@@ -204,6 +204,28 @@ TEST("who may be denied is, and nobody leaves a list, while the accounts can't b
   CHECK(!TLIBShareGetValidUGList("ann,@staff"));
 }
 
+TEST("the next process tells Samba of a share for one that was killed, also when the machine starts") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\tworkgroup=W\n");
+  const auto isTold = [](const char *name) {
+    return Text("/usr/tebo/etc/smb.conf").find(Format("[%s]\n", name)) != std::string::npos;
+  };
+  const auto storeAndDie = [](const char *name) {
+    const pid_t other = fork();
+    if (other == 0) _exit(StoreShare(name, "/volume1/a"));
+    int status;
+    CHECK(waitpid(other, &status, 0) == other && status == 0);
+  };
+  EQUAL(StoreShare("a", "/volume1/a"), 0);
+  CHECK(ReadShare("a") && !isTold("a"));  // this process may have more to change
+  storeAndDie("b");
+  CHECK(!isTold("b") && ReadShare("a") && isTold("a") && isTold("b"));
+  storeAndDie("c");
+  TEBOUserDbRebuild();
+  CHECK(isTold("c"));
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  CHECK(ReadShare("c") && !isTold("c"));  // nothing is left
+}
+
 TEST("Samba finds the shares as they were or as they are, whatever interrupts a change") {
   Put("/usr/tebo/etc/smb.conf", "[global]\n\tworkgroup=W\n");
   const auto change = [](const char *users) {
@@ -220,7 +242,10 @@ TEST("Samba finds the shares as they were or as they are, whatever interrupts a 
         [&](bool ended, bool worked) {
           const std::string text = Text("/usr/tebo/etc/smb.conf");
           CHECK(text == now || (text == old && !worked));
-          if (ended && worked) EQUAL(std::string(ReadShare("a")->szReadWrite), "bob");
+          // Whoever looks next tells Samba what the other one hasn't.
+          const std::string stored = ReadShare("a")->szReadWrite;
+          EQUAL(Text("/usr/tebo/etc/smb.conf"), stored == "bob" ? now : old);
+          if (ended && worked) EQUAL(stored, "bob");
           EQUAL(change("ann"), 0);
         });
 }

@@ -30,8 +30,8 @@ class AccountsLock {
   std::optional<FileLock> accounts_;
 };
 
-// For callers without these locks: does what interrupted changes have left, such as the last one before the machine
-// went down. 0, or -1 recorded.
+// For callers who have no locks: does what changes of accounts and shares that were cut off have left, such as the last ones
+// before the machine went down. 0, or -1 recorded.
 int FinishAccounts(Place caller = Here());
 
 // Whether something is left of an older account of this name or number.
