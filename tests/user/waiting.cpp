@@ -145,7 +145,8 @@ TEST("of the last two administrators, who are deleted or end at once, one stays"
     CHECK(SetLock(editor, F_WRLCK));
     Put("/run/edited", "");
     for (const pid_t each : both)
-      while (Shell(Format("ls -l /proc/%d/fd", each)).find("/etc/.pwd.lock") == std::string::npos) usleep(10000);
+      while (Shell(Format("ls -l /proc/%d/fd 2>&1 || true", each)).find("/etc/.pwd.lock") == std::string::npos)
+        usleep(10000);
     SetLock(editor, F_UNLCK);
     for (const pid_t each : both) waitpid(each, nullptr, 0);
     EQUAL(TEBOGroupTotalValidLocalAdmin(), 1);
