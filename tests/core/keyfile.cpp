@@ -254,7 +254,7 @@ TEST("a file that is written anew lets in whom its access list lets in, and nobo
                           6, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x20, 0, 0,    0,    0xFF, 0xFF, 0xFF, 0xFF};
   Put(kPath, "key=old\n");
   CHECK(setxattr(kPath, kList, list, sizeof list, 0) == 0);
-  EQUAL(TLIBCFileSetKeyValue(kPath, "key", "new", "\"%s\""), 1);
+  EQUAL(TLIBCFileSetKeyValue(kPath, "key", "new", nullptr), 1);
   uint8_t now[64] = {};
   EQUAL(getxattr(kPath, kList, now, sizeof now), ssize_t{sizeof list});
   CHECK(memcmp(now, list, sizeof list) == 0);
