@@ -2,6 +2,7 @@
 
 #include "base/deadline.h"
 #include "base/lock_file.h"
+#include "base/lock_log.h"
 #include "common/accounts/account_cache.h"
 #include "common/lines.h"
 
@@ -198,14 +199,14 @@ AccountFilesLock::AccountFilesLock(int seconds, Place caller) : taken_(accountFi
   if (!taken_) Open(&isNew);
   for (Deadline end(seconds); !taken_ && !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) {
   }
-  if (taken_)
-    accountFilesHolders++;
-  else if (seconds > 0)
-    FAIL_AT(caller, kErrLock, "The account files are locked by another program");
+  if (taken_ && accountFilesHolders++ == 0) LogLock("%s %s", seconds > 0 ? "takes" : "tries", kAccountFilesLock);
+  if (!taken_ && seconds > 0) FAIL_AT(caller, kErrLock, "The account files are locked by another program");
 }
 
 AccountFilesLock::~AccountFilesLock() {
-  if (taken_ && --accountFilesHolders == 0) SetLock(accountFiles, F_UNLCK);
+  if (!taken_ || --accountFilesHolders > 0) return;
+  LogLock("leaves %s", kAccountFilesLock);
+  SetLock(accountFiles, F_UNLCK);
 }
 
 bool AccountFilesLock::LendOut(int seconds, Place caller) {
@@ -214,6 +215,7 @@ bool AccountFilesLock::LendOut(int seconds, Place caller) {
   Pause(50'000);
   for (Deadline end(seconds); !(taken_ = SetLock(accountFiles, F_WRLCK)) && end.Sleep();) continue;
   if (taken_) return true;
+  LogLock("leaves %s", kAccountFilesLock);
   accountFilesHolders = 0;
   FAIL_AT(caller, kErrLock, "The account files are locked by another program");
   return false;
