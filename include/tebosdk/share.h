@@ -66,7 +66,9 @@ int TLIBShareIsExist(const char *name, int *exists);
 int TLIBShareIsAccessible(const char *name); /* 1 when it exists and is neither locked nor forbidden, else 0 */
 int TLIBShareIsEqual(const TEBOSHARE *a, const TEBOSHARE *b); /* 1 when all their settings are equal, else 0 */
 
-/* ---- Who may use a share ---- */
+/* ---- Who may use a share. Functions that get a user's name without the groups look both up: they take the classes
+ *      LOCK_USER and LOCK_GROUP, and may ask the server of a domain or directory. A caller that holds LOCK_SHARE reads the
+ *      shares first, and asks when it has left the lock ---- */
 
 enum { SHARE_PRIV_READ = 1, SHARE_PRIV_WRITE = 2, SHARE_PRIV_NONE = 4 };
 
@@ -123,7 +125,8 @@ int TEBOShareDBUnpack(const void *packed, TEBOSHARE **share);
  * also to write, until that connection ends. The share "homes", which has a meaning of its own for Samba, is
  * served as "homes$". */
 int TEBOShareDBDump(TEBOSHARE_DB *db);
-/* A new record of what a share's section says; NULL on failure. With check its lists keep only known users and groups. */
+/* A new record of what a share's section says; NULL on failure. With check its lists keep only known users and
+ * groups, for which it takes the classes LOCK_USER and LOCK_GROUP. */
 TEBOSHARE *TLIBShareAllocFromConf(const char *name, PTLIBSZHASH section, int check);
 
 int TEBOShareRSectionGet(const char *section, PTLIBSZHASH *pairs); /* adds to the hash; how many pairs it has, or -1 */
@@ -138,14 +141,16 @@ int ShareParseSectionName(const char *line, char *name, size_t size); /* "[name]
 int RemoveSameUsers(char *list); /* in place: 1, 0 for an empty list, or -1 */
 char *RemoveNobody(
     const char *list); /* without the frame "nobody,...,nobody" and without quotes; released with free() */
-char *TLIBShareGetValidUGList(const char *list); /* those who exist, each once; NULL on failure; released with free() */
+/* Those who exist, each once; NULL on failure; released with free(). Takes the classes LOCK_USER and LOCK_GROUP. */
+char *TLIBShareGetValidUGList(const char *list);
 
 /* ---- Lists. Each appends names to a list and gives their number, or -1 ---- */
 
 enum { SHARE_TAKE = 0, SHARE_SKIP = 1, SHARE_STOP = 2, SHARE_ABORT = 3 };
 
 typedef struct TEBOSHARE_FILTER {
-  int (*choose)(const TEBOSHARE *share, void *argument); /* SHARE_TAKE, ...; SHARE_ABORT is a failure */
+  /* SHARE_TAKE, ...; SHARE_ABORT is a failure. It is called under LOCK_SHARE, and looks up no users or groups. */
+  int (*choose)(const TEBOSHARE *share, void *argument);
   void *argument;
 } TEBOSHARE_FILTER;
 

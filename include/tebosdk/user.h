@@ -42,7 +42,8 @@ void TEBOUserFree(TEBOUSER *user);
 int TEBOGetAuthType(const char *name);
 
 /* ---- Lookups. Each fills a record: *user is NULL or an earlier one. szPasswd is the password's hash, for root only.
- *      Local names are found in any case. 0 or -1, where nothing else is said ---- */
+ *      Local names are found in any case. 0 or -1, where nothing else is said. They take the class LOCK_USER, or ask the
+ *      server of a domain or directory: callers that hold LOCK_SHARE alone leave it before ---- */
 
 int TEBOUserGet(const char *name, TEBOUSER **user);       /* any name */
 int TEBOUserGetLocal(const char *name, TEBOUSER **user);  /* a local user only */
@@ -122,7 +123,8 @@ int TEBOUserDelete(char **names, int count, PTLIBCMRESULT *results);
 int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count);
 
 /* A new list of the shares that a user may use, or may write to. "home" stands for his own folder, which is made when it is
- * missing; the share with the homes of all is left out unless it is asked for. NULL on failure. */
+ * missing; the share with the homes of all is left out unless it is asked for. NULL on failure. Not for callers that hold
+ * LOCK_SHARE alone: it looks up users and groups. */
 PTLIBSZLIST TEBOUserGetValidShare(const char *name, int sort, int writableOnly, int withHomes);
 
 /* ---- Where accounts stand by their names. The replacements are accounts in upper case (groups with an "@" before them)

@@ -16,9 +16,10 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
 
 int FollowAccounts(Place caller = Here());  // does what is noted: 0, or -1 recorded
 
-// The locks for a change of accounts, taken in such an order that no process waits for long while it holds one that
-// others need. What an interrupted change has left is done first. When a process is killed while it holds them, its
-// watcher completes the change before any other program gets the account files: that would build on half of it.
+// The locks for a change of accounts, or of shares by what accounts say, taken in such an order that no process waits for
+// long while it holds one that others need. What an interrupted change has left is done first. When a process is killed
+// while it holds them, its watcher completes the change before any other program gets the account files: that would build
+// on half of it. Callers act as root already (`const AsRoot root;`).
 class AccountsLock {
  public:
   explicit AccountsLock(Place caller = Here());
