@@ -46,11 +46,16 @@ TEST("a caller may fork in another thread, wait for no child and have closed its
   signal(SIGCHLD, SIG_IGN);
   const Fd own(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 10));
   for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(fd);
-  std::atomic<bool> ends{false};
+  std::atomic<bool> begins{false}, ends{false};
   std::thread forker([&] {  // workers that stay, with whatever was open at their beginning
-    for (int i = 0; i < 300 && !ends; i++)
+    for (int i = 0; i < 300 && !ends; i++) {
       if (fork() == 0) usleep(100000000), _exit(0);
+      begins = true;
+    }
   });
+  // A thread's first steps allocate. The address sanitizer's allocator, unlike the C library's, stays locked in whatever
+  // is forked meanwhile.
+  while (!begins) usleep(1000);
   std::string results;
   for (int i = 0; i < 5; i++)
     for (const auto change : {+[] { return TLIBServiceStart("web", 0); }, +[] { return TLIBServiceStop("web", 0); }})
