@@ -8,7 +8,7 @@
 #   make test-callers   the same, called by programs that are not root, speak German, ...
 #   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
-#   make check      format, lint, and the tests under the sanitizers
+#   make check      format, lint, the tests under the sanitizers, and test-callers
 #   make bench      measurements
 #   make install    PREFIX=/usr/local  DESTDIR=
 #
@@ -189,6 +189,7 @@ check:
 	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
+	@$(MAKE) --no-print-directory test-callers
 
 # A folder is looked at as one unit: clang goes into the files that a "UnifiedSource" includes as into any others. The
 # names of helpers are unique within a folder. Programs stand alone.

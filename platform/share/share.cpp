@@ -2,6 +2,7 @@
 #include <limits.h>
 #include <tebosdk/copy.h>
 
+#include "base/as_root.h"
 #include "base/change_share.h"
 #include "teboshare.h"
 
@@ -17,14 +18,15 @@ bool IsMoved(const std::string &old, const std::string &target) {
 }
 
 // Homes are found by a link, which leads nowhere while the library moves them itself.
-void FollowWithLinks(const std::string &old, const std::string &target) {
+bool FollowWithLinks(const std::string &old, const std::string &target) {
   for (const std::string link : {"/var/services/homes", "/var/services/dirhomes"}) {
     char place[PATH_MAX] = "";
     const std::string draft = link + ".moved";
     if (readlink(link.c_str(), place, sizeof place - 1) < 0 || old != place) continue;
     unlink(draft.c_str());
-    if (symlink(target.c_str(), draft.c_str()) == 0) rename(draft.c_str(), link.c_str());
+    if (symlink(target.c_str(), draft.c_str()) != 0 || rename(draft.c_str(), link.c_str()) != 0) return false;
   }
+  return true;
 }
 
 }  // namespace
@@ -48,6 +50,7 @@ int TEBOShareDefaultShareCreate(const char *name, const char *path) {
 }
 
 int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
+  const AsRoot root;
   TEBOSHARE *found = nullptr;
   if (!name || !volume || TEBOShareGet(name, &found) < 0) return -1;
   const Heap<TEBOSHARE> share(found);
@@ -57,6 +60,5 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   if (target != old && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target))
     return -1;
   if (ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); }) < 0) return -1;
-  FollowWithLinks(old, target);
-  return 0;
+  return FollowWithLinks(old, target) ? 0 : int{RECORD(kErrWrite)};
 }
