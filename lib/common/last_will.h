@@ -9,6 +9,7 @@
 #include <sys/prctl.h>
 #include <tebocore.h>
 
+#include "base/pipe.h"
 #include "common/common.h"
 
 class LastWill {
@@ -37,10 +38,9 @@ class LastWill {
   // Calls execute(Maker) in a process of its own, at once. 0 or -1.
   template <class Execute>
   int Make(const Execute &execute, Place caller = Here()) {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
-    Fd life(ends[0]);
-    life_.Reset(ends[1]);
+    Pipe life;
+    if (!life) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
+    life_ = std::move(life.in);
     const pid_t child = TLIBCProcForkChildNoWait();
     if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
     if (child > 0) return 0;
@@ -48,7 +48,7 @@ class LastWill {
     setsid();  // so that a kill of the caller's group, or of all with its name, spares this one
     prctl(PR_SET_NAME, "tebo-watcher");
     TLIBCFileCloseLock();
-    execute(Maker(std::move(life)));
+    execute(Maker(std::move(life.out)));
     _exit(0);
   }
 

@@ -5,6 +5,7 @@
 #include <signal.h>
 
 #include "base/deadline.h"
+#include "base/pipe.h"
 #include "common/processes.h"
 
 static bool isInside = false;
@@ -20,33 +21,13 @@ void WaitForToolsOf(pid_t session) {
   for (Deadline end(60); IsAtWork(session) && end.Sleep();) continue;
 }
 
-// A line, or nothing when the process has ended before. The pipe's end tells neither: another thread of the caller may have
-// forked while it was open.
-static std::string ReadLine(int fd, pid_t process) {
-  std::string line;
-  for (char block[512]; !line.ends_with('\n');) {
-    const bool isAlive = TLIBCProcAlive(process);
-    if (!Deadline(1).WaitFor(fd)) {
-      if (isAlive) continue;
-      return {};
-    }
-    const ssize_t count = read(fd, block, sizeof block);
-    if (count == 0 || (count < 0 && errno != EINTR)) return {};
-    if (count > 0) line.append(block, static_cast<size_t>(count));
-  }
-  line.pop_back();
-  return line;
-}
-
 std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller) {
   return isInside ? work() : InOwnProcess(work, caller);
 }
 
 std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
-  const Fd reader(ends[0]);
-  Fd writer(ends[1]);
+  Pipe pipe;
+  if (!pipe) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m"), std::nullopt;
   if (child == 0) {
@@ -54,11 +35,11 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
     setsid();  // so that a kill of the caller's group spares this process
     signal(SIGPIPE, SIG_IGN);
     const int result = work();
-    WriteAll(writer.Get(), Format("%d %d %d %s\n", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));
+    WriteAll(pipe.in.Get(), Format("%d %d %d %s", result, TLIBCErrGet(), TLIBCErrorGetLine(), TLIBCErrorGetFile()));
     _exit(0);
   }
-  writer.Reset();
-  const std::string answer = ReadLine(reader.Get(), child);
+  pipe.in.Reset();
+  const std::string answer = ReadAll(pipe.out.Get()).value_or("");
   int result, code, line, file = 0;
   if (sscanf(answer.c_str(), "%d %d %d %n", &result, &code, &line, &file) < 3 || !file) {
     WaitForToolsOf(child);

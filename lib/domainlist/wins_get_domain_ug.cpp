@@ -7,6 +7,7 @@
 
 #include "base/change.h"
 #include "base/pause.h"
+#include "base/pipe.h"
 #include "common/accounts/colon_files.h"
 #include "common/background.h"
 #include "common/directory/domain_download.h"
@@ -167,10 +168,8 @@ int BeginDownload(int type, Fd &held) {
 // Runs the download in a process of its own, and waits for its beginning or its end.
 enum class Until { kBegun, kEnded };
 int Download(int type, const std::vector<std::string> &domains, bool all, Until until) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL(kErrFork, "Failed to start a download, errno=%m");
-  const Fd reader(ends[0]);
-  Fd writer(ends[1]);
+  Pipe pipe;
+  if (!pipe) return FAIL(kErrFork, "Failed to start a download, errno=%m");
   const auto download = [&] {
     signal(SIGCHLD, SIG_DFL);
     signal(SIGPIPE, SIG_IGN);
@@ -194,11 +193,11 @@ int Download(int type, const std::vector<std::string> &domains, bool all, Until 
     unlink(kDownloads[type]);
     tell(result);
   };
-  if (InBackground(download, writer.Get()) < 0) return -1;
-  writer.Reset();
+  if (InBackground(download, pipe.in.Get()) < 0) return -1;
+  pipe.in.Reset();
   int code = kErrCommand;  // of one that was ended
   for (int steps = until == Until::kEnded ? 2 : 1; steps > 0; steps--)
-    if (TEMP_FAILURE_RETRY(read(reader.Get(), &code, sizeof code)) != sizeof code || code != 0) return RECORD(code);
+    if (TEMP_FAILURE_RETRY(read(pipe.out.Get(), &code, sizeof code)) != sizeof code || code != 0) return RECORD(code);
   return 0;
 }
 

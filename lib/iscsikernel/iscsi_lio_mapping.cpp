@@ -3,6 +3,7 @@
 
 #include <sys/statvfs.h>
 
+#include "base/pipe.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -19,19 +20,17 @@ bool IsReadOnly(const std::string &shown) {
 // Does the work in a process of its own, which ends it also when this one is killed: 0, or -1 recorded for the caller.
 template <class Work>
 int DoToItsEnd(const Work &work, Place caller) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
-  const Fd out(ends[0]);
-  Fd in(ends[1]);
+  Pipe pipe;
+  if (!pipe) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
   if (child == 0) {
     setsid();  // so that a kill of the caller's group spares this process
-    _exit(work() == 0 && write(in.Get(), "", 1) == 1 ? 0 : 1);
+    _exit(work() == 0 && write(pipe.in.Get(), "", 1) == 1 ? 0 : 1);
   }
-  in.Reset();
+  pipe.in.Reset();
   char done;
-  return TEMP_FAILURE_RETRY(read(out.Get(), &done, 1)) == 1
+  return TEMP_FAILURE_RETRY(read(pipe.out.Get(), &done, 1)) == 1
              ? 0
              : FAIL_AT(caller, kErrWrite, "Failed to change what the kernel's target allows");
 }

@@ -7,6 +7,7 @@
 #include <deque>
 
 #include "base/deadline.h"
+#include "base/pipe.h"
 #include "common/background.h"
 #include "common/outlive_caller.h"
 #include "net/net_internal.h"
@@ -153,10 +154,8 @@ static bool ComesInForce(const std::vector<std::string> &interfaces, const std::
 // can reach the machine to take the lock once more, which would complete the change. So a third process completes it,
 // unless it gets a line before the end of the returned descriptor.
 static Fd KeepWatch(Place caller) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return Fd();
-  const Fd end(ends[0]);
-  Fd life(ends[1]);
+  Pipe life;
+  if (!life) return Fd();
   const pid_t session = getsid(0);
   const auto watch = [session] {
     char done;
@@ -164,8 +163,8 @@ static Fd KeepWatch(Place caller) {
     WaitForToolsOf(session);
     const InterfacesLock lock(600);
   };
-  InBackground(watch, end.Get(), caller);
-  return life;
+  InBackground(watch, life.out.Get(), caller);
+  return std::move(life.in);
 }
 
 int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const std::function<bool()> &isInForce,

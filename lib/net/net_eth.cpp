@@ -22,7 +22,7 @@ int TEBOGetMTUSetting(const char *interface) {
 int TEBONetGetEthInfo(int info[3], const char *interface) {
   const AsRoot root;
   if (INVALID(!info || !interface || strlen(interface) >= IFNAMSIZ)) return -1;
-  info[0] = info[1] = -1;
+  info[0] = info[1] = info[2] = -1;
   const Fd asking(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   ethtool_cmd command = {};
   command.cmd = ETHTOOL_GSET;

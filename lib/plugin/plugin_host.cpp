@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/apparmor.h>
 
+#include "base/pipe.h"
 #include "plugin/plugin_internal.h"
 
 namespace {
@@ -51,14 +52,13 @@ bool SetEnvironment(PTLIBSZHASH arguments) {
 }  // namespace
 
 pid_t ForkPluginHost(PTLIBSZHASH arguments, Fd *answer) {
-  int ends[2] = {-1, -1};
-  if (answer && pipe2(ends, O_CLOEXEC) != 0) return RECORD(kErrFork);
-  if (answer) answer->Reset(ends[0]);
-  Fd output(ends[1]);
+  std::optional<Pipe> pipe;
+  if (answer && !pipe.emplace()) return RECORD(kErrFork);
+  if (answer) *answer = std::move(pipe->out);
   const pid_t host = TLIBCProcForkChildNoWait();
   if (host < 0) return RECORD(kErrFork);
   if (host > 0) return host;
-  LeaveCaller(output.Release());
+  LeaveCaller(pipe ? pipe->in.Release() : -1);
   if (answer) EndWithCaller();
   if (!SetEnvironment(arguments)) _exit(1);
   return 0;

@@ -15,7 +15,7 @@
 #include <sys/wait.h>
 
 #include "base/deadline.h"
-#include "base/system.h"
+#include "base/pipe.h"
 
 struct Program {
   const char *path;
@@ -24,24 +24,6 @@ struct Program {
   // Descriptors above 2. Without one there is nothing to read, and what is said is thrown away.
   int input = -1, output = -1, errors = -1;
   bool ownGroup = false;  // one that is given up ends, with all that it has started
-};
-
-// A descriptor above those that a program gets: its caller may have closed 0 to 2.
-inline Fd Above2(int fd) {
-  Fd owner(fd);
-  return fd < 0 || fd > STDERR_FILENO ? std::move(owner) : Fd(fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
-}
-
-struct Pipe {
-  Fd out, in;
-
-  Pipe() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return;
-    out = Above2(ends[0]);
-    in = Above2(ends[1]);
-  }
-  explicit operator bool() const { return out && in; }
 };
 
 // For what runs in the memory of a process that goes on: system calls only, and no notes of a sanitizer about the stack.

@@ -2,6 +2,7 @@
 
 #include "base/as_root.h"
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "base/lock_log.h"
 #include "core_internal.h"
@@ -99,12 +100,14 @@ struct LockedFile {
   ino_t inode;
 };
 std::vector<LockedFile> lockedFiles;
+ForkLock forks;  // guards them, and the two below
 
 // Open from a fork until the child has let go of its parent's locks: when the parent closes a file afterwards, its lock
 // is free.
 Fd letGo, lettingGo;
 
 void BeforeFork() {
+  forks.Take();
   int ends[2];
   if (lockedFiles.empty() || pipe2(ends, O_CLOEXEC) != 0) return;
   letGo.Reset(ends[0]);
@@ -116,6 +119,7 @@ void AfterFork() {
   char none;
   if (letGo) TEMP_FAILURE_RETRY(read(letGo.Get(), &none, 1));
   letGo.Reset();
+  forks.Leave();
 }
 
 // A forked child holds nothing, and keeps nothing held that its parent gives back or ends with.
@@ -130,6 +134,7 @@ void LeaveToParent() {
   }
   letGo.Reset();
   lettingGo.Reset();
+  forks.Leave();
 }
 
 void WatchForks() { [[maybe_unused]] static const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent); }
@@ -194,6 +199,7 @@ int TLIBCFileLockTimeByFile(const char *path, int, int *fd, int seconds) {
     struct stat status;
     if (SetLock(file, F_WRLCK) && IsStillAt(file, path) && fstat(file.Get(), &status) == 0) {
       *fd = file.Release();
+      const ForkLock::Hold hold(forks);
       std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == *fd; });
       lockedFiles.push_back({*fd, status.st_dev, status.st_ino});
       return 1;
@@ -207,7 +213,9 @@ int TLIBCFileLockByFile(const char *path, int unused, int *fd, int) {
 }
 
 int TLIBCFileUnlockByFile(int fd) {
+  forks.Take();
   std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == fd; });
+  forks.Leave();
   const Fd file(fd);
   return SetLock(file, F_UNLCK) ? 1 : RECORD(TLIBC_ERR_UNLOCK);
 }

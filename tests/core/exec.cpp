@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "tests/emulated.h"
+#include "tests/forking_thread.h"
 #include "tests/machine/disks.h"
 
 TEST("a run gives the exit status unchanged") {
@@ -152,6 +153,19 @@ TEST("a program's end concerns no other thread of the caller's, however that wai
   reaper.join();
   EQUAL(lost, 0);
   CHECK(reaped == 0 || IsEmulated());
+}
+
+TEST("what a program says comes to its end, and so does one that nobody reads, though another thread forks") {
+  alarm(30);
+  const ForkingThread forker;
+  for (int i = 0; i < 20; i++) {
+    FILE *output = TLIBCPopen("/bin/echo", "text", nullptr), *endless = TLIBCPopen("/usr/bin/yes", nullptr);
+    CHECK(output && endless);
+    EQUAL(*ReadAll(fileno(output)), "text\n");
+    EQUAL(fgetc(endless), 'y');
+    EQUAL(TLIBCPclose(output), 0);
+    EQUAL(WTERMSIG(TLIBCPclose(endless)), SIGPIPE);
+  }
 }
 
 KERNEL_TEST("who waits for a program that is stuck in the kernel gives up in time, and has no child more") {

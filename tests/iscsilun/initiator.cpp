@@ -6,6 +6,7 @@
 #include <tebosdk/iscsilun.h>
 
 #include "tests/faults.h"
+#include "tests/forking_thread.h"
 #include "tests/iscsilun/volumes.h"
 
 namespace {
@@ -81,12 +82,16 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   isWritten();
 
-  // The target opens again though the process that closed it was killed.
+  // The target opens again though the process that closed it was killed, and what that had forked lives on.
+  const auto work = [](const auto &change) {
+    const ForkingThread forker(10000);
+    _exit(change() == 0 ? 0 : 1);
+  };
   ISCSI_LUN_STRUCT back = lun;
   CopyText(back.rootpath, sizeof back.rootpath, "/volume1");
   for (int status = 0; !WIFSIGNALED(status);) {  // until it is caught at work
     const pid_t mover = fork();
-    if (mover == 0) _exit(TEBOiSCSILunUpdate(&back) == 0 ? 0 : 1);
+    if (mover == 0) work([&] { return TEBOiSCSILunUpdate(&back); });
     while (TEBOiSCSITargetStatusGet(target.tid, &target) == 3 && waitpid(mover, &status, WNOHANG) == 0) usleep(100);
     if (kill(mover, SIGKILL) == 0) waitpid(mover, &status, 0);
     EQUAL(WIFSIGNALED(status) || WEXITSTATUS(status) == 0, true);
@@ -101,7 +106,7 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   // As it does when its own settings change.
   for (int status = 0; !WIFSIGNALED(status);) {
     const pid_t changer = fork();
-    if (changer == 0) _exit(TEBOiSCSITargetUpdate(&target) == 0 ? 0 : 1);
+    if (changer == 0) work([&] { return TEBOiSCSITargetUpdate(&target); });
     while (TEBOiSCSITargetStatusGet(target.tid, &target) == 3 && waitpid(changer, &status, WNOHANG) == 0) usleep(100);
     if (kill(changer, SIGKILL) == 0) waitpid(changer, &status, 0);
     EQUAL(WIFSIGNALED(status) || WEXITSTATUS(status) == 0, true);

@@ -1,11 +1,5 @@
 // Several processes that change services at once.
-#include <signal.h>
-#include <sys/wait.h>
-
-#include <atomic>
-#include <thread>
-
-#include "tests/emulated.h"
+#include "tests/forking_thread.h"
 #include "tests/service/services.h"
 
 TEST("a job is what its services want, whoever else switches them at the same moment") {
@@ -40,28 +34,17 @@ TEST("a job is what its services want, whoever else switches them at the same mo
 }
 
 TEST("a caller may fork in another thread, wait for no child and have closed its standard files") {
-  if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
   PutInit();
   PutService("web");
   signal(SIGCHLD, SIG_IGN);
   const Fd own(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 10));
   for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(fd);
-  std::atomic<bool> begins{false}, ends{false};
-  std::thread forker([&] {  // workers that stay, with whatever was open at their beginning
-    for (int i = 0; i < 300 && !ends; i++) {
-      if (fork() == 0) usleep(100000000), _exit(0);
-      begins = true;
-    }
-  });
-  // A thread's first steps allocate. The address sanitizer's allocator, unlike the C library's, stays locked in whatever
-  // is forked meanwhile.
-  while (!begins) usleep(1000);
   std::string results;
+  std::optional<ForkingThread> forker(std::in_place);
   for (int i = 0; i < 5; i++)
     for (const auto change : {+[] { return TLIBServiceStart("web", 0); }, +[] { return TLIBServiceStop("web", 0); }})
       results += std::to_string(change());
-  ends = true;
-  forker.join();
+  forker.reset();
   dup2(own.Get(), STDOUT_FILENO);
   EQUAL(results, "0000000000");
 }
