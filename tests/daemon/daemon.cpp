@@ -66,6 +66,10 @@ TEST("daemons without a configuration are told what to do, and who did it is the
   Put("/tmp/refuse", "");
   EQUAL(TLIBNetService(NET_SERVICE_NSLCD, ACTION_START, nullptr), 0);
   Done();
+  EQUAL(TLIBCFileLock(LOCK_NET_SERVICE | TLIBC_LOCK_EXCLUSIVE, 0), 0);  // another process is at work
+  EQUAL(TLIBNetService(NET_SERVICE_PRINTER, ACTION_RESTART, nullptr), -1);
+  EQUAL(Done(), "");
+  EQUAL(TLIBCFileUnlock(LOCK_NET_SERVICE), 0);
 
   Put("/usr/libexec/service/hear",
       "#!/bin/sh\n[ \"$1\" = --sdk-mod-ver ] && echo 1.0 && exit\necho \"$1:$SERVICE_MTU_CHANGE:$RESULT\" >> "
@@ -75,6 +79,10 @@ TEST("daemons without a configuration are told what to do, and who did it is the
   EQUAL(Shell("for i in $(seq 100); do grep -q post /tmp/done && break; sleep 0.1; done; cat /tmp/done"),
         "--pre:1:0\n-mtu\n+mtu\nS55cupsd:restart\n--post:1:2048\n");
   EQUAL(TLIBNetService(0, ACTION_STOP, &event), -1);
+  event.changes |= NET_CHANGE_HOSTNAME;
+  Done();
+  EQUAL(TLIBNetService(0, ACTION_RESTART, &event), 0x800);
+  CHECK(Done().find("-mtu +mtu ") != std::string::npos);
 }
 
 TEST("a new port for ssh leaves the rest of its settings alone") {

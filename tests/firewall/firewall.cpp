@@ -327,11 +327,12 @@ TEST("rules for services join, part and go") {
   EQUAL(TEBOFwChangeInterface("/etc/firewall", "global", "eth0.10"), 0);
   CHECK(Text("/etc/firewall/eth0.10.conf").starts_with("[ADAPTER_eth0.10]\n"));
   EQUAL(PortsOf("eth0.10"), "1:SYS:lpr 2:RESERVED:afp! 3:SYS:ftp 4:ALL ");
+  EQUAL(access("/etc/firewall/global.conf", F_OK), -1);
 }
 
 TEST("a refused change of the firewall leaves the old rules in force") {
   PutTools();
-  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 0);
   PutTool("exit 1");
   Shell("mkdir /etc/firewall.tmp; touch /etc/firewall.tmp/old.conf");
   const std::string old = Text("/etc/firewall/global.conf");
@@ -341,6 +342,19 @@ TEST("a refused change of the firewall leaves the old rules in force") {
   Shell("mv /etc/firewall /etc/firewall.tmp");  // an older version was cut off here
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "afp", 1, 0, FW_PORTS_SERVICE), 0);
   EQUAL(PortsOf(), "1:SYS:afp 2:SYS:ssh ");
+
+  // The tool may fail when a part is in force, and the copy in which the rules change may be half a copy.
+  PutTool("cat /etc/firewall/global.conf > /tmp/in-force; exit 1");
+  const std::string both = Text("/etc/firewall/global.conf");
+  EQUAL(TEBOFwReset(), -1);
+  EQUAL(Text("/tmp/in-force"), both);
+  PutTool("exit 0");
+  Shell("mv /bin/cp /tmp/cp; printf '#!/bin/sh\\nmkdir $3; exit 1\\n' > /bin/cp; chmod 755 /bin/cp");
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ftp", 1, 1, FW_PORTS_SERVICE), -1);
+  EQUAL(Text("/etc/firewall/global.conf"), both);
+  Shell("mv /tmp/cp /bin/cp");
+  EQUAL(TEBOFwReset(), 0);
+  EQUAL(Shell("grep -c 'policy=1\\|enabled=0' /etc/firewall/global.conf"), "3\n");
 }
 
 TEST("limits for the dialled connection hold for the one that is up, wherever their file is loaded") {

@@ -48,6 +48,7 @@ std::string Jobs() {
 }  // namespace
 
 TEST("an interface has its new address, or the old one when that is refused") {
+  constexpr const char *kOfDialled[] = {"/etc/ppp/old_gateway.bak", "/etc/resolv.conf.bak"};  // it would put them back
   PutHosts();
   NET_CARD_INFO card = Card("10.1.0.1");
   EQUAL(TEBONetSetCard1(&card), 0);
@@ -55,7 +56,9 @@ TEST("an interface has its new address, or the old one when that is refused") {
   const auto routes = [] { return Shell("ip route show dev lan1 | grep via || :"); };
   const std::string gateways = "default via 10.1.0.9 metric 5 \n10.7.0.0/16 via 10.1.0.8 \n";
   card = Card("10.1.0.2");
+  for (const char *old : kOfDialled) Put(old, "x\n");
   EQUAL(TEBONetSetCard1(&card), 0);
+  for (const char *old : kOfDialled) EQUAL(access(old, F_OK), -1);
   EQUAL(Address(), "10.1.0.2");
   EQUAL(routes(), gateways);
   EQUAL(Text(kLan1), "DEVICE=lan1\nONBOOT=yes\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nBOOTPROTO=static\n");
@@ -217,7 +220,11 @@ TEST("the default route changes without a moment without one") {
   EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
   EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
   EQUAL(gateway, "10.1.0.8");
-  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);  // it can't be reached
+  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);      // it can't be reached
+  Shell("ip route add default via 10.1.0.7 metric 9");  // for the time when the first one is gone
+  EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
+  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \ndefault via 10.1.0.7 dev lan1 metric 9 \n");
+  Shell("ip route del default metric 9");
   // That of a dialled connection is its own.
   Shell("ip addr add 10.9.0.2 peer 10.9.0.1 dev ppp0; ip route add default via 10.9.0.1 dev ppp0 metric 3");
   EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \n" + dialled);

@@ -136,6 +136,49 @@ TEST("whatever interrupts a change of a connection, it is the old or the new one
   }
 }
 
+TEST(
+    "the machine's name servers are back with the end of the last connection, and a port's new interface has its "
+    "account") {
+  PutPppoe();
+  Shell("umount /etc/resolv.conf 2> /dev/null; rm -f /etc/resolv.conf");
+  Put("/usr/sbin/pppd", "#!/bin/sh\nsleep 1000\n");
+  // As the dialling scripts do, whatever comes of it.
+  Put("/usr/sbin/pppoe-start",
+      "#!/bin/bash\n. $1\nid=${1//[^0-9]/}\necho \"nameserver $DNS1\" > /etc/resolv.conf\n"
+      "setsid /usr/sbin/pppd file /etc/ppp/options_$id > /dev/null 2>&1 &\nuntil grep -q pppd /proc/$!/comm; do :; "
+      "done\n[ ! -e /tmp/refuse ] || exit 1\n"
+      "echo $! > /var/run/pppoe_$id.conf-pppoe.pid\necho $id:$ETH >> /tmp/done\n");
+  Put("/usr/sbin/pppoe-stop",
+      "#!/bin/bash\npid=/var/run/pppoe_${1//[^0-9]/}.conf-pppoe.pid\nkill $(cat $pid); rm $pid\n");
+  Put("/usr/sbin/pppoe-status", "#!/bin/sh\n");
+  const std::string servers = "nameserver 192.0.2.1\n", dialled = "nameserver 192.0.2.2\n";
+  Put("/etc/resolv.conf", servers);
+  for (int id = 1; id <= 2; id++) {
+    TEBO_PPPOE_CONF conf = Conf("ann", "secret");
+    CopyText(conf.dns, sizeof conf.dns, "192.0.2.2");
+    CopyText(conf.portId, sizeof conf.portId, id == 1 ? "WAN1" : "WAN2");
+    EQUAL(TEBOPPPoECreate(conf), id);
+    EQUAL(TEBOPPPoEEnable(id), 0);
+    EQUAL(TEBOPPPoEStartService(id), 0);
+  }
+  const std::string accounts = Text("/etc/ppp/pap-secrets");
+  EQUAL(TEBOPPPoEStopService(1), 0);
+  EQUAL(Text("/etc/resolv.conf"), dialled);
+  EQUAL(TEBOPPPoEStopService(2), 0);
+  EQUAL(Text("/etc/resolv.conf"), servers);
+  Put("/tmp/refuse", "");
+  EQUAL(TEBOPPPoEStartService(1), 0);
+  EQUAL(Text("/etc/resolv.conf"), servers);
+  EQUAL(Shell("pgrep -c -f '[p]ppd.*options_1' || :"), "0\n");
+  Shell("rm /tmp/refuse /tmp/done");
+
+  Put("/usr/tebo/sbin/tebonettool", "#!/bin/sh\necho lan$3\n");
+  EQUAL(TEBOPPPoEOnIfaceChangeEvent("WAN1", "eth0", "lan0"), 0);
+  EQUAL(Text("/tmp/done"), "1:lan0\n");
+  EQUAL(Text("/etc/ppp/pap-secrets"), accounts);
+  EQUAL(TEBOPPPoEStopServicesAll(), 0);
+}
+
 KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
   PutPppoe();
   Shell("tests/pppoe/provider; umount /etc/resolv.conf 2> /dev/null; rm -f /etc/resolv.conf");

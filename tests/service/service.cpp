@@ -140,6 +140,13 @@ TEST("a stop or a pause whose hook failed is made up for by the next one") {
     for (int i = 0; i < 2; i++) EQUAL(stop(), 0);
     EQUAL(Done(), "hook:stop ");
   }
+  // A pause that completes a stop doesn't bring the service back later.
+  EQUAL(TLIBServiceStart("ftp", 0), 0);
+  Put("/tmp/refuse", "");
+  EQUAL(TLIBServiceStop("ftp", 0), -1);
+  Shell("rm /tmp/refuse");
+  EQUAL(TLIBServicePause("ftp"), 0);
+  EQUAL(TLIBServiceIsEnabled("ftp"), 0);
 }
 
 TEST("a paused service comes back with the system, whoever else has its job") {
@@ -157,6 +164,7 @@ TEST("a paused service comes back with the system, whoever else has its job") {
   EQUAL(TLIBServiceStop("photo", 0), 0);
   CHECK(comesBack());
   EQUAL(TLIBServicePauseAllByReason("upgrade", nullptr, 0), 0);
+  EQUAL(TLIBServiceIsEnabled("photo"), 0);  // the user's decision stays
   CHECK(comesBack());
 }
 
@@ -232,6 +240,7 @@ TEST("a restart doesn't stop what can't start again, and whatever happens the se
   EQUAL(TLIBServiceStart("print", 0), 0);
   Put("/tmp/fault", "");
   EQUAL(TLIBServiceRestart("print"), -1);
+  EQUAL(TLIBServicectlRestart("cupsd", SERVICE_JOB_UPSTART), -1);
   EQUAL(Done(), "+cupsd ");
   // Other services restart all the same.
   PutService("samba", "", "smbd");

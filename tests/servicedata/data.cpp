@@ -212,6 +212,22 @@ TEST("a database whose disk is away for a while is there again when the disk is"
   EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
 }
 
+TEST("a database that could not be stopped for a move goes on, and one that a killed move has stopped runs again") {
+  PutInit();
+  PutExternalDisks();
+  PutService("pgsql");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  Shell("sed -i 's/  stop,/  no-stop,/; s/^esac/*) exit 1; esac/' /sbin/initctl");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+  EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+  PutInit();
+  EQUAL(TLIBServicePauseByReason("pgsql", "data-move"), 0);
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
+  EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+}
+
 TEST("a database that had no volume runs when there is one") {
   PutInit();
   PutExternalDisks();

@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr char kFile[] = "/usr/local/etc/services.d/chat.sc", kWall[] = "/etc/firewall/global.conf";
+constexpr char kFile[] = "/usr/local/etc/services.d/chat.sc", kWall[] = "/etc/firewall/global.conf",
+               kRouter[] = "/etc/portforward/rule.conf";
 
 TEBO_SERVICE_CONF_SET_INFO Change(int operation, int updates) {
   return {.restart = 2,
@@ -75,6 +76,10 @@ TEST("a service gets ports that nobody has, and the firewall and the router know
   EQUAL(Set(other, "6000/tcp", "video"), -1);
   EQUAL(access("/usr/local/etc/services.d/video.sc", F_OK), -1);
   Put("/tmp/answer", "ok\n");
+  Put(kRouter, "[1]\nservice_id=mail\n");  // nobody can tell which ports that takes
+  EQUAL(Set(other, "6000/tcp", "video"), -1);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
+  Shell(std::string("rm ") + kRouter);
   for (int i = 0; i < 2; i++) EQUAL(Set(other, "6000/tcp", "video"), 0);  // the request has another name for it
   EQUAL(PortsOf("video"), "1 6000");
 
@@ -130,7 +135,7 @@ TEST("a service loses its ports everywhere or nowhere") {
     Shell("rm -rf /etc/firewall* /usr/local/etc/services.d*");
     Put(kWall, rules);
     Put(kFile, "[global]\nversion=1\n[chat]\ntitle=a\ndesc=a\ndst.ports=5000\n");
-    Put("/etc/portforward/rule.conf", "[1]\nservice_id=chat\n");
+    Put(kRouter, "[1]\nservice_id=chat\n");
   };
   const auto remove = Change(SERVICE_PORT_REMOVE, kAll);
   put();
@@ -149,6 +154,16 @@ TEST("a service loses its ports everywhere or nowhere") {
   Put("/usr/tebo/sbin/teboroutertool", std::string(tool).insert(tool.find('\n'), Format("\ncp /tmp/more %s", kWall)));
   EQUAL(TLIBServiceConfSectionRemove(&remove), -1);
   EQUAL(Text(kFile) + Text(kWall), file + more);
+  // The router has lost the rule already, and somebody may have given it another one since.
+  for (const std::string others : {"", "[2]\nservice_id=mail\n"}) {
+    put();
+    Put("/tmp/others", others);
+    Put("/usr/tebo/sbin/teboroutertool",
+        Format("#!/bin/sh\n[ $1 != --delete ] || exec truncate -s 0 %s\ncat /tmp/others >> %s\n> /tmp/others\nexit 1\n",
+               kRouter, kRouter));
+    EQUAL(TLIBServiceConfSectionRemove(&remove), -1);
+    EQUAL(Text(kRouter), others.empty() ? "[1]\nservice_id=chat\n" : others);
+  }
   Put("/usr/tebo/sbin/teboroutertool", tool);
   put();
   Shell("rm /tmp/refuse /tmp/done");
@@ -178,6 +193,22 @@ TEST("a service loses its ports everywhere or nowhere") {
         if (!done) EQUAL(Text(kFile) + Text(kWall), file + rules);
         put();
       });
+}
+
+TEST("what a change of ports may touch comes back from its copy as it was") {
+  const auto change = Change(SERVICE_PORT_ADD, SERVICE_PORT_FIREWALL | SERVICE_PORT_ROUTER | SERVICE_PORT_FILE);
+  const auto all = [] { return Shell("grep -r . /usr/local/etc/services.d* /etc/firewall* /etc/portforward | sort"); };
+  for (const char *path : {kFile, kWall, kRouter}) Put(path, "old\n");
+  const std::string old = all();
+  Put(Format("/etc/firewall.tmp.%d/eth0.conf", getpid()), "of an older process\n");
+  EQUAL(TLIBServiceConfBackup(&change), 0);
+  for (const char *path : {kFile, kWall, "/etc/firewall/eth1.conf"}) Put(path, "new\n");
+  Shell(std::string("rm ") + kRouter);
+  for (int i = 0; i < 2; i++) EQUAL(TLIBServiceConfRestore(&change), 0);
+  EQUAL(all(), old);
+  EQUAL(TLIBServiceConfBackup(&change), 0);
+  EQUAL(TLIBServiceBackupConfDelete(&change), 0);
+  EQUAL(all(), old);
 }
 
 TEST("a definition that is written anew is the old one or the new one, whatever interrupts") {
