@@ -7,6 +7,7 @@
 #include "base/deadline.h"
 #include "base/pipe.h"
 #include "common/processes.h"
+#include "common/spare_descriptors.h"
 
 static bool isInside = false;
 
@@ -26,6 +27,7 @@ std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller)
 }
 
 std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) {
+  const SpareDescriptors spare;  // or the work might end between two of its steps
   Pipe pipe;
   if (!pipe) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
   const pid_t child = TLIBCProcForkChildNoWait();

@@ -119,6 +119,11 @@ TEST("a stop that failed is made up for by the next one, and a pause ends with t
   EQUAL(access("/etc/init/web.override", F_OK), 0);
   Shell("rm -r /run/teboservice");
   EQUAL(access("/etc/init/web.override", F_OK), -1);
+  EQUAL(TLIBServicePause("web"), 0);
+  EQUAL(TLIBServiceStop("web", 0), 0);  // which is for good
+  Shell("rm -r /run/teboservice");
+  EQUAL(access("/etc/init/web.override", F_OK), 0);
+  EQUAL(TLIBServiceStart("web", 0), 0);
   // The next pause is another service's.
   PutService("mail", "\"system\"");
   EQUAL(TLIBServiceValidate("mail"), 0);
@@ -394,6 +399,12 @@ TEST("jobs are reloaded, or restarted where the settings say so") {
   EQUAL(ServicecfgInitJobStart(jobs, 1), 0);
   EQUAL(Done(), "-b +b ");
   TLIBCSzListFree(jobs);
+  // One that is starting has not started.
+  Put("/sbin/initctl",
+      "#!/bin/sh\necho >> /tmp/asked\n[ $(wc -l < /tmp/asked) = 2 ] && echo 'a start/running' || echo 'a "
+      "start/pre-start'\n");
+  EQUAL(TLIBServicectlJobStart("a"), 0);
+  EQUAL(Text("/tmp/asked"), "\n\n");
 }
 
 TEST("nslcd begins anew when it is to read its settings: a signal would end it") {

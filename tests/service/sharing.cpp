@@ -1,4 +1,6 @@
 // Several processes that change services at once.
+#include <sys/resource.h>
+
 #include "tests/forking_thread.h"
 #include "tests/service/services.h"
 
@@ -47,4 +49,29 @@ TEST("a caller may fork in another thread, wait for no child and have closed its
   forker.reset();
   dup2(own.Get(), STDOUT_FILENO);
   EQUAL(results, "0000000000");
+}
+
+TEST("a caller with hardly a descriptor left is served or refused, and nothing is half done") {
+  PutInit();
+  PutService("db");
+  PutService("web", "\"db\"");
+  const struct {
+    int (*change)();
+    const char *done;
+  } cases[] = {{[] { return TLIBServiceStart("web", 1); }, "+db +web "},
+               {[] { return TLIBServiceRestart("web"); }, "-web +web "},
+               {[] { return TLIBServiceStop("db", 1); }, "-web -db "}};
+  for (const auto &each : cases)
+    for (int left = 0, status = -1; status != 0; left++) {
+      CHECK(left < 40);
+      const pid_t caller = fork();
+      if (caller == 0) {
+        const rlimit few = {static_cast<rlim_t>(Open("/dev/null", O_RDONLY).Get() + left), 1024};
+        setrlimit(RLIMIT_NOFILE, &few);
+        _exit(each.change() == 0 ? 0 : 1);
+      }
+      EQUAL(waitpid(caller, &status, 0), caller);
+      CHECK(WIFEXITED(status));
+      EQUAL(Done(), status == 0 ? each.done : "");
+    }
 }
