@@ -24,8 +24,7 @@ int Rewrite(int from, const struct stat &old, const char *path, const std::strin
   const Fd to = Open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0600);
   if (!to) return FAIL(kErrOpen, "Failed to open target file.(%s) ", strerror(errno));
   if (Transform(from, to.Get()) < 0) return -1;
-  if (fchown(to.Get(), old.st_uid, old.st_gid) != 0 || fchmod(to.Get(), old.st_mode) != 0)
-    return FAIL(kErrWrite, "Failed to keep the owner and mode of %s, errno=%m", path);
+  if (!KeepRights(path, old, to)) return FAIL(kErrWrite, "Failed to keep the rights of %s, errno=%m", path);
   if (fsync(to.Get()) != 0) return FAIL(kErrWrite, "TEBOFileCrypt: fsync failed");
   if (rename(beside.c_str(), path) != 0) return FAIL(kErrRename, "Failed to rename %s, errno=%m", beside.c_str());
   return 0;

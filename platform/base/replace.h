@@ -72,15 +72,18 @@ inline void MakeNewer(const Fd &fd, const struct stat &old) {
   if (ahead >= 0 && ahead < kClockSetBack) futimens(fd.Get(), times);
 }
 
-// A new file gets the owner, mode and access list of the one whose place it takes. Under an access list the mode is wider than
-// what the file's group may do: neither is kept without the other.
+// A new file gets the owner, access list and mode of the one whose place it takes. Under a list the mode is wider than what the
+// file's group may do: so the list comes first, as who can open the file for a moment could read all that is written later. And
+// where the old file has none, the new one doesn't keep what its folder gives to new files.
 inline bool KeepRights(const std::string &path, const struct stat &old, const Fd &fresh) {
   constexpr char kList[] = "system.posix_acl_access";
-  if (fchown(fresh.Get(), old.st_uid, old.st_gid) != 0 || fchmod(fresh.Get(), old.st_mode & 07777) != 0) return false;
+  const auto isNone = [] { return errno == ENODATA || errno == EOPNOTSUPP; };
   char list[4096];
   const ssize_t size = lgetxattr(path.c_str(), kList, list, sizeof list);
-  if (size < 0) return errno == ENODATA || errno == EOPNOTSUPP;
-  return fsetxattr(fresh.Get(), kList, list, static_cast<size_t>(size), 0) == 0;
+  if ((size < 0 && !isNone()) || fchown(fresh.Get(), old.st_uid, old.st_gid) != 0) return false;
+  const bool isListed = size < 0 ? fremovexattr(fresh.Get(), kList) == 0 || isNone()
+                                 : fsetxattr(fresh.Get(), kList, list, static_cast<size_t>(size), 0) == 0;
+  return isListed && fchmod(fresh.Get(), old.st_mode & 07777) == 0;
 }
 
 enum class Links { kFollow, kReplace };

@@ -100,6 +100,26 @@ TEST("a file is changed as a whole, through links, with its owner and mode") {
   EQUAL(Shell("stat -c %a /etc/none"), "600\n");
 }
 
+TEST("a file that is replaced lets in whom it let in before, at no moment more") {
+  // The folder would let eve into all that is new.
+  Shell(
+      "mkdir /tmp/keys && setfacl -m d:u:1005:rw /tmp/keys && cd /tmp/keys && touch plain listed && setfacl -b plain "
+      "&& "
+      "chmod 640 plain && chown 7:8 * && setfacl -b -m u:1001:rw,g::- listed && chmod 4660 listed");
+  const std::string all = "cd /tmp/keys && getfacl -n plain listed && stat -c %a *", before = Shell(all);
+  for (const char *path : {"/tmp/keys/plain", "/tmp/keys/listed"}) EQUAL(Add(path), 0);
+  EQUAL(Shell(all), before);
+
+  // A file that can't have the list stays shut: its mode alone would open it to the group.
+  Shell("mkdir /tmp/plain && mount -t ramfs none /tmp/plain");
+  const Fd fresh = Open("/tmp/plain/listed", O_RDWR | O_CREAT, 0600);
+  struct stat old;
+  EQUAL(stat("/tmp/keys/listed", &old), 0);
+  CHECK(!KeepRights("/tmp/keys/listed", old, fresh));
+  EQUAL(Shell("stat -c %a /tmp/plain/listed"), "600\n");
+  EQUAL(Add("/tmp/plain/listed"), 0);
+}
+
 TEST("what a killed writer left goes with the next change, what a living one writes stays") {
   Put("/etc/mine", "");
   Put("/etc/.mine.new1", "half"), Put("/etc/.mine.new2", "hal"), Put("/etc/.mine.new9", "another's");

@@ -57,11 +57,13 @@ TEST("the key setting decides, and one that can't be read is no default") {
   EQUAL(only, "the only copy");
 }
 
-TEST("a file is encrypted in place with its owner and mode") {
+TEST("a file is encrypted in place with its owner, mode and access list") {
   CallAsItself();
   Put("/etc/secrets", "one\ntwo\n");
-  Shell("chown 33:44 /etc/secrets && chmod 640 /etc/secrets");
+  Shell("chown 33:44 /etc/secrets && setfacl -m u:55:r,g::-,o::- /etc/secrets");
+  const std::string list = Shell("getfacl -pn /etc/secrets");
   EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
+  EQUAL(Shell("getfacl -pn /etc/secrets"), list);
   CHECK(Text("/etc/secrets") != "one\ntwo\n");
   EQUAL(Shell("stat -c '%u %g %a' /etc/secrets; ls /etc | grep -c secrets"), "33 44 640\n1\n");
   EQUAL(TEBOFileCrypt("/etc/secrets"), 0);
