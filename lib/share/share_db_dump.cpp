@@ -74,9 +74,11 @@ std::string Framed(std::string_view list) {
 
 std::string SambaList(const Names &names, SambaAccounts &accounts, bool admits = true) {
   std::string list = "nobody,";
-  for (const std::string_view name : names)
-    if (const auto &[entry, isNamed] = accounts.Find(name); isNamed || (!admits && !entry.empty()))
-      list.append(entry) += ',';
+  for (const std::string_view name : names) {
+    if (admits && !IsNameForSamba(name.substr(name.starts_with('@'))))
+      continue;  // only those who are denied go by number
+    if (const std::string &entry = accounts.Find(name).entry; !entry.empty()) list.append(entry) += ',';
+  }
   return list += "nobody";
 }
 

@@ -1,6 +1,5 @@
 #include "common/common.h"
 
-#include "common/samba/left_shares.h"
 #include "share/share_internal.h"
 
 TEBOSHARE_DB *TEBOShareDBOpen() {
@@ -16,10 +15,9 @@ void TEBOShareDBClose(TEBOSHARE_DB *db) {
   delete db;
 }
 
-SharesToRead::SharesToRead(Place caller) : lock_(LOCK_SHARE | TLIBC_LOCK_SHARED, 5) {
-  if (lock_) FinishLeftShares();
-  if (lock_) db_.reset(TEBOShareDBOpen());
-  if (!db_) TLIBCErrSetEx(lock_ ? kErrOpen : kErrLock, caller.file, caller.line);
+TEBOSHARE_DB *OpenFinishedShares() {
+  FinishLeftShares();
+  return TEBOShareDBOpen();
 }
 
 std::optional<std::string> ShareKey(const char *name, Place caller) {

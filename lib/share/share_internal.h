@@ -5,12 +5,10 @@
 #include <tebosdk/share.h>
 
 #include "common/samba/samba_global.h"
+#include "common/samba/shares_to_read.h"
 #include "common/volumes/share_map.h"
 
 inline constexpr char kShareBin[] = "@sharebin";
-
-using Share = Owned<TEBOSHARE, TEBOShareFree>;
-using ShareDb = Owned<TEBOSHARE_DB, TEBOShareDBClose>;
 
 // A share's name as the database's keys spell it; nothing, recorded, when it can't be a key.
 std::optional<std::string> ShareKey(const char *name, Place caller = Here());
@@ -48,18 +46,6 @@ int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller = Here(
 // Before the first change of the database: whoever is killed before it has told Samba leaves the mark (see FinishLeftShares).
 int MarkSharesChanged(Place caller = Here());  // 0, or -1 recorded
 void UnmarkSharesChanged();                    // Samba's configuration is written
-
-// The share database, open to be read and locked as long.
-class SharesToRead {
- public:
-  explicit SharesToRead(Place caller = Here());
-  explicit operator bool() const { return static_cast<bool>(db_); }  // false: recorded
-  TEBOSHARE_DB *Get() const { return db_.get(); }
-
- private:
-  FileLock lock_;
-  ShareDb db_;
-};
 
 // Whether a path is a folder or lies below it.
 inline bool IsAtOrBelow(std::string_view path, std::string_view folder) {

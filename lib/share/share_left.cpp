@@ -1,7 +1,7 @@
 #include "common/common.h"
 
+#include "base/change.h"
 #include "common/folders.h"
-#include "common/samba/left_shares.h"
 #include "share/share_internal.h"
 
 namespace {
@@ -34,14 +34,17 @@ int MarkSharesChanged(Place caller) {
   bool byThis = false;
   if (IsMarked(&byThis) && byThis) return 0;
   // Where there is one, its maker may have been killed before it was on the disk. Its time tells that it is this process's now.
-  const Fd mark = Open(kMark, O_WRONLY | O_CREAT, 0600);
-  if (!mark || futimens(mark.Get(), nullptr) != 0 || !IsSynced(std::string(kMark, strrchr(kMark, '/'))))
+  if ((utimensat(AT_FDCWD, kMark, nullptr, AT_SYMLINK_NOFOLLOW) != 0 &&
+       !Open(kMark, O_WRONLY | O_CREAT | O_EXCL, 0600)) ||
+      !IsSynced(std::string(kMark, strrchr(kMark, '/'))))
     return FAIL_AT(caller, kErrWrite, "Failed to make %s, errno=%m", kMark);
   TakeMark();
   return 0;
 }
 
-void UnmarkSharesChanged() { unlink(kMark); }
+void UnmarkSharesChanged() {
+  if (remove(kMark) == 0) own = {};
+}
 
 void FinishLeftShares() {
   const AsRoot root;
@@ -49,7 +52,9 @@ void FinishLeftShares() {
   if (!root || !IsMarked(&byThis) || byThis) return;
   const KeepRecord keep;
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_SHARED, 5);
-  if (!lock || !IsMarked(&byThis)) return;
+  if (!lock) return;
+  const ChangeLock file(kSambaConf, 5);  // of many readers who come at once, one does it
+  if (file.Code() || !IsMarked(&byThis)) return;
   TakeMark();
   const ShareDb db(TEBOShareDBOpen());
   if (db && TEBOShareDBDump(db.get()) == 0)

@@ -10,7 +10,7 @@
 #include "common/accounts/account_folders.h"
 #include "common/accounts/privileges.h"
 #include "common/draft.h"
-#include "common/samba/left_shares.h"
+#include "common/samba/shares_to_read.h"
 #include "common/tree.h"
 #include "common/volumes/volumes.h"
 #include "user/user_internal.h"
@@ -227,7 +227,7 @@ bool IsSomethingLeftOf(const std::string &name, unsigned id) {
 
 void RemoveDeletedHomes() {
   const KeepRecord keep;
-  Owned<TEBOSHARE, TEBOShareFree> share;
+  Share share;
   char folder[PATH_MAX];
   if (TEBOShareGet("homes", Out(share)) < 0 || TEBOShareTmpPathGet(share->szPath, folder, sizeof folder) < 0) return;
   const Fd tmp = Open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);

@@ -1,14 +1,10 @@
 #include "common/common.h"
 
-#include <tebosdk/share.h>
-
 #include "common/folders.h"
+#include "common/samba/shares_to_read.h"
 #include "user/user_internal.h"
 
 namespace {
-
-using SharesToRead = LockedToRead<LOCK_SHARE, TEBOShareDBOpen, TEBOShareDBClose>;
-using Share = Owned<TEBOSHARE, TEBOShareFree>;
 
 // Their lists are looked into when the lock is free: accounts are locked before shares, and a directory's server may be slow.
 std::optional<std::vector<Share>> ReadShares() {

@@ -1,9 +1,9 @@
 #include "common/common.h"
 
 #include <tebosdk/home.h>
-#include <tebosdk/share.h>
 
 #include "common/folders.h"
+#include "common/samba/shares_to_read.h"
 #include "user/user_internal.h"
 
 std::string HomeOf(std::string_view name) {
@@ -14,7 +14,7 @@ bool HomesAreOn() { return TLIBCFileCheckKeyValue(kSettings, "userHomeEnable", "
 
 HomesFolder::HomesFolder() {
   const KeepRecord keep;
-  Owned<TEBOSHARE, TEBOShareFree> share;
+  Share share;
   int isLocked = 0;
   if (lock_.Code() || access(kHomesMove, F_OK) == 0) return;
   if (TEBOShareGet("homes", Out(share)) < 0) {

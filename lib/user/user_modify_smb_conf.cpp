@@ -1,13 +1,11 @@
 #include "common/common.h"
 
-#include <tebosdk/share.h>
-
+#include "common/samba/shares_to_read.h"
 #include "user/user_internal.h"
 
 int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
   if (INVALID(!replacements)) return -1;
-  using Share = Owned<TEBOSHARE, TEBOShareFree>;
-  const Owned<TEBOSHARE_DB, TEBOShareDBClose> db(TEBOShareDBOpen());
+  const ShareDb db(TEBOShareDBOpen());
   if (!db) return RECORD(kErrOpen);
   Share share;
   std::vector<Share> changed;  // stored after the walk, which would meet them again

@@ -1,3 +1,6 @@
+#include <sys/inotify.h>
+
+#include "base/change.h"
 #include "tests/faults.h"
 #include "tests/share/shares.h"
 #include "tests/user/accounts.h"
@@ -50,6 +53,17 @@ std::string Rights(const char *name) {
   std::string rights;
   for (const char *user : kUsers) rights += std::to_string(TEBOShareUserPrivGet(user, share.get()));
   return rights;
+}
+
+bool IsTold(const char *name) {
+  return Text("/usr/tebo/etc/smb.conf").find(Format("[%s]\n", name)) != std::string::npos;
+}
+
+void StoreAndDie(const char *name) {
+  const pid_t other = fork();
+  if (other == 0) _exit(StoreShare(name, "/volume1/a"));
+  int status;
+  CHECK(waitpid(other, &status, 0) == other && status == 0);
 }
 
 }  // namespace
@@ -206,24 +220,51 @@ TEST("who may be denied is, and nobody leaves a list, while the accounts can't b
 
 TEST("the next process tells Samba of a share for one that was killed, also when the machine starts") {
   Put("/usr/tebo/etc/smb.conf", "[global]\n\tworkgroup=W\n");
-  const auto isTold = [](const char *name) {
-    return Text("/usr/tebo/etc/smb.conf").find(Format("[%s]\n", name)) != std::string::npos;
-  };
-  const auto storeAndDie = [](const char *name) {
-    const pid_t other = fork();
-    if (other == 0) _exit(StoreShare(name, "/volume1/a"));
-    int status;
-    CHECK(waitpid(other, &status, 0) == other && status == 0);
-  };
   EQUAL(StoreShare("a", "/volume1/a"), 0);
-  CHECK(ReadShare("a") && !isTold("a"));  // this process may have more to change
-  storeAndDie("b");
-  CHECK(!isTold("b") && ReadShare("a") && isTold("a") && isTold("b"));
-  storeAndDie("c");
+  CHECK(ReadShare("a") && !IsTold("a"));  // this process may have more to change
+  StoreAndDie("b");
+  CHECK(!IsTold("b") && ReadShare("a") && IsTold("a") && IsTold("b"));
+  StoreAndDie("c");
   TEBOUserDbRebuild();
-  CHECK(isTold("c"));
+  CHECK(IsTold("c"));
   Put("/usr/tebo/etc/smb.conf", "[global]\n");
-  CHECK(ReadShare("c") && !isTold("c"));  // nothing is left
+  CHECK(ReadShare("c") && !IsTold("c"));  // nothing is left
+}
+
+TEST("of many who read the shares at once, one tells Samba what a killed process has left") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  const Fd changes(inotify_init1(IN_NONBLOCK));
+  CHECK(inotify_add_watch(changes.Get(), "/usr/tebo/etc", IN_MOVE) >= 0);
+  StoreAndDie("a");
+  std::optional<ChangeLock> busy(std::in_place, "/usr/tebo/etc/smb.conf", 5);
+  std::vector<pid_t> readers;
+  for (int i = 0; i < 8; i++) {
+    readers.push_back(fork());
+    if (readers.back() == 0) _exit(ReadShare("a") && IsTold("a") ? 0 : 1);
+  }
+  sleep(1);
+  busy.reset();
+  for (const pid_t reader : readers) {
+    int status;
+    CHECK(waitpid(reader, &status, 0) == reader && status == 0);
+  }
+  char events[4096];
+  EQUAL(read(changes.Get(), events, sizeof events),
+        2 * (sizeof(inotify_event) + 16));  // its draft takes its place once
+}
+
+// What a copy of the settings, or a hand, has put in the mark's place.
+TEST("shares change and Samba hears of it whatever stands where a change is marked") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  const std::string passwd = Text("/etc/passwd");
+  for (const auto &[name, command] :
+       {std::pair("a", "mkdir"), {"b", "ln -s /nowhere/at/all"}, {"c", "ln -s /etc/passwd"}, {"d", "cp /etc/passwd"}}) {
+    Shell(command + std::string(" /usr/tebo/etc/.teboshare.changed"));
+    StoreAndDie(name);
+    CHECK(ReadShare(name) && IsTold(name));
+    EQUAL(Shell("ls -d /usr/tebo/etc/.teboshare.changed 2> /dev/null || true"), "");
+    EQUAL(Text("/etc/passwd"), passwd);
+  }
 }
 
 TEST("Samba finds the shares as they were or as they are, whatever interrupts a change") {

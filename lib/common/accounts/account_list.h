@@ -5,28 +5,7 @@
 #include <tebosdk/user.h>
 
 #include "common/accounts/account_cache.h"
-
-// An account database that is open to be read, and locked as long.
-template <unsigned classes, auto open, auto close>
-class LockedToRead {
- public:
-  explicit LockedToRead(Place caller = Here()) : lock_(classes | TLIBC_LOCK_SHARED, 5) {
-    if (!lock_)
-      FAIL_AT(caller, kErrLock, "The accounts are locked");
-    else if (db_ = open(); !db_)
-      FAIL_AT(caller, kErrOpen, "The accounts can't be opened");
-  }
-  ~LockedToRead() { close(db_); }
-  LockedToRead(const LockedToRead &) = delete;
-  LockedToRead &operator=(const LockedToRead &) = delete;
-  explicit operator bool() const { return db_ != nullptr; }  // false: recorded
-  auto *Get() const { return db_; }
-  auto *operator->() const { return db_; }
-
- private:
-  FileLock lock_;
-  decltype(open()) db_ = nullptr;
-};
+#include "common/locked_to_read.h"
 
 // Kind says what is listed:
 //   Record, and Database: a LockedToRead
@@ -51,10 +30,9 @@ class AccountWalk {
 
   int Run() {
     const uint32_t types = option_.authType;
-    std::optional<typename Kind::Database> database;
     if (types & ~static_cast<uint32_t>(AUTH_DOMAIN)) {
-      database.emplace(caller_);
-      if (!*database || !ListStored(*database)) return -1;
+      const typename Kind::Database database(caller_);
+      if (!database || !ListStored(database)) return -1;
     }
     return !(types & AUTH_DOMAIN) || !TEBOWinsIsJoined() || ListDomain() ? count_ : -1;
   }
