@@ -47,12 +47,16 @@ int RemoveAdminUsers() {
   return code ? FAIL(code, "Failed to remove '%s' from %s, errno=%m", kAdminUsers, kSambaConf) : 0;
 }
 
-}  // namespace
+// What a domain has said, by its short name.
+struct Answer {
+  std::string domain, groups;
+};
 
-int TEBOGroupAddDomainAdminGroup() {
+// Names the administrators by what the machine's domain has said. 0, or -1 recorded; or 1 where another domain was asked, or none
+// yet: then the answer has the name of the one to ask.
+int SetAdminUsers(std::optional<Answer> &answer) {
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
-  const AsRoot root;
   StringHash global;
   if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 1)
     return FAILED_BY("TLIBCFileGetSection(%s, global) fail", kSambaConf);
@@ -64,7 +68,8 @@ int TEBOGroupAddDomainAdminGroup() {
     std::string groups;
     if (strcmp(security, "ads") == 0 || strcmp(security, "domain") == 0) {
       if (!workgroup) return FAIL(kErrKeyAbsent, "%s has no workgroup", kSambaConf);
-      groups = GroupsOfDomain();
+      if (!answer || answer->domain != workgroup) return answer = {workgroup, ""}, 1;
+      groups = answer->groups;
       if (groups.empty()) {
         if ((strlen(workgroup) + 18) * 2 >= 1031 || !IsFieldText(workgroup, "\","))
           return FAIL(kErrFailure, "No group names can be made of the workgroup %s", workgroup);
@@ -79,4 +84,15 @@ int TEBOGroupAddDomainAdminGroup() {
   if (unlink(kCurrentAdmins) != 0 && errno != ENOENT)
     return FAIL(kErrUnlink, "Failed to remove %s, errno=%m", kCurrentAdmins);
   return 0;
+}
+
+}  // namespace
+
+int TEBOGroupAddDomainAdminGroup() {
+  const AsRoot root;
+  std::optional<Answer> answer;
+  int result;
+  // A domain's server may be slow, and whoever reads shares needs the lock: so it is asked in between.
+  while ((result = SetAdminUsers(answer)) == 1) answer->groups = GroupsOfDomain();
+  return result;
 }

@@ -62,6 +62,7 @@ class UserDelete {
       result = FollowAccounts();
       if (result < 0) batch_.NoteFailure();
     }
+    Disconnect();
     RemoveDeletedHomes();
     for (const std::string &name : Leaving())
       if (TEBONetBkpIsAuthUser(name.c_str())) CloseBackupConnections();
@@ -92,8 +93,7 @@ class UserDelete {
   int RemoveAccounts() {
     const UsersToChange users;
     if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
-    StringList connections;
-    const int result = batch_.Run(
+    return batch_.Run(
         [&](int i) -> int {
           auto &[name, user] = items_[static_cast<size_t>(i)];
           const auto key = AccountKey(name);
@@ -107,25 +107,28 @@ class UserDelete {
           return FAILED_BY("TEBOUserDbDelete(%s) failed", name);
         },
         [&] {
-          FindConnections(connections);
           for (int i = 0; i < batch_.Count(); i++)
             if (batch_.Has(i)) Note(*items_[static_cast<size_t>(i)].user, users.db->changes->chores);
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
         });
-    if (result < 0) return -1;
-    // Deleted users who are still connected would go on writing. From now on they can't connect again.
-    for (const char *connection : connections)
-      if (const auto process = ParseNumber<pid_t>(connection); process && *process > 0) kill(*process, SIGTERM);
-    return 0;
   }
 
-  // By name, so while the accounts are there.
-  void FindConnections(StringList &connections) const {
+  // Deleted users who are still connected would go on writing. They can't connect again. Without an account a connection goes
+  // by its number. Who lists them looks all others up, too, in a domain that may be slow: so nobody waits for this.
+  void Disconnect() const {
     const KeepRecord keep;
     if (!TLIBServiceIsEnabled("samba")) return;
     StringHash names;
-    for (const std::string &name : Leaving()) names.Set(name, "");
+    StringList connections;
+    for (int i = 0; i < batch_.Count(); i++) {
+      if (!batch_.Has(i)) continue;
+      const TEBOUSER &user = *items_[static_cast<size_t>(i)].user;
+      names.Set(user.szName, "");
+      names.Set(std::to_string(user.uid), "");
+    }
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
+    for (const char *connection : connections)
+      if (const auto process = ParseNumber<pid_t>(connection); process && *process > 0) kill(*process, SIGTERM);
   }
 
   // What a deleted user leaves would belong to the next user who gets the same name or number.

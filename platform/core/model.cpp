@@ -55,7 +55,8 @@ int TLIBCModuleIsLoad(const char *module) {
   return 0;
 }
 
-// The status tool names the process of each session before its user, whom another machine may spell differently.
+// The status tool names the process of each session before its user, whom another machine may spell differently. One whose account
+// is gone is known by his number.
 int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
   if (!names || !pids || !*pids) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   constexpr char kStatusTool[] = "/usr/bin/smbstatus", kConfiguration[] = "/usr/tebo/etc/smb.conf";
@@ -71,8 +72,9 @@ int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
   for (size_t i = 0; i + 1 < fields.size(); i++) {
     if (fields[i] == "pid") pid = fields[i + 1];
     const auto uid = fields[i] == "uid" ? ParseNumber<uid_t>(fields[i + 1]) : std::nullopt;
-    const passwd *user = uid ? getpwuid(*uid) : nullptr;
-    if (!user || !TLIBCSzHashGetValue(names, user->pw_name)) continue;
+    if (!uid) continue;
+    const passwd *user = getpwuid(*uid);
+    if (!TLIBCSzHashGetValue(names, user ? user->pw_name : std::to_string(*uid).c_str())) continue;
     if (TLIBCSzListFind(*pids, pid.c_str()) < 0 && TLIBCSzListPush(pids, pid.c_str()) < 0) return -1;
   }
   return 0;

@@ -68,21 +68,24 @@ TEST("the file-sharing connections of some users are found once each") {
   PTLIBSZHASH names = TLIBCSzHashAlloc(4);
   TLIBCSzHashSetValue(&names, "ann", "");
   TLIBCSzHashSetValue(&names, "old joe", "");
+  TLIBCSzHashSetValue(&names, "1029", "");  // whose account is gone
+  TLIBCSzHashSetValue(&names, "1027", "");
   PTLIBSZLIST pids = TLIBCSzListAlloc(4);
   EQUAL(TLIBCGetAllConnPidOfSmb(names, 0, &pids), 0);  // no file server
   EQUAL(pids->count, 0);
   Put("/etc/passwd", "ann:x:1026:100::/:\nanna:x:1027:100::/:\nold joe:x:1028:100::/:\n");
   std::string sessions;
   for (const auto &[pid, uid, name] :
-       {std::tuple(101, 1026, "Ann"), {101, 1026, "ann"}, {102, 1027, "ann"}, {103, 1028, "x"}})
+       {std::tuple(101, 1026, "Ann"), {101, 1026, "ann"}, {102, 1027, "ann"}, {103, 1028, "x"}, {104, 1029, "1029"}})
     sessions += Format(R"("7": {"session_id": "7", "server_id": {"pid": "%d", "task_id": "0"}, "uid": %d, "gid": 100, )"
                        R"("username": "%s", "groupname": "users"}, )",
                        pid, uid, name);
   Put("/usr/bin/smbstatus", "#!/bin/sh\necho '{\"version\": \"4.17\", \"sessions\": {" + sessions + "}}'\n");
   EQUAL(TLIBCGetAllConnPidOfSmb(names, 0, &pids), 0);
-  EQUAL(pids->count, 2);
+  EQUAL(pids->count, 3);
   EQUAL(pids->items[0], "101");
   EQUAL(pids->items[1], "103");
+  EQUAL(pids->items[2], "104");
   TLIBCSzListFree(pids);
   TLIBCSzHashFree(names);
 }

@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/group.h>
 #include <time.h>
 
@@ -139,6 +140,21 @@ TEST("the domain's groups of administrators are written so that Samba knows them
   Put("/run/samba/winbindd.pid", "1\n");
   EQUAL(write("ads"), "@LAB\\Domänen-Admins \"@LAB\\Big Admins\"\n");
   EQUAL(TEBOGroupIsAdminGroup("LAB\\big admins"), 1);
+
+  // The server is slow; and by the time it answers, the machine has joined another domain.
+  Put("/usr/bin/wbinfo",
+      "#!/bin/sh\ncase \"$*\" in\n'-D LAB') touch /run/asked; sleep 3; sed -i s/workgroup=LAB/workgroup=NEW/ "
+      "/usr/tebo/etc/smb.conf ;;\n'-D NEW') echo 'SID : S-1-5-21-8' ;;\n*-8-512) echo 'NEW\\Bosses 2' ;;\n*) exit 1 "
+      ";;\nesac\n");
+  const pid_t reader = fork();
+  if (reader == 0) {
+    while (access("/run/asked", F_OK) != 0) usleep(10'000);
+    _exit(TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_SHARED, 1) == 0 ? 0 : 1);
+  }
+  EQUAL(write("ads"), "@NEW\\Bosses\n");
+  int status;
+  CHECK(waitpid(reader, &status, 0) == reader && status == 0);
+
   Put("/usr/tebo/etc/smbinfo.conf", "disable domain admins = yes\n");
   EQUAL(write("ads", "\tadmin users=@LAB\\x\n"), "\n");
   EQUAL(Shell("grep -c 'admin users' /usr/tebo/etc/smb.conf"), "1\n");

@@ -85,6 +85,17 @@ TEST("users are looked up while one is deleted who has the folder of a dead serv
   }));
 }
 
+TEST("users are looked up while one is deleted and a domain's server, whose users are connected, is slow") {
+  PutMachine({"ann", "bob"});
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
+  Put("/usr/bin/smbstatus", "#!/bin/sh\ntouch /run/asked\nsleep 20\n");
+  const pid_t worker = Start([] { Delete({"bob"}); });
+  while (access("/run/asked", F_OK) != 0) usleep(10000);
+  ExpectLookups(worker);
+}
+
 TEST("users are looked up while a school's are made") {
   PutMachine({"ann"});
   ExpectLookups(Start([] {
