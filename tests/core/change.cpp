@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <thread>
 
+#include "tests/faults.h"
 #include "tests/test.h"
 
 namespace {
@@ -118,6 +119,36 @@ TEST("a file that is replaced lets in whom it let in before, at no moment more")
   CHECK(!KeepRights("/tmp/keys/listed", old, fresh));
   EQUAL(Shell("stat -c %a /tmp/plain/listed"), "600\n");
   EQUAL(Add("/tmp/plain/listed"), 0);
+}
+
+TEST("a file that can't be replaced stays as it was, and nothing stays beside it") {
+  Shell(
+      "mkdir /tmp/small && mount -t tmpfs -o size=64k,mode=755 small /tmp/small && cd /tmp/small && echo old | tee "
+      "file > many "
+      "&& "
+      "mkfifo pipe && mkdir folder && seq -f 'u:%g:r' 600 > /tmp/users && setfacl -M /tmp/users many && "
+      "ln -s /tmp/small/file /tmp/link && ln -s file link");
+  const struct {
+    const char *path;
+    size_t size;
+    Links links;
+    int code;
+  } cases[] = {{"/tmp/small/file", 1 << 20, Links::kFollow, TLIBC_ERR_WRITE},
+               {"/tmp/small/many", 1, Links::kFollow, TLIBC_ERR_WRITE},  // more than its list can be kept of
+               {"/tmp/small/pipe", 1, Links::kFollow, TLIBC_ERR_OPEN},
+               {"/tmp/link", 1, Links::kFollow, TLIBC_ERR_OPEN},  // which anybody may have put there
+               {"/tmp/small/folder", 1, Links::kReplace, TLIBC_ERR_RENAME},
+               {"/tmp/small/link", 1, Links::kReplace, 0}};
+  for (const auto &[path, size, links, code] : cases)
+    EQUAL(path + std::to_string(ReplaceFile(path, std::string(size, 'x'), 0600, links)), path + std::to_string(code));
+  EQUAL(Shell("cd /tmp/small && ls -A && cat file many link"), "file\nfolder\nlink\nmany\npipe\nold\nold\nx");
+
+  // Only the folder's sync may fail unnoticed, and there is a try in peace.
+  int successes = 0;
+  SpoilEachWrite(
+      kRefused, [] { return ReplaceFile("/tmp/small/file", "new") == 0; },
+      [&](bool, bool worked) { successes += worked; }, 1);
+  CHECK(successes <= 2);
 }
 
 TEST("what a killed writer left goes with the next change, what a living one writes stays") {

@@ -59,11 +59,16 @@ bool IsTold(const char *name) {
   return Text("/usr/tebo/etc/smb.conf").find(Format("[%s]\n", name)) != std::string::npos;
 }
 
-void StoreAndDie(const char *name) {
+template <class Change>
+void ChangeAndDie(const Change &change) {
   const pid_t other = fork();
-  if (other == 0) _exit(StoreShare(name, "/volume1/a"));
+  if (other == 0) _exit(change());
   int status;
   CHECK(waitpid(other, &status, 0) == other && status == 0);
+}
+
+void StoreAndDie(const char *name) {
+  ChangeAndDie([=] { return StoreShare(name, "/volume1/a"); });
 }
 
 }  // namespace
@@ -224,6 +229,8 @@ TEST("the next process tells Samba of a share for one that was killed, also when
   CHECK(ReadShare("a") && !IsTold("a"));  // this process may have more to change
   StoreAndDie("b");
   CHECK(!IsTold("b") && ReadShare("a") && IsTold("a") && IsTold("b"));
+  ChangeAndDie([] { return ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDelete(db, "a"); }); });
+  CHECK(ReadShare("b") && !IsTold("a") && IsTold("b"));
   StoreAndDie("c");
   TEBOUserDbRebuild();
   CHECK(IsTold("c"));
