@@ -22,7 +22,6 @@ int Count(const std::string &path, uint64_t bytes, Place caller = Here()) {
 }  // namespace
 
 void IscsiLunCountAnew(uint64_t total) {
-  for (const char *folder : {"/tmp/", "/tmp/."}) RemoveLeft(Format("%siscsitrg.file.progress_", folder));
   const std::string path = CounterOf(getpid());
   unlink(path.c_str());
   if (!MakeOwnFile(path.c_str()) ||
@@ -43,6 +42,7 @@ void IscsiLunBeginProgress(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &
 }
 
 void IscsiLunForgetDeadProgress() {
+  for (const char *folder : {"/tmp/", "/tmp/."}) RemoveLeft(Format("%siscsitrg.file.progress_", folder));
   for (const std::string &path : Glob("/tmp/iscsitrg.progress_*").value_or(std::vector<std::string>())) {
     const auto writer = ParseNumber(OwnKeyValue(path.c_str(), "pid").value_or(""));
     if (writer && !TLIBCProcAlive(*writer)) unlink(path.c_str());

@@ -12,16 +12,21 @@
 
 inline constexpr char kPc[] = "iqn.2000-01.net.example:pc", kGuest[] = "iqn.2000-01.net.example:guest";
 
-inline void StartMachine() {
+// A network of its own, with a kernel that serves, and an initiator.
+inline void StartInitiator() {
   CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);
-  Put("/etc.defaults/teboinfo.conf", "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\n");
-  Put(kAclFile, "");
   Shell(
       "modprobe -a target_core_mod iscsi_tcp dummy loop; mountpoint -q /sys/kernel/config || mount -t configfs none "
       "/sys/kernel/config; mkdir -p /var/target/pr; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; ip "
       "addr add 10.9.9.1/24 dev eth0; ip link set eth0 up; mkdir -p /run/lock/iscsi; rm -rf /etc/iscsi/nodes "
       "/etc/iscsi/send_targets; echo InitiatorName=iqn.2000-01.net.example:nobody > /etc/iscsi/initiatorname.iscsi; "
       "iscsid");
+}
+
+inline void StartMachine() {
+  Put("/etc.defaults/teboinfo.conf", "support_iscsi_target=\"yes\"\niscsi_target_type=\"lio\"\n");
+  Put(kAclFile, "");
+  StartInitiator();
   Shell(
       "mkdir -p /volume1 /run/tebostorage; truncate -s 200M /tmp/volume1; mkfs.ext4 -q /tmp/volume1; mount -o loop "
       "/tmp/volume1 /volume1; awk '$2 ~ /^.volume/ { print $1, $2, \"normal not-building loc-internal cnr-internal\" "

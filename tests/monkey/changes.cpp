@@ -216,7 +216,7 @@ static int ChangeJob(const Thing &old, const Thing &now) {
 
 // The number of the LUN or target that has a name; 0: there is none.
 int NumberOf(const Thing &thing) {
-  const bool isLun = thing[kKind] == "lun";
+  const bool isLun = thing[kKind] != "target";
   ISCSI_CONF_QUERY query{};
   query.flags = isLun ? ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME : ISCSI_LOAD_TARGETS | ISCSI_BY_TARGET_NAME;
   query.lun_name = query.target_name = thing[kName].c_str();
@@ -236,8 +236,9 @@ std::string FileOf(const Thing &lun) {
 static int ChangeLun(const Thing &old, Thing &now) {
   const Thing &either = now.empty() ? old : now;
   ISCSI_LUN_STRUCT lun = ALun(either[kName], atoi(either[kNumber].c_str()), "/volume" + either[kPlace]);
+  lun.bytes = strtoull(either[kSize].c_str(), nullptr, 10) << 20;
   if (now.empty()) return TEBOiSCSILunDelete(&lun);
-  if (!old.empty() && old[kFilled] != now[kFilled]) {  // an initiator writes to it
+  if (!old.empty() && old[kFilled] != now[kFilled]) {  // as an initiator does
     const Fd file = Open(FileOf(now).c_str(), O_WRONLY);
     return WriteAll(file.Get(), now[kFilled]) ? 0 : -1;
   }
@@ -316,7 +317,8 @@ int Change(const Diary &diary, int worker, int id, const Thing &old, Thing &now)
   if (kind == "samba") return ChangeSamba(now);
   if (kind == "note") return StoreNote(diary, now);
   if (kind == "job") return ChangeJob(old, now);
-  if (kind == "lun") return ChangeLun(old, now);
+  if (kind == "lun" || kind == "disk") return ChangeLun(old, now);
+  if (kind == "mirror") return ChangeMirror(old, now);
   if (kind == "target") return ChangeTarget(old, now);
   if (kind == "mapping") return ChangeMapping(old, now);
   if (kind == "rule") return ChangeRule(old, now);

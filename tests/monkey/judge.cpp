@@ -98,16 +98,18 @@ std::string Against(const Diary &diary, int worker, int id, Thing &thing) {
     TEBOSCHEDULE job{};
     TEBOScheduleGet(name.c_str(), &job);
     expect("hour", std::to_string(job.startHour), thing[kValue]);
-  } else if (kind == "lun" || kind == "target") {
+  } else if (kind == "mirror") {
+    return AgainstMirror(thing);
+  } else if (kind == "lun" || kind == "disk" || kind == "target") {
     const int number = NumberOf(thing);
     if (thing[kNumber] == "-") thing[kNumber] = std::to_string(number);
     expect("number", std::to_string(number), thing[kNumber]);
     if (kind == "target" && kKernel) expect("kernel", std::to_string(TEBOiSCSITargetStatusGet(number, nullptr)), "3");
-    if (kind == "lun") {
-      const std::string data = ReadFile(FileOf(thing)).value_or("no file");
-      expect("data", data.substr(0, data.find('\0')), thing[kFilled] == "-" ? "" : thing[kFilled]);
-      expect("size", std::to_string(data.size()), std::to_string(1 << 20));
-    }
+    if (kind == "target") return faults;
+    const std::string data = ReadFile(FileOf(thing)).value_or("no file");
+    expect("size", std::to_string(data.size()), std::to_string(atoi(thing[kSize].c_str()) << 20));
+    if (kind == "disk") return faults + AgainstInitiator(thing, data);
+    expect("data", data.substr(0, data.find('\0')), thing[kFilled] == "-" ? "" : thing[kFilled]);
   } else if (kind == "mapping") {
     const Thing target = diary.Get(atoi(thing[kTarget].c_str())), lun = diary.Get(atoi(thing[kLun].c_str()));
     if (target.empty() || lun.empty()) return "";
@@ -201,9 +203,12 @@ static std::set<std::string> LinesOfCommand(const std::string &command) {
 std::set<std::string> AllFiles() {
   return LinesOfCommand(
       "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' -not"
-      " -path '/tmp/samba*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path '*/usbshare/homes' -not "
+      " -path '/tmp/samba*' -not -path '/run/udev*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path "
+      "'*/usbshare/homes' -not "
       "-path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' -not -path '/run/teboservice*' -not "
-      "-path '/tmp/space*' -not -path '/tmp/done' -not -name @tmp -not -name '.*.new[0-9]*' -not -path '*/@tmp/@*' "
+      "-path '/tmp/space*' -not -path '/etc/space/*' -not -path '/tmp/done' -not -name @tmp -not -name '.*.new[0-9]*' "
+      "-not -name '.db.*.tmp.*' "
+      "-not -path '*/@tmp/@*' "
       "-not -path '/usr/tebo/etc/preference*'");
 }
 
@@ -231,7 +236,7 @@ void TryLogins(const std::vector<Diary> &diaries) {
         const bool may = right && user[kEnds] == "-";
         if ((status == 0) != may) Complain(Format("%s log in: ", may ? "can't" : "can") + Joined(user) + ": " + said);
       }
-      if (++tries == 4) break;
+      if (++tries == (kKernel ? 1 : 4)) break;
     }
   }
 }
@@ -274,13 +279,14 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
     for (const std::string &line : LinesOfCommand(tool)) Complain(Format("%.8s: ", tool) + line);
   for (const std::string &file : AllFiles())
     if (!filesBefore.count(file)) Complain("left: " + file);
-  int counts[3] = {};  // of targets, LUNs and mappings
+  int counts[3] = {kKernel};  // of targets, LUNs and mappings
   for (const Diary &diary : diaries)
     for (const auto &[id, thing] : diary.things) {
       counts[0] += thing[kKind] == "target";
-      counts[1] += thing[kKind] == "lun";
-      counts[2] += thing[kKind] == "mapping" && !diary.Get(atoi(thing[kTarget].c_str())).empty() &&
-                   !diary.Get(atoi(thing[kLun].c_str())).empty();
+      counts[1] += thing[kKind] == "lun" || thing[kKind] == "disk";
+      counts[2] +=
+          thing[kKind] == "disk" || (thing[kKind] == "mapping" && !diary.Get(atoi(thing[kTarget].c_str())).empty() &&
+                                     !diary.Get(atoi(thing[kLun].c_str())).empty());
     }
   ISCSI_CONF_QUERY query{};
   query.flags = ISCSI_LOAD_ALL;
@@ -294,8 +300,8 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
   if (TEBOiSCSIProgressRead(-1, &progress) != 0) Complain(Format("an operation on LUN %d seems to run", progress.lid));
   const std::string mounts = Text("/proc/self/mounts");
   if (mounts != mountsBefore) Complain("mounts: " + mounts);
-  for (const std::string &process :
-       LinesOfCommand("ps -eo args | grep -v -e defunct -e ^COMMAND -e smbd -e ^ps -e ^sh -e ^grep -e tests/cases"))
+  for (const std::string &process : LinesOfCommand(
+           "ps -eo args | grep -v -e defunct -e ^COMMAND -e smbd -e iscsid -e ^ps -e ^sh -e ^grep -e tests/cases"))
     Complain("runs: " + process);
   if (TLIBCFileLock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 1) != 0)
     Complain("a lock is held");

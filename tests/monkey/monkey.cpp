@@ -13,6 +13,7 @@
 #include <random>
 
 #include "tests/faults.h"
+#include "tests/iscsi/initiator.h"
 #include "tests/monkey/monkey.h"
 #include "tests/service/services.h"
 
@@ -53,7 +54,8 @@ void Resolve(Diary &diary, int worker, int id, Thing now) {
   const std::string kind = (old.empty() ? now : old)[kKind];
   if (kind == "file" || kind == "letter") return diary.Have(id, {});
   if (kind == "share" || kind == "service" || kind == "homes" || kind == "right" || kind == "note" ||
-      kind == "member" || kind == "samba" || kind == "lun" || kind == "target") {  // a caller tries again
+      kind == "member" || kind == "samba" || kind == "lun" || kind == "disk" || kind == "target" ||
+      kind == "mirror") {  // a caller tries again
     if (now.empty() && !Left(old).size()) return diary.Have(id, now);
     if (Change(diary, worker, id, old, now) < 0)
       Complain(Format("can't be repeated, 0x%04X: ", TLIBCErrGet()) + Joined(old) + " -> " + Joined(now));
@@ -121,20 +123,25 @@ class Monkey {
   }
 
   void Step() {
-    static const char *const kinds[] = {
-        "user",   "user",  "user", "group",   "share",   "share",  "file",    "file",    "file",  "letter",
-        "letter", "right", "rule", "service", "setting", "homes",  "member",  "member",  "samba", "note",
-        "job",    "job",   "lun",  "lun",     "lun",     "target", "mapping", "mapping", "batch", "login"};
-    const std::string kind = kinds[Pick(30)];
+    static const char *const kinds[] = {"user",    "user",  "user",   "group",  "share",  "share",   "file",
+                                        "file",    "file",  "letter", "letter", "right",  "rule",    "service",
+                                        "setting", "homes", "member", "member", "samba",  "note",    "job",
+                                        "job",     "lun",   "lun",    "lun",    "target", "mapping", "mapping",
+                                        "batch",   "login", "disk",   "disk",   "disk",   "mirror",  "mirror"};
+    const std::vector<int> mirrors = diary_.All("mirror");
+    const bool isFirst = !mirrors.empty() && diary_.Get(mirrors[0])[kPulls] == "0";  // no run without one
+    const std::string kind = isFirst ? "mirror" : kinds[Pick(kKernel ? 35 : 30)];
     if (kind == "homes" && worker_ != 0) return;
     if (kind == "batch") return ChangeSeveral();
     const std::vector<int> users = diary_.All("user"), groups = diary_.All("group"), all = diary_.All(kind);
     if (kind == "login") return users.empty() ? void() : TryLogin(diary_.Get(PickOf(users)));
     int id = PickOf(all);
-    const bool isNew = !id || (all.size() < 5 && Pick(3) == 0);
+    const bool isGiven = kind == "disk" || kind == "mirror";
+    if (isGiven && !id) return;
+    const bool isNew = !isGiven && (!id || (all.size() < 5 && Pick(3) == 0));
     Thing now = isNew ? Thing{kind, ""} : diary_.Get(id);
     if (isNew) id = diary_.next;
-    const bool goes = !isNew && Pick(5) == 0;
+    const bool goes = !isNew && !isGiven && Pick(5) == 0;
     const bool renames = isNew || Pick(3) == 0;
     if (kind == "user") {
       if (isNew) now = {kind, "", "", "-", "-"};
@@ -191,14 +198,24 @@ class Monkey {
       if (isNew) now = {kind, Format("/bin/job%d-%d", worker_, id), ""};
       now[kValue] = std::to_string(Pick(24));
       if (goes) now.clear();
-    } else if (kind == "lun" || kind == "target") {
-      if (isNew) now = kind == "lun" ? Thing{kind, "", "-", "1", "-"} : Thing{kind, "", "-"};
+    } else if (kind == "mirror") {
+      if (Pick(2)) std::swap(now[kStays], now[kNew]);
+      if (Pick(2))  // else the disk that is pulled comes back
+        for (const char *disk : {"sdb", "sdc", "sdd"})
+          if (disk != now[kStays] && disk != diary_.Get(id)[kStays] && disk != diary_.Get(id)[kNew]) now[kNew] = disk;
+      now[kPulls] = std::to_string(atoi(now[kPulls].c_str()) + 1);
+    } else if (kind == "lun" || kind == "disk" || kind == "target") {
+      constexpr int kMost = 4;  // MiB
+      const int volumes = kKernel ? 3 : 2;
+      if (isNew) now = kind == "lun" ? Thing{kind, "", "-", "1", "1", "-"} : Thing{kind, "", "-"};
       if (goes)
         now.clear();
       else if (!isNew && kind == "lun" && now[kFilled] == "-")
         now[kFilled] = Format("data of %d-%d", worker_, id);
-      else if (!isNew && kind == "lun" && Pick(2))
-        now[kPlace] = now[kPlace] == "1" ? "2" : "1";
+      else if (!isNew && kind != "target" && Pick(2))
+        now[kPlace] = std::to_string((atoi(now[kPlace].c_str()) + Pick(volumes - 1)) % volumes + 1);
+      else if (!isNew && kind != "target" && Pick(2))
+        now[kSize] = std::to_string(std::min(atoi(now[kSize].c_str()) + 1, kMost));
       else
         now[kName] = Format("%s%d-%d", kind.c_str(), worker_, id + 1000 * Pick(50));
     } else if (kind == "mapping") {
@@ -401,12 +418,14 @@ void PlayMonkeys() {
   const unsigned seconds = Setting("MONKEY_SECONDS", 60),
                  seed = Setting("MONKEY_SEED", static_cast<unsigned>(time(nullptr)));
   printf("MONKEY_SEED=%u\n", seed);
+  Shell(Format("mkdir -p %s", kFolder));
   PutMachine({"tom"});
   MountNew("ext4", "/volumeUSB1/usbshare", "200M");
   MountNew("ext4", "/volumeUSB2/usbshare", "200M");
   Put("/etc/teboinfo.conf", "");
   Shell("mkdir -p /var/services /etc/firewall");
-  MountVolumes("60M");
+  MountVolumes("200M");
+  const pid_t mirror = kKernel ? StartMirror() : 0;
   for (const char *file : {kTargetFile, kMappingFile, kAclFile, "/etc/crontab"}) Put(file, "");
   PutInit();
   for (int i = 0; i < kWorkers; i++) {
@@ -416,8 +435,6 @@ void PlayMonkeys() {
   Put("/etc/pam.d/nas", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
   StartFileServer();
   EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
-  Shell(Format("mkdir -p %s", kFolder));
-
   Shell("mkdir -p /usr/tebo/etc/teboservice.override");
   ChangeLittle(9);
   const Thing rule = {"rule", "afp"};
@@ -425,17 +442,23 @@ void PlayMonkeys() {
   EQUAL(ChangeRule(rule, {}), 0);
   EQUAL(TLIBAppPrivUserAddOne("tom", "TEBO.FTP"), 0);
   EQUAL(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "fixed", "yes", nullptr), 1);
+  std::vector<pid_t> clients;
+  if (kKernel) {
+    int status = -1;
+    waitpid(mirror, &status, 0);
+    EQUAL(status, 0);
+    clients = StartInitiators();
+  }
   const std::set<std::string> files = AllFiles();
   const std::string mounts = Text("/proc/self/mounts");
 
   std::mt19937 random(seed);
   std::vector<pid_t> workers;
-  workers.reserve(kWorkers + 1);
   unsigned lives = 0;
   int kills = 0;
   const auto start = [&](int worker) { return Start(worker, seed * 1000 + lives++); };
   for (int i = 0; i < kWorkers; i++) workers.push_back(start(i));
-  const pid_t reader = StartReader();
+  clients.push_back(StartReader());
   const auto watch = [&] {
     for (int i = 0; i < kWorkers; i++) {
       struct stat status = {};
@@ -457,7 +480,7 @@ void PlayMonkeys() {
     workers[who] = start(static_cast<int>(who));
   }
   Put(Format("%s/stop", kFolder), "");
-  workers.push_back(reader);
+  workers.insert(workers.end(), clients.begin(), clients.end());
   for (const pid_t worker : workers) {
     int status;
     for (Deadline end(kPatience); waitpid(worker, &status, WNOHANG) == 0;)
@@ -485,6 +508,7 @@ void PlayMonkeys() {
   const std::string complaints = ReadFile(Format("%s/complaints", kFolder)).value_or("");
   printf("%s", complaints.c_str());
   if (getenv("MONKEY_DIARIES")) printf("%s", Shell(Format("cd %s; tail -n +1 [0-9]", kFolder)).c_str());
+  if (kKernel) StopMachine();
   CHECK(complaints.empty());
 }
 
@@ -495,11 +519,7 @@ TEST("back-ends that work side by side, and die, leave a machine that is what th
   monkey::PlayMonkeys();
 }
 
-KERNEL_TEST("the same where iSCSI targets serve") {
-  CHECK(setns(Open("/run/machine-net", O_RDONLY).Get(), CLONE_NEWNET) == 0);
-  Shell(
-      "modprobe -a loop dummy target_core_mod; mountpoint -q /sys/kernel/config || mount -t configfs none "
-      "/sys/kernel/config; mkdir -p /var/target/pr; ip link del eth0 2> /dev/null; ip link add eth0 type dummy; "
-      "ip addr add 10.9.9.1/24 dev eth0; ip link set eth0 up");
+KERNEL_TEST("the same where iSCSI targets serve, and disks are pulled") {
+  StartInitiator();
   monkey::PlayMonkeys();
 }

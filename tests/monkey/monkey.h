@@ -25,14 +25,15 @@ inline const int kPatience = 120 * kSlow;  // in seconds: an operation that take
 // but "-".
 using Thing = std::vector<std::string>;
 enum { kKind, kName };
-enum { kPassword = 2, kEnds, kUid };         // of a user
-enum { kMembers = 2, kText };                // of a group: the users' ids
-enum { kVolume = 2, kWrite, kRead, kDeny };  // of a share: ids of users and groups
-enum { kShare = 2, kOwner };                 // of a file: the share's id, a uid
-enum { kUser = 2, kHas };                    // of a right or a letter: the user's id; "1" or "0", or his uid
-enum { kNumber = 2, kPlace, kFilled };       // of a LUN, and the number of a target
-enum { kTarget = 2, kLun, kTid, kLid };      // of a mapping: ids, and the numbers behind them
-enum { kValue = 2 };                         // of a setting, a service ("on", "off", "paused") or the homes (a volume)
+enum { kPassword = 2, kEnds, kUid };           // of a user
+enum { kMembers = 2, kText };                  // of a group: the users' ids
+enum { kVolume = 2, kWrite, kRead, kDeny };    // of a share: ids of users and groups
+enum { kShare = 2, kOwner };                   // of a file: the share's id, a uid
+enum { kUser = 2, kHas };                      // of a right or a letter: the user's id; "1" or "0", or his uid
+enum { kNumber = 2, kPlace, kSize, kFilled };  // of a LUN, in MiB, and the number of a target
+enum { kStays = 2, kNew, kPulls };             // of a mirror: its disks, and how often one was pulled
+enum { kTarget = 2, kLun, kTid, kLid };        // of a mapping: ids, and the numbers behind them
+enum { kValue = 2 };  // of a setting, a service ("on", "off", "paused") or the homes (a volume)
 
 inline std::string Joined(const Thing &fields, const char *glue = "\t") {
   std::string text;
@@ -145,6 +146,14 @@ int MappingsOf(const Thing &mapping);
 // Runs a client of the file server, which is killed with its worker. Its exit status, and its output.
 int Client(const std::string &share, const std::string &user, const std::string &password, const std::string &command,
            std::string *said);
+
+// ---- disks.cpp: what is used while something happens below it ----
+pid_t StartMirror();  // makes a volume on two disks, which belongs to the first worker
+int ChangeMirror(const Thing &old, const Thing &now);
+std::string AgainstMirror(const Thing &mirror);
+// Initiators that have LUNs of some workers as their disks, and write to them until the monkeys stop.
+std::vector<pid_t> StartInitiators();
+std::string AgainstInitiator(const Thing &lun, const std::string &data);  // what was written, and isn't there
 
 // ---- judge.cpp ----
 // What speaks against a thing being so; nothing when it is. It fills in the numbers that a thing was given.
