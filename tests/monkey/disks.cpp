@@ -32,12 +32,13 @@ static pid_t StartWriter(const std::string &lid, const std::string &disk) {
   const std::string stop = Format("%s/stop", kFolder);
   long number = 0;
   for (; access(stop.c_str(), F_OK) != 0; number++) {
+    const long earlier = number - kBlocks;
+    if (earlier >= 0 && pread(file.Get(), block.data(), block.size(), place(number)) == 4096 &&
+        block != BlockOf(lid, earlier))
+      Complain(Format("LUN %s shows %.30s, not block %ld", lid.c_str(), block.data(), earlier));
     block = BlockOf(lid, number);
     for (Deadline end(kPatience); pwrite(file.Get(), block.data(), block.size(), place(number)) != 4096;)
       if (!end.Sleep()) Complain(Format("an initiator can't write to LUN %s: %m", lid.c_str())), _exit(0);
-    const long earlier = number - number / 2 % kBlocks;
-    if (pread(file.Get(), block.data(), block.size(), place(earlier)) == 4096 && block != BlockOf(lid, earlier))
-      Complain(Format("LUN %s shows %.30s, not block %ld", lid.c_str(), block.data(), earlier));
     usleep(20'000);
   }
   Put(Format("%s/written%s", kFolder, lid.c_str()), std::to_string(number));
@@ -102,6 +103,8 @@ pid_t StartMirror() {
   FillFolder("/volume3");
   Put(kModel, Text(kModel) + model);
   ListVolumes();
+  // Each repair lists the volumes anew, and would leave out the others, which lie on no space.
+  Shell("cd /run/tebostorage && mount --bind volumetab volumetab && mount -o remount,bind,ro volumetab");
   Diary(0).Have(1, {"mirror", path, "sdb", "sdc", "0"});
   _exit(0);
 }
@@ -115,7 +118,7 @@ int ChangeMirror(const Thing &old, const Thing &now) {
     const Fd written = Open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
     if (!WriteAll(written.Get(), Content(file)) || fsync(written.Get()) != 0) return -1;
   }
-  GiveBack(pulled.c_str());
+  if (access(("/dev/" + pulled).c_str(), F_OK) != 0) GiveBack(pulled.c_str());
   const Words disks("/dev/" + now[kNew]);
   SPACE_ADD_DISK_INPUT request = {};
   request.space = ReadSpace(path);

@@ -202,14 +202,12 @@ static std::set<std::string> LinesOfCommand(const std::string &command) {
 // But for what changes make, and what the next writer of a file or the next move clears.
 std::set<std::string> AllFiles() {
   return LinesOfCommand(
-      "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' -not"
-      " -path '/tmp/samba*' -not -path '/run/udev*' -not -path '/run/samba*' -not -path '*/homes/*' -not -path "
-      "'*/usbshare/homes' -not "
-      "-path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' -not -path '/run/teboservice*' -not "
-      "-path '/tmp/space*' -not -path '/etc/space/*' -not -path '/tmp/done' -not -name @tmp -not -name '.*.new[0-9]*' "
-      "-not -name '.db.*.tmp.*' "
-      "-not -path '*/@tmp/@*' "
-      "-not -path '/usr/tebo/etc/preference*'");
+      "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' "
+      "-not -path '/tmp/samba*' -not -path '/run/udev*' -not -path '/run/samba*' -not -path '*/homes/*' "
+      "-not -path '*/usbshare/homes' -not -path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' "
+      "-not -path '/run/teboservice*' -not -path '/tmp/space*' -not -path '/etc/space/*' -not -path '/tmp/done' "
+      "-not -name @tmp -not -name '.*.new[0-9]*' -not -name '.db.*.tmp.*' -not -path '*/@tmp/@*' "
+      "-not -path '/usr/tebo/etc/preference*' -not -path '/tmp/partition*'");
 }
 
 void TryLogin(const Thing &user) {
@@ -268,7 +266,7 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
   for (const char *section : {"homes$", "global", "home"}) shares.insert(section);
   Compare("smb.conf", LinesOfCommand("sed -n 's/^\\[\\(.*\\)\\]$/\\1/p' /usr/tebo/etc/smb.conf"), shares);
 
-  for (const std::string &name : LinesOfCommand("ls /usr/tebo/etc/preference; ls /var/services/homes"))
+  for (const std::string &name : LinesOfCommand("ls /usr/tebo/etc/preference 2> /dev/null; ls /var/services/homes"))
     if (!users.count(name) && name != "admin") Complain("a folder is left of " + name);
 
   // They don't know names with blanks, the note of the last id and the appliance's own settings.

@@ -123,14 +123,13 @@ class Monkey {
   }
 
   void Step() {
-    static const char *const kinds[] = {"user",    "user",  "user",   "group",  "share",  "share",   "file",
-                                        "file",    "file",  "letter", "letter", "right",  "rule",    "service",
-                                        "setting", "homes", "member", "member", "samba",  "note",    "job",
-                                        "job",     "lun",   "lun",    "lun",    "target", "mapping", "mapping",
-                                        "batch",   "login", "disk",   "disk",   "disk",   "mirror",  "mirror"};
+    static const char *const kinds[] = {
+        "user",  "user", "user",    "group",   "share",   "share",   "file",   "file",  "file", "letter", "letter",
+        "right", "rule", "service", "setting", "homes",   "member",  "member", "samba", "note", "job",    "job",
+        "lun",   "lun",  "lun",     "target",  "mapping", "mapping", "batch",  "login", "disk", "disk",   "disk"};
     const std::vector<int> mirrors = diary_.All("mirror");
-    const bool isFirst = !mirrors.empty() && diary_.Get(mirrors[0])[kPulls] == "0";  // no run without one
-    const std::string kind = isFirst ? "mirror" : kinds[Pick(kKernel ? 35 : 30)];
+    const bool pulls = !mirrors.empty() && (diary_.Get(mirrors[0])[kPulls] == "0" || Pick(6) == 0);
+    const std::string kind = pulls ? "mirror" : kinds[Pick(kKernel ? 33 : 30)];
     if (kind == "homes" && worker_ != 0) return;
     if (kind == "batch") return ChangeSeveral();
     const std::vector<int> users = diary_.All("user"), groups = diary_.All("group"), all = diary_.All(kind);
@@ -456,6 +455,7 @@ void PlayMonkeys() {
   std::vector<pid_t> workers;
   unsigned lives = 0;
   int kills = 0;
+  size_t killedAt[kWorkers] = {};  // how long their diaries were
   const auto start = [&](int worker) { return Start(worker, seed * 1000 + lives++); };
   for (int i = 0; i < kWorkers; i++) workers.push_back(start(i));
   clients.push_back(StartReader());
@@ -470,6 +470,9 @@ void PlayMonkeys() {
   for (const time_t end = time(nullptr) + seconds; time(nullptr) < end; watch()) {
     usleep(300'000 + random() % 2'000'000);
     const size_t who = random() % kWorkers;
+    // What was cut off is seldom cut off again before it is done: on a slow machine a repair would never end.
+    const size_t length = ReadFile(Format("%s/%zu", kFolder, who)).value_or("").size();
+    if (length == std::exchange(killedAt[who], length) && random() % 16) continue;
     KillAtWork(workers[who], 1 + random() % 20, random() % 2);
     int status;
     while (waitpid(workers[who], &status, __WALL) == workers[who] && WIFSTOPPED(status)) {
