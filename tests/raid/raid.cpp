@@ -58,6 +58,7 @@ KERNEL_TEST("parity on used disks is written, also where an array has grown, and
     EQUAL(RAIDCreate(&request), 0);
     EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);  // in use at once
     MountNew("/dev/md5");
+    EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);  // no array grows while its parity is written
     EQUAL(RAIDExpand("/dev/md5", 0), 0);
     EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
     Shell("cd /sys/block/md5/md && echo check > sync_action && while ! grep -q idle sync_action; do sleep 0.1; done");
@@ -126,6 +127,7 @@ KERNEL_TEST("an array grows onto larger partitions") {
   const RAID_CREATE_INFO request = {"/dev/md5", nullptr, RAID_1, 0, 2, 32 << 20, devices, 0};
   EQUAL(RAIDCreate(&request), 0);
   MountNew("/dev/md5");
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);  // no array grows while its disks are made equal
   RAID_INFO *info = Read("/dev/md5");
   uint64_t size, bytes;
   EQUAL(RAIDExpansible(info, &size), 1);
