@@ -19,6 +19,7 @@
 #pragma once
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "base/lock_log.h"
 #include "base/replace.h"
@@ -71,7 +72,11 @@ class ChangeLock {
 
   int Take() {
     bool made = false;
-    for (int tries = 0; !(file_ = OpenLockFile(lockPath_, 0600, &made)); tries++) {
+    const auto open = [&] {
+      file_ = OpenLockFile(lockPath_, 0600, &made);
+      KeptFromForks::Add(file_);
+    };
+    for (int tries = 0; KeptFromForks::While(open), !file_; tries++) {
       const int why = errno;
       // Another user's lock file, until it goes; or another process is making it this moment.
       if (why == EEXIST || (why == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0)) return TLIBC_ERR_LOCK;

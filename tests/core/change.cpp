@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tests/faults.h"
+#include "tests/forking_thread.h"
 #include "tests/test.h"
 
 namespace {
@@ -173,4 +174,19 @@ TEST("who looks at the seconds of a file's time sees each change") {
     CHECK(ParseNumber<int64_t>(now) > ParseNumber<int64_t>(seen));
     seen = now;
   }
+}
+
+TEST("a killed process has no lock any more, though another thread of it has forked a worker that stays") {
+  const pid_t holder = fork();
+  if (holder == 0) {
+    const ChangeLock lock("/etc/hosts", 0);
+    const ForkingThread forker(1000000);
+    Put("/run/held", "");
+    pause();
+  }
+  while (access("/run/held", F_OK) != 0) usleep(1000);
+  EQUAL(ChangeLock("/etc/hosts", 0).Code(), TLIBC_ERR_LOCK);
+  kill(holder, SIGKILL);
+  waitpid(holder, nullptr, 0);
+  EQUAL(ChangeLock("/etc/hosts", 0).Code(), 0);
 }

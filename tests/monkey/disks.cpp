@@ -62,6 +62,7 @@ std::vector<pid_t> StartInitiators() {
   EQUAL(Login(kPc, target.iqn), "0");
   EQUAL(Disks(), lids[0] + "= " + lids[1] + "=");
   std::vector<pid_t> writers;
+  writers.reserve(lids.size());
   for (const std::string &lid : lids)
     writers.push_back(StartWriter(
         lid, "/dev/" + std::string(Trim(

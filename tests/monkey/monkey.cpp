@@ -453,6 +453,7 @@ void PlayMonkeys() {
 
   std::mt19937 random(seed);
   std::vector<pid_t> workers;
+  workers.reserve(kWorkers + clients.size() + 1);
   unsigned lives = 0;
   int kills = 0;
   size_t killedAt[kWorkers] = {};  // how long their diaries were

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "base/lock_log.h"
 #include "common/accounts/account_cache.h"
@@ -185,7 +186,11 @@ const Fd &AccountFilesLock::Open(bool *isNew) {
   [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, CloseInChild);
   if (accountFiles && !IsStillAt(accountFiles, kAccountFilesLock)) accountFiles.Release();  // a daemon has closed all
   *isNew = !accountFiles;
-  if (*isNew) accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+  const auto open = [] {
+    accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+    KeptFromForks::Add(accountFiles);
+  };
+  if (*isNew) KeptFromForks::While(open);
   return accountFiles;
 }
 
