@@ -78,7 +78,7 @@ struct Wanted {
 
 // An unlocked one is that of a move that was cut off.
 Fd NoteMove(const Wanted &wanted) {
-  Fd note = Open(kHomesMove, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600);
+  Fd note = KeptFromForks::Opened([] { return Open(kHomesMove, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600); });
   if (!note || !SetLock(note, F_WRLCK) ||
       !WriteAll(note.Get(), Format("%s\n%s", wanted.Name(), wanted.folder.c_str())) || fsync(note.Get()) != 0)
     LOG(LOG_ERR, "Failed to write %s, errno=%m", kHomesMove);

@@ -5,6 +5,7 @@
 #include <sys/file.h>
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "common/lines.h"
 #include "common/tmp_files.h"
@@ -103,7 +104,7 @@ int LayerConfLock(int mode, FILE **lock) {
   const AsRoot root;
   for (Deadline end(10);;) {
     if (!IsOwnFile(kLock)) unlink(kLock);  // another user who put it there could block all processes
-    Fd file = OpenLockFile(kLock);
+    Fd file = KeptFromForks::Opened([] { return OpenLockFile(kLock); });
     if (!file && errno != EEXIST) return FAIL(kErrOpen, "failed to fopen %s, errno=%m", kLock);
     if (file && flock(file.Get(), mode | LOCK_NB) == 0 && IsStillAt(file, kLock)) {
       *lock = fdopen(file.Get(), "r+");

@@ -72,11 +72,8 @@ class ChangeLock {
 
   int Take() {
     bool made = false;
-    const auto open = [&] {
-      file_ = OpenLockFile(lockPath_, 0600, &made);
-      KeptFromForks::Add(file_);
-    };
-    for (int tries = 0; KeptFromForks::While(open), !file_; tries++) {
+    const auto open = [&] { return OpenLockFile(lockPath_, 0600, &made); };
+    for (int tries = 0; !(file_ = KeptFromForks::Opened(open)); tries++) {
       const int why = errno;
       // Another user's lock file, until it goes; or another process is making it this moment.
       if (why == EEXIST || (why == EACCES && beside_ && lstat(lockPath_.c_str(), &other_) == 0)) return TLIBC_ERR_LOCK;

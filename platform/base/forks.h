@@ -49,6 +49,13 @@ class KeptFromForks {
     const ForkLock::Hold hold(forks);
     open();
   }
+  // The same for one: KeptFromForks::Opened([] { return Open(path, flags); })
+  template <class Open>
+  static Fd Opened(const Open &open) {
+    Fd fd;
+    While([&] { Add(fd = open()); });
+    return fd;
+  }
   static void Add(const Fd &fd) {
     struct stat status;
     if (fd && fstat(fd.Get(), &status) == 0)

@@ -186,11 +186,8 @@ const Fd &AccountFilesLock::Open(bool *isNew) {
   [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, CloseInChild);
   if (accountFiles && !IsStillAt(accountFiles, kAccountFilesLock)) accountFiles.Release();  // a daemon has closed all
   *isNew = !accountFiles;
-  const auto open = [] {
-    accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
-    KeptFromForks::Add(accountFiles);
-  };
-  if (*isNew) KeptFromForks::While(open);
+  const auto open = [] { return ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600); };
+  if (*isNew) accountFiles = KeptFromForks::Opened(open);
   return accountFiles;
 }
 

@@ -160,7 +160,7 @@ void CreationLock::Release() {
 
 int Announcement::Write() {
   if (const int code = ReplaceFile(path_, volume_)) return FAIL(code, "Failed to write %s, errno=%m", path_.c_str());
-  file_ = Open(path_.c_str(), O_RDWR);
+  file_ = KeptFromForks::Opened([this] { return Open(path_.c_str(), O_RDWR); });
   if (file_ && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0) return 0;
   return FAIL(kErrLock, "Failed to lock %s, errno=%m", path_.c_str());
 }
