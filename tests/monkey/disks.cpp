@@ -75,7 +75,8 @@ std::string AgainstInitiator(const Thing &lun, const std::string &data) {
   std::string faults = count > 0 ? "" : "nothing was written; ";
   for (long number = std::max(0L, count - kBlocks); number < count; number++) {
     const Block wanted = BlockOf(lun[kNumber], number);
-    const std::string is = data.substr(std::min(data.size(), number % kBlocks * wanted.size()), wanted.size());
+    const size_t place = static_cast<size_t>(number % kBlocks) * wanted.size();
+    const std::string is = data.substr(std::min(data.size(), place), wanted.size());
     if (is != std::string_view(wanted.data(), wanted.size()))
       faults += Format("block %ld of %ld is %.30s; ", number, count, is.c_str());
   }
