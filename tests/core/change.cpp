@@ -177,6 +177,7 @@ TEST("who looks at the seconds of a file's time sees each change") {
 }
 
 TEST("a killed process has no lock any more, though another thread of it has forked a worker that stays") {
+  if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
   const pid_t holder = fork();
   if (holder == 0) {
     const ChangeLock lock("/etc/hosts", 0);

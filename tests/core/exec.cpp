@@ -161,7 +161,7 @@ TEST("what a program says comes to its end, and so does one that nobody reads, t
   for (int i = 0; i < 20; i++) {
     FILE *output = TLIBCPopen("/bin/echo", "text", nullptr), *endless = TLIBCPopen("/usr/bin/yes", nullptr);
     CHECK(output && endless);
-    EQUAL(*ReadAll(fileno(output)), "text\n");
+    EQUAL(ReadAll(fileno(output)).value_or(""), "text\n");
     EQUAL(fgetc(endless), 'y');
     EQUAL(TLIBCPclose(output), 0);
     EQUAL(WTERMSIG(TLIBCPclose(endless)), SIGPIPE);
