@@ -189,7 +189,7 @@ const HomeKind *HomeKindOf(int authType) {
 }
 
 void FinishMoveOfHomes() {
-  const Fd note = Open(kHomesMove, O_RDWR | O_NOFOLLOW);
+  const Fd note = KeptFromForks::Opened([] { return Open(kHomesMove, O_RDWR | O_NOFOLLOW); });
   if (!note) return;
   const KeepRecord record;
   const HomesLock lock(0);
