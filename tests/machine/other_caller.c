@@ -26,6 +26,9 @@ static void Leave(const char *what) {
   if (Is(what)) *strstr(caller, what) = '-';
 }
 
+// Held once, it needs no descriptors when a call takes it.
+__attribute__((constructor)) static void HoldLanguage(void) { newlocale(LC_ALL_MASK, "de_DE.UTF-8", 0); }
+
 static void Become(void) {
   const char *const wanted = getenv("CALLER"), *const asItself = getenv("CALLER_IS_ITSELF");  // as tests/caller.h says
   strncpy(caller, wanted ? wanted : "", sizeof caller - 1);
