@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "base/forks.h"
 #include "common/together.h"
 
 namespace {
@@ -80,7 +81,7 @@ bool GiveBackPlace(const Replacement &file) {
 
 // Writes only where the expected bytes stand: others may have changed the file since.
 bool Write(const std::string &path, off_t offset, const std::string &expected, const std::string &bytes, bool lock) {
-  const Fd fd = Open(path.c_str(), O_RDWR);
+  const Fd fd = KeptFromForks::Opened([&] { return Open(path.c_str(), O_RDWR); });
   struct flock whole {};
   whole.l_type = F_WRLCK;
   std::string found(expected.size(), '\0');

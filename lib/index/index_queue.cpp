@@ -3,15 +3,16 @@
 #include <sys/file.h>
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "index/index_internal.h"
 
 bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line) {
-  Fd queue = open();
+  Fd queue = KeptFromForks::Opened(open);
   for (Deadline end(5); queue;) {
     const bool locked = flock(queue.Get(), LOCK_EX | LOCK_NB) == 0;
     if (locked && IsStillAt(queue, path)) break;
-    if (locked) queue = open();
+    if (locked) queue = KeptFromForks::Opened(open);
     // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
     if (end.Sleep()) continue;
     LOG(LOG_ERR, "Failed to lock file. (%m)");

@@ -6,6 +6,7 @@
 #include <tebosdk/external.h>
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -117,7 +118,7 @@ std::string FormatBlock(const TEBO_BLOCK &block) {
 // After each write to a disk the device manager has its partitions read anew, and for that moment there are none. It keeps
 // away from a disk that is locked.
 Fd OpenAtRest(const char *disk, int flags) {
-  Fd device = Open(disk, flags);
+  Fd device = KeptFromForks::Opened([=] { return Open(disk, flags); });
   for (Deadline end(5); device && flock(device.Get(), LOCK_SH | LOCK_NB) != 0 && end.Sleep();) {
   }
   return device;

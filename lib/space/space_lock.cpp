@@ -5,6 +5,7 @@
 #include <sys/sem.h>
 #include <time.h>
 
+#include "base/forks.h"
 #include "base/lock_log.h"
 #include "space/space_internal.h"
 
@@ -35,7 +36,7 @@ int OpenSemaphore(const char *path) {
   if (TEBOSpaceTmpFolderCreate() < 0) return -1;
   if (mkdir("/tmp/space/lock", 0755) != 0 && errno != EEXIST)
     return FAIL(kErrMakeFolder, "Failed to mkdir %s, errno=%m", "/tmp/space/lock");
-  const Fd file = Open(path, O_RDONLY | O_CREAT | O_NOFOLLOW);
+  const Fd file = KeptFromForks::Opened([path] { return Open(path, O_RDONLY | O_CREAT | O_NOFOLLOW); });
   if (!file) return FAIL(kErrOpen, "failed to fopen(%s), errno=%m", path);
   if (TEMP_FAILURE_RETRY(flock(file.Get(), LOCK_EX)) != 0) return FAIL(kErrLock, "failed to flock(%s), errno=%m", path);
   const key_t key = ftok(path, 0);

@@ -4,6 +4,7 @@
 
 #include <sys/file.h>
 
+#include "base/forks.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -178,7 +179,7 @@ constexpr SPACE_POOL_META_OPERATIONS kOperations = {AddRecord, GetValue, GetKey,
 int OpenStore(const char *vgPath, int flags, SPACE_POOL_META *store) {
   store->fd = -1;
   if (!CopyText(store->path, sizeof store->path, Format("%s/%s", vgPath, kStoreVolume))) return RECORD(kErrNameTooLong);
-  store->fd = open(store->path, flags | O_CLOEXEC);
+  store->fd = KeptFromForks::Opened([=] { return Open(store->path, flags); }).Release();
   return store->fd >= 0 ? 0 : FAIL(kErrOpen, "Failed to open path: %s, errno=%m", store->path);
 }
 

@@ -6,12 +6,15 @@
 
 #include <unordered_set>
 
+#include "base/forks.h"
+
 namespace {
 
 // Samba locks the whole file while it changes a line. To delete one it puts a new file in the place: the lock of the old
 // one is worth nothing then.
 Fd LockForSamba() {
-  Fd file = Open(kSmbPasswd, O_RDWR);
+  const auto open = [] { return Open(kSmbPasswd, O_RDWR); };
+  Fd file = KeptFromForks::Opened(open);
   for (const time_t end = time(nullptr) + 15; file; Pause(20000)) {
     struct flock whole {};
     whole.l_type = F_WRLCK;
@@ -21,7 +24,7 @@ Fd LockForSamba() {
     const bool stands = fstat(file.Get(), &own) == 0 && stat(kSmbPasswd, &now) == 0 && own.st_ino == now.st_ino;
     if (locked && stands) return file;
     if (time(nullptr) >= end) break;
-    if (!stands) file = Open(kSmbPasswd, O_RDWR);
+    if (!stands) file = KeptFromForks::Opened(open);
   }
   return Fd();
 }

@@ -8,6 +8,7 @@
 #include <tebosdk/schedule.h>
 #include <tebosdk/wins.h>
 
+#include "common/iscsi/iscsi_conf.h"
 #include "tests/monkey/monkey.h"
 #include "tests/service/services.h"
 
@@ -286,14 +287,13 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
           thing[kKind] == "disk" || (thing[kKind] == "mapping" && !diary.Get(atoi(thing[kTarget].c_str())).empty() &&
                                      !diary.Get(atoi(thing[kLun].c_str())).empty());
     }
-  ISCSI_CONF_QUERY query{};
-  query.flags = ISCSI_LOAD_ALL;
-  ISCSI_TARGET conf{};
-  TEBOiSCSIConfGet(&query, &conf);
-  if (conf.target_count != counts[0] || conf.lun_count != counts[1] || conf.mapping_count != counts[2])
-    Complain(Format("%d targets, %d LUNs, %d mappings, not %d, %d, %d", conf.target_count, conf.lun_count,
-                    conf.mapping_count, counts[0], counts[1], counts[2]));
-  TEBOiSCSIConfFree(&conf);
+  IscsiConf conf({.flags = ISCSI_LOAD_ALL});
+  int mappings = 0;  // without what a killed removal of a LUN or target leaves until the next one has its id
+  for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings()) mappings += mapping.target_record && mapping.lun_record;
+  if (conf.target_count != counts[0] || conf.lun_count != counts[1] || mappings != counts[2])
+    Complain(Format("%d targets, %d LUNs, %d mappings, not %d, %d, %d:\n", conf.target_count, conf.lun_count, mappings,
+                    counts[0], counts[1], counts[2]) +
+             Text(kMappingFile));
   ISCSI_PROGRESS progress{};
   if (TEBOiSCSIProgressRead(-1, &progress) != 0) Complain(Format("an operation on LUN %d seems to run", progress.lid));
   const std::string mounts = Text("/proc/self/mounts");

@@ -3,7 +3,7 @@
 #include <tebosdk/space.h>
 #include <time.h>
 
-#include "tests/test.h"
+#include "tests/forking_thread.h"
 
 namespace {
 
@@ -80,6 +80,17 @@ TEST("a storage lock keeps other processes out until it is released or its holde
   EQUAL(TEBOSpaceLockDel(TEBOLockFileGet(SPACE_LOCK_VG)), 0);
   EQUAL(TEBOSpaceLockGet("/tmp/space/lock/none", &state), -1);
   EQUAL(TLIBCErrGet(), 0x0700);
+}
+
+TEST("workers that another thread forks meanwhile keep no storage lock from others") {
+  const time_t begin = time(nullptr);
+  const ForkingThread forker;
+  for (int i = 0; i < 3000; i++) {
+    const int lock = TEBOSpaceLock(SPACE_LOCK_SEQUENCE, 5);
+    CHECK(lock >= 0);
+    TEBOSpaceUnLock(lock);
+  }
+  CHECK(time(nullptr) - begin < 60);  // else it has waited until they ended
 }
 
 TEST("several storage locks are taken together or not at all") {
