@@ -64,6 +64,16 @@ PlaceOnVolume::PlaceOnVolume(std::string path) {
     folder = std::move(above);
 }
 
+std::string PlainPath(std::string path) {
+  while (path.size() > 1 && (path.ends_with('/') || path.ends_with("/."))) path.pop_back();
+  if (!path.starts_with('/') || path == "/") return path;
+  const size_t name = path.rfind('/') + 1;
+  std::string above = path.substr(0, name);
+  const Heap<char> folder(realpath(above.c_str(), nullptr));
+  above = folder ? folder.get() : PlainPath(above);  // it may be yet to come
+  return (above == "/" ? "" : above) + "/" + path.substr(name);
+}
+
 int JudgeMove(const std::string &folder, const std::string &place, Place caller) {
   if (access(kShareDb, F_OK) != 0 && errno == ENOENT) return 0;  // there are no shares yet
   Move move = {folder, place, 0, {}};

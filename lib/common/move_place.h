@@ -16,6 +16,9 @@ struct PlaceOnVolume {
   std::string name;
 };
 
+// The one spelling of a path by which shares are known: no "..", "." or "//", nor a link above its last name.
+std::string PlainPath(std::string path);
+
 // Refuses, recorded, a place in which another share lies, and to move an encrypted share: what is seen of that is nothing, or its
 // data in the clear. 0 or -1.
 int JudgeMove(const std::string &folder, const std::string &place, Place caller = Here());

@@ -62,8 +62,7 @@ void Discard(const std::string &path) {
 int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld, const TEBOCopyArgs *options) {
   const AsRoot root;
   if (!oldPath || !*oldPath || !newPath || !*newPath) return FAIL(kErrBadParameter, "Parameters error.");
-  std::string target = newPath;
-  while (target.size() > 1 && target.ends_with('/')) target.pop_back();
+  const std::string source = PlainPath(oldPath), target = PlainPath(newPath);
   struct stat from, to;
   if (stat(oldPath, &from) == 0 && stat(newPath, &to) == 0 && from.st_dev == to.st_dev && from.st_ino == to.st_ino)
     return 0;  // it is there already
@@ -71,26 +70,33 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
 
   const ChangeLock lock(target, 0);
   if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
-  if (JudgeMove(oldPath, target) < 0) return -1;
+  std::optional<ChangeLock> sourceLock;
+  if (!keepOld && sourceLock.emplace(source, 0).Code() == kErrLock)
+    return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
+  if (JudgeMove(source, target) < 0) return -1;
+  if (!keepOld && lstat(source.c_str(), &from) != 0 && errno == ENOENT) {  // an earlier move was cut off
+    if (IsRetiring(source, target)) return Retire(source, target);
+    TakeBack(source);
+  }
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
   TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
   copied.move = 0;  // until all has arrived, the old folder stays whole
   CopyTree tree;
   tree.fillsUp = false;
-  const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(oldPath), &tree};
-  if (CopyToStaging(copy, oldPath, staging) < 0) {
+  const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};
+  if (CopyToStaging(copy, source, staging) < 0) {
     Discard(staging);
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
   if (tree.cancelled) return Discard(staging), 0;
-  if (MoveIntoPlace(oldPath, staging, target, tree.to.Top()) < 0) {
+  if (MoveIntoPlace(source, staging, target, tree.to.Top()) < 0) {
     Discard(staging);
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
-  if (!keepOld) return Retire(oldPath, target);
+  if (!keepOld) return Retire(source, target);
   FinishCopy(target);
   return 0;
 }

@@ -15,10 +15,6 @@
 
 namespace {
 
-std::string WithoutSlash(std::string path) {
-  while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-  return path;
-}
 std::string FolderAbove(const std::string &path) { return path.substr(0, path.rfind('/')); }
 
 bool IsSameFolder(const std::string &a, const std::string &b) {
@@ -155,12 +151,14 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   if (!newPath || (step != SHARE_MOVE_CLEAN && (!oldPath || !std::string_view(oldPath).starts_with("/volume") ||
                                                 !std::string_view(newPath).starts_with("/volume"))))
     return FAIL(kErrBadParameter, "Parameters error.");
-  const std::string target = WithoutSlash(newPath);
+  const std::string target = PlainPath(newPath);
   if (step == SHARE_MOVE_CLEAN) {
     const auto staged = StagedCopy(target);
     return staged ? Clear(*staged) : -1;
   }
-  const std::string source = WithoutSlash(oldPath);
+  const std::string source = PlainPath(oldPath);
+  if (!source.starts_with("/volume") || !target.starts_with("/volume"))
+    return FAIL(kErrBadPath, "%s or %s is on no volume", oldPath, newPath);
   if (IsInside(target, source) || IsInside(source, target))
     return FAIL(kErrBadParameter, "%s and %s lie in each other", source.c_str(), target.c_str());
   const ChangeLock lock(target, 0);  // two copies that wait under one name would become one

@@ -1,4 +1,5 @@
 #include "tests/copy/copy_test.h"
+#include "tests/faults.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ TEST("a share moves to another volume with its metadata, and others' copies stay
   EQUAL(Shell("cat /volume2/web.*/old"), "stale\n");
   Shell("rm -r /volume2/web /volume2/web.*");
   EQUAL(Files("/volume1"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
-  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
+  EQUAL(TEBOCopyDirToExternal("/volume1//web/", "/volume2/web", 0, &options), 0);
   EQUAL(Files("/volume2"), "./@eaDir/web@TeboResource ./web/index ./web/sub/page ");
   EQUAL(Shell("ls /volume1; ls /volume2/@tmp; stat -c %a /volume2/web"), "@tmp\nlost+found\nother\n777\n");
   EQUAL(TEBOCopyDirToExternal("/volume2/web", "/volume2/../volume2/web", 0, &options), 0);
@@ -68,11 +69,38 @@ TEST("what is written to a share while it moves goes along, and what copies leav
   Shell("touch /volume1/web/._index && chattr +i /volume1/web/sub/page");  // the old folder can't be deleted to its end
   static int steps;
   const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) {
-    if (++steps == 2)
-      Shell("cd /volume1/web && touch -r index time && echo next > index && touch -r time -d +1sec index");
+    if (++steps != 2) return;
+    Shell("cd /volume1/web && touch -r index time && echo next > index && touch -r time -d +1sec index");
+    // Nor does it go to a second place meanwhile.
+    if (fork() == 0)
+      _exit(TEBOCopyDirToExternal("/volume1/web", "/volume2/b", 0, nullptr) < 0 ? TLIBCErrGet() >> 8 : 0);
+    int status;
+    wait(&status);
+    EQUAL(WEXITSTATUS(status), 4);
   }};
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
   EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, nullptr), -1);  // there is nothing any more
   EQUAL(Files("/volume2/web"), "./._index ./index ./sub/page ./time ");
   EQUAL(Text("/volume2/web/index"), "next\n");
+}
+
+TEST("a move that was cut off at its end is ended by the next try, with what was written last") {
+  const auto prepare = [] { Shell("rm -rf /volume?/* && mkdir /volume1/web && echo page > /volume1/web/index"); };
+  const auto move = [] {
+    const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) { Put("/volume1/web/late", "the only copy"); }};
+    return TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options) == 0;
+  };
+  MountNew("ext4", "/volume1");
+  MountNew("ext4", "/volume2");
+  prepare();
+  SpoilEachWrite(
+      kKilled, move,
+      [&](bool ended, bool) {
+        const bool isDone = access("/volume1/web", F_OK) != 0 && access("/volume2/web/late", F_OK) == 0;
+        if (!ended) CHECK(move() || isDone);
+        EQUAL(Text("/volume2/web/late"), "the only copy");
+        EQUAL(Shell("ls -d /volume1/*web* 2> /dev/null || :"), "");
+        prepare();
+      },
+      2);
 }

@@ -90,6 +90,20 @@ TEST("an encrypted share doesn't move, and no share takes another one's place") 
     EQUAL(TLIBCErrGet(), code);
     EQUAL(std::string(ReadShare(share)->szPath), std::string(kFrom) + "/" + share);
   }
+  // Nor when its path, or the other one's, is written in another way.
+  const struct {
+    const char *from, *to;
+    int code;
+  } paths[] = {{"/volumeUSB1//usbshare/open/", "/volumeUSB2/usbshare/open", kErrEncryptedShare},
+               {"/volumeUSB1/usbshare/web", "/volumeUSB2/../volumeUSB2/usbshare//web/", kErrShareExists},
+               {"/volumeUSB1/usbshare/web", "/volumeUSB2/../etc/web", kErrBadPath}};
+  for (const auto &each : paths) {
+    EQUAL(TEBOCopyDirToExternal(each.from, each.to, 0, nullptr), -1);
+    EQUAL(TLIBCErrGet(), each.code);
+    EQUAL(ShareMove(each.from, each.to, SHARE_MOVE_STRAIGHT, nullptr), -1);
+    EQUAL(TLIBCErrGet(), each.code);
+  }
+  EQUAL(access("/etc/web", F_OK), -1);
   EQUAL(Shell("cd /volumeUSB2/usbshare && find . -type f"), "./web/thesis\n");
 }
 
