@@ -64,9 +64,8 @@ int TEBOPPhotoService(int on) {
 int TEBOUserAlbumDefRightGet(const char *user, int *isPublic) {
   const AsRoot root;
   if (INVALID(!user || !isPublic)) return -1;
-  const std::string path = UserSettings(user);
-  if (path.empty()) return -1;
-  *isPublic = TLIBCFileCheckKeyValue(path.c_str(), "albumdefpublic", "yes", 0) == 1;
+  if (UserSettings(user).empty()) return -1;
+  *isPublic = IsUserSettingOn(user, "albumdefpublic");
   return 0;
 }
 

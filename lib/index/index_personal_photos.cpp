@@ -69,7 +69,7 @@ int TEBOIndexQPLEnable(int on) {
 
 int TEBOIndexUserQPLIsEnable(const char *user) {
   const AsRoot root;
-  return user && TEBOIndexQPLIsSupport() && TEBOIndexQPLIsEnable() && IsYes(UserSettings(user).c_str(), kSwitch);
+  return user && TEBOIndexQPLIsSupport() && TEBOIndexQPLIsEnable() && IsUserSettingOn(user, kSwitch);
 }
 
 int TEBOIndexUserQPLEnable(const char *user, int on) {

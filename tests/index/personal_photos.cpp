@@ -42,4 +42,12 @@ TEST("a user's folder of photos is made with the user's own rights") {
   EQUAL(isPublic, 1);
   EQUAL(Shell("cd /usr/tebo/etc/preference/alice && cat teboinfo.conf && stat -c %U teboinfo.conf"),
         "theme=\"dark\"\nalbumdefpublic=\"yes\"\nalice\n");
+  // Nor does a pipe or an endless file in their place keep anybody waiting.
+  for (const char *other : {"mkfifo teboinfo.conf", "ln -s /dev/zero teboinfo.conf"}) {
+    Shell(std::string("cd /usr/tebo/etc/preference/alice && rm teboinfo.conf && ") + other);
+    EQUAL(TEBOUserAlbumDefRightGet("alice", &isPublic), 0);
+    EQUAL(isPublic, 0);
+    EQUAL(TEBOIndexUserQPLIsEnable("alice"), 0);
+    EQUAL(TEBOUserAlbumDefRightSet("alice", 1), -1);
+  }
 }
