@@ -162,19 +162,21 @@ int TEBOiSCSIRepair() {
   return repaired + TEBOiSCSIRestoreSpaces(spaces.get());
 }
 
-int TEBOiSCSIVolumeLunsRemove(const char *volume, int later) {
+int TEBOiSCSIVolumeLunsRemove(const char *path, int later) {
   const AsRoot root;
-  if (!volume) return FAIL(kErrBadParameter, "Bad parameters");
-  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = volume});
+  if (!path) return FAIL(kErrBadParameter, "Bad parameters");
+  std::string volume = path;
+  while (volume.size() > 1 && volume.ends_with('/')) volume.pop_back();  // the settings have none there
+  IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = volume.c_str()});
   if (!conf) return -1;
   // One that has just moved to another volume isn't meant.
-  const auto isHere = [volume](const ISCSI_LUN_STRUCT &stored) { return strcmp(stored.rootpath, volume) == 0; };
+  const auto isHere = [&volume](const ISCSI_LUN_STRUCT &stored) { return stored.rootpath == volume; };
   const auto remove = [later](const ISCSI_LUN_STRUCT &stored) {
     return RemoveData(stored, later) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);
   };
   for (const ISCSI_LUN_STRUCT &lun : conf.Luns())
     if (IscsiLunDelete(lun.lid, isHere, remove) < 0)
-      return FAILED("failed to remove iscsi lun lid:%d config on %s (0x%X)", lun.lid, volume,
+      return FAILED("failed to remove iscsi lun lid:%d config on %s (0x%X)", lun.lid, path,
                     static_cast<unsigned>(TLIBCErrGet()));
   return 0;
 }

@@ -77,7 +77,7 @@ TEST("after a repair the settings of LUNs are what the disks have; a volume that
 
   // All LUNs of a volume go; from one that can't be written only their settings.
   Shell("mount -o remount,ro /volume2");
-  EQUAL(TEBOiSCSIVolumeLunsRemove("/volume1", 0), 0);
+  EQUAL(TEBOiSCSIVolumeLunsRemove("/volume1/", 0), 0);
   EQUAL(TEBOiSCSIVolumeLunsRemove("/volume2", 0), 0);
   EQUAL(TEBOiSCSIVolumeLunsRemove("/volume2", 0), 0);
   EQUAL(Settings(),
