@@ -31,8 +31,9 @@ int TEBOMailFillSMTPStruct(TEBOSMTP *smtp, const TEBOMAIL *mail, const char *sen
   smtp->auth = mail->auth;
   smtp->ssl = mail->ssl;
   const auto copy = [](char **to, const char *text) { return !text || (*to = strdup(text)); };
-  if (!copy(&smtp->server, server.c_str()) ||
-      (mail->auth && (!copy(&smtp->user, mail->user) || !copy(&smtp->password, mail->password))))
+  const std::string user = Typed(mail->user);
+  if (!copy(&smtp->server, server.c_str()) || (mail->auth && (!copy(&smtp->user, mail->user ? user.c_str() : nullptr) ||
+                                                              !copy(&smtp->password, mail->password))))
     return FAIL(kErrNoMemory, "Failed to copy the SMTP settings.");
 
   const std::string first = Typed(mail->mail1), second = Typed(mail->mail2), given = Typed(recipient);

@@ -84,12 +84,12 @@ void Send(const char *tag, PTLIBSZHASH *values, const TEBOSMS &sms, int source, 
                    {"@@ID@@", password},
                    {"@@TEXT@@", isUnicode ? HexOfUtf16(text) : InUrl(text)},
                    {"@@PHONE@@", ""}};
-  const auto call = [&](const char *phone, const char *which) {
+  const auto call = [&](std::string_view phone, const char *which) {
     tokens.back().second = InUrl((phoneMode == SMS_PHONE_AS_STORED ? "" : "+") + std::string(phone), "+");
     Fetch(FillTokens(url, tokens), which);
   };
-  call(given(sms.phone1), "1st");
-  if (IsSet(sms.phone2)) call(sms.phone2, "2nd");
+  call(Trim(given(sms.phone1)), "1st");  // hands leave blanks around what they type
+  if (const std::string_view second = Trim(given(sms.phone2)); !second.empty()) call(second, "2nd");
 }
 
 }  // namespace

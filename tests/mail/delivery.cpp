@@ -111,11 +111,12 @@ TEST("a mail's record holds a login only where one is wanted, and the second rec
   EQUAL(smtp.recipients->next, nullptr);
   release(&smtp);
   // As somebody has typed it.
-  char typed[][24] = {" mail.test ", "joe@home.test ", "the box"};
-  settings.server = typed[0], settings.mail1 = typed[1], settings.senderAddress = typed[2];
+  char typed[][24] = {" mail.test ", "joe@home.test ", "the box", "joe "};
+  settings.server = typed[0], settings.mail1 = typed[1], settings.senderAddress = typed[2], settings.user = typed[3];
+  settings.auth = 1;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), 0);
-  EQUAL(Format("%s|%s|%s", smtp.server, smtp.sender->address, smtp.recipients->next->address),
-        "mail.test|joe@home.test|joe@home.test");
+  EQUAL(Format("%s|%s|%s|%s", smtp.server, smtp.user, smtp.sender->address, smtp.recipients->next->address),
+        "mail.test|joe|joe@home.test|joe@home.test");
   settings.server = nullptr;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), -1);
   release(&smtp);

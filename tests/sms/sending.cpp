@@ -40,14 +40,14 @@ TEST("a message goes once to each phone, and nothing in it changes the request")
   PTLIBSZHASH values = TLIBCSzHashAlloc(8);
   TLIBCSzHashSetValue(&values, "%N%", "1&to=0#\nü");
   Settings settings;
-  char phone[] = "1";
+  char phone[] = " 1 ", none[] = " ";
   settings.phone2 = phone;
   TEBOSmsSendMessage("Disk", &values, &settings, SMS_SOURCE_MANAGEMENT, SMS_PHONE_BY_SETTINGS);
   const std::string account = "/?u=joe%26co&p=@@TEXT@@%231&to=";
   const std::string text = "&text=Disk%201%26to=0%23%C3%BC%20of%20store1";
   EQUAL(Request(1), account + "%2B491711234567" + text);
   EQUAL(Request(2), account + "%2B1" + text);
-  settings.phone2 = nullptr;
+  settings.phone2 = none;
   TEBOSmsSendMessageWithoutBlock("Disk", &values, &settings, SMS_SOURCE_MANAGEMENT, SMS_PHONE_AS_STORED);
   TLIBCSzHashFree(values);
   CHECK(Appears("/tmp/requests/3"));
