@@ -18,20 +18,27 @@ int Judge(const char *name, std::unordered_set<std::string> &seen) {
   return seen.insert(*key).second ? 0 : kErrGroupTwice;
 }
 
-int DeleteGroup(GROUP_DB *db, const char *name, Group &group) {
+int DeleteGroup(GROUP_DB *db, const char *name, uint32_t gidBefore, Group &group) {
   const auto key = AccountKey(name);
   if (!key) return -1;
-  if (TEBOGroupDbGet(db, key->c_str(), Out(group)) < 0) return FAILED_BY("TEBOGroupDbGet(%s) failed", name);
+  Group found;
+  if (TEBOGroupDbGet(db, key->c_str(), Out(found)) < 0) return FAILED_BY("TEBOGroupDbGet(%s) failed", name);
+  if (IsAnotherNow(*found, gidBefore)) return FAIL(kErrNoSuchGroup, "Another group is called %s now", name);
+  group = std::move(found);
   if (TEBOGroupDbDelete(db, key->c_str()) < 0) return FAILED_BY("TEBOGroupDbDelete(%s) failed", name);
   return 0;
 }
 
-int DeleteAll(const char *const *names, AccountBatch &batch, std::vector<Group> &groups) {
+int DeleteAll(const char *const *names, const std::vector<uint32_t> &gids, AccountBatch &batch,
+              std::vector<Group> &groups) {
   const AccountsLock lock;
   if (!lock) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
   if (!db) return RECORD(kErrOpen);
-  const auto remove = [&](int i) { return DeleteGroup(db.get(), names[i], groups[static_cast<size_t>(i)]); };
+  const auto remove = [&](int i) {
+    const auto item = static_cast<size_t>(i);
+    return DeleteGroup(db.get(), names[i], gids[item], groups[item]);
+  };
   const auto write = [&] {
     for (int i = 0; i < batch.Count(); i++)
       if (const Group &group = groups[static_cast<size_t>(i)]; batch.Has(i))
@@ -77,7 +84,9 @@ int TEBOGroupDelete(const char *const *names, int count) {
     }
   if (batch.IsEmpty()) return -1;
 
+  std::vector<uint32_t> gids;
+  for (int i = 0; i < count; i++) gids.push_back(batch.Has(i) ? GidBefore(names[i]) : UINT32_MAX);
   std::vector<Group> groups(static_cast<size_t>(count));
   const auto facts = [&](PTLIBPLUGIN run, int result) { return SetFacts(run, result, names, batch, groups); };
-  return ChangeWithPlugins("group", "group_delete", facts, [&] { return DeleteAll(names, batch, groups); });
+  return ChangeWithPlugins("group", "group_delete", facts, [&] { return DeleteAll(names, gids, batch, groups); });
 }

@@ -27,6 +27,17 @@ using Group = Owned<TEBOGROUP, TEBOGroupFree>;
 // Takes the users' lock, too: members are local users, which may have to be looked up anew.
 using GroupsToRead = LockedToRead<LOCK_USER | LOCK_GROUP, TEBOGroupDbOpen, TEBOGroupDbClose>;
 
+// The gid that a name has before plug-ins run; UINT32_MAX: none. They take their time, and the name may be another group's when
+// they have ended: that one is left alone.
+inline uint32_t GidBefore(const char *name) {
+  const KeepRecord keep;
+  Group group;
+  return name && TEBOGroupGetLocal(name, Out(group)) == 0 ? group->gid : UINT32_MAX;
+}
+inline bool IsAnotherNow(const TEBOGROUP &group, uint32_t gidBefore) {
+  return gidBefore != UINT32_MAX && group.gid != gidBefore;
+}
+
 // A group keeps a name that was valid once.
 inline bool MayBeCalled(const TEBOGROUP *old, const char *name) {
   return (old && strcmp(old->szName, name) == 0) || TLIBGroupNameIsValid(name);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr char kMail[] = "smmsp";
 
-int Change(const char *oldName, TEBOGROUP *group) {
+int Change(const char *oldName, TEBOGROUP *group, uint32_t gidBefore) {
   const AccountsLock lock;
   if (!lock) return -1;
   const Owned<GROUP_DB, TEBOGroupDbClose> db(TEBOGroupDbOpen());
@@ -17,6 +17,7 @@ int Change(const char *oldName, TEBOGROUP *group) {
   const auto oldKey = AccountKey(oldName ? oldName : "");
   Group old;
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
+  if (old && IsAnotherNow(*old, gidBefore)) return FAIL(kErrNoSuchGroup, "Another group is called %s now", oldName);
   if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
   if ((!old || strcasecmp(old->szName, group->szName) != 0) &&
       IsSomethingLeftOf(std::string("@") + group->szName, group->gid))
@@ -65,8 +66,9 @@ int ChangeAndTell(const char *oldName, const char *name, const Work &work, Place
 int TEBOGroupSet(const char *oldName, TEBOGROUP *group) {
   const AsRoot root;
   if (INVALID(!group || !group->szName)) return -1;
+  const uint32_t gidBefore = GidBefore(oldName);
   return ChangeAndTell(oldName, group->szName, [&] {
-    if (Change(oldName, group) < 0) return -1;
+    if (Change(oldName, group, gidBefore) < 0) return -1;
     if (group->gid != kAdministratorsGid) return 0;
     if (TLIBUserRefreshShells() < 0) return static_cast<int>(FAILED_BY("Refresh admin group shells failed."));
     return FinishAccounts();  // nobody's shell may have been wrong
@@ -94,6 +96,6 @@ int TEBOSmmspGroupSet(const char *oldMember, const char *newMember, int operatio
     if (operation == kAdd) members.push_back(newMember);
     members.push_back(nullptr);
     if (TEBOGroupAlloc(Out(changed), kMail, group->gid, members.data()) < 0) return -1;
-    return Change(kMail, changed.get());
+    return Change(kMail, changed.get(), group->gid);
   });
 }

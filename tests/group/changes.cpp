@@ -163,6 +163,23 @@ TEST("each group of a batch is deleted or refused by itself, and takes all that 
     if (heard.find(fact) == std::string::npos) EQUAL(heard, fact);
 }
 
+// Here a plug-in makes the other one.
+TEST("a change or a deletion of a group doesn't hit another one that has got its name meanwhile") {
+  PutTeams();
+  for (const char *event : {"group_set", "group_delete"})
+    Put(Format("/usr/libexec/%s/slow", event),
+        "#!/bin/sh\n[ $1 != --sdk-mod-ver ] || exec echo 1.0\n"
+        "[ $1 != --pre ] || sed -i s/^Sales:x:65539:/Sales:x:65550:/ /etc/group\n");
+  const std::string before = Text("/etc/group");
+  EQUAL(SetGroup("Sales", "Staff", {"bob"}), -1);
+  EQUAL(TLIBCErrGet(), 0x1800);
+  Put("/etc/group", before);
+  const char *names[] = {"sales"};
+  EQUAL(TEBOGroupDelete(names, 1), -1);
+  EQUAL(Shell("getent group Sales Staff || true"), "Sales:x:65550:Ann\n");
+  EQUAL(TEBOGroupDelete(names, 1), 0);
+}
+
 TEST("what a group may do with shares follows its name and goes with it, also where others have it in theirs") {
   PutTeams();
   TEBOSHARE share = {.szName = "data",
