@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <tebosdk/net.h>
 
 #include "tests/test.h"
@@ -26,6 +27,15 @@ TEST("a packet may wake the machine where model and settings say so") {
   EQUAL(TEBONetWOLIsEnabled("eth0"), 1);
   EQUAL(TEBONetWOLIsEnabled("eth1"), 0);
   EQUAL(TEBONetWOLIsEnabled("eth2"), 0);
+}
+
+TEST("interfaces that keep their local address are all remembered, also when they are set at once") {
+  Shell("mkdir -p /usr/tebo/etc");
+  constexpr int kCount = 12;
+  for (int i = 0; i < kCount; i++)
+    if (fork() == 0) _exit(TEBONetIpv6SetPersistedLinkLocal(Format("port%d", i).c_str(), 1) < 0);
+  for (int i = 0, status; i < kCount; i++) CHECK(wait(&status) > 0 && status == 0);
+  for (int i = 0; i < kCount; i++) EQUAL(TEBONetIpv6IsPersistedLinkLocal(Format("port%d", i).c_str()), 1);
 }
 
 KERNEL_TEST("a card's driver is told which packets wake the machine") {
