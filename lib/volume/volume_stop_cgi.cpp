@@ -7,11 +7,12 @@
 int TEBOVolStopCGI(const char *volumePath) {
   const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad paramters");
+  std::string_view volume = volumePath;
+  while (volume.size() > 1 && volume.ends_with('/')) volume.remove_suffix(1);
   ISCSI_PROGRESS progress{};
   const int found = TEBOiSCSIProgressRead(-1, &progress);
   if (found < 0) return FAILED("failed to read iSCSI CGI progress file");
-  if (found == 0 || (strcmp(progress.org_path, volumePath) != 0 && strcmp(progress.new_path, volumePath) != 0))
-    return 0;
+  if (found == 0 || (progress.org_path != volume && progress.new_path != volume)) return 0;
   constexpr int kFailed = 9;  // its process takes back what it has made
   if (progress.step == kFailed) return 0;
   // No process of its own works while the kernel does; 0 and 1 would be whole groups and the system.

@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 #include <tebosdk/iscsilun.h>
+#include <tebosdk/volume.h>
 
 #include "tests/faults.h"
 #include "tests/iscsi/records.h"
@@ -154,8 +155,14 @@ TEST("others read how far an operation has come") {
   EQUAL(seen.done, (1ULL << 40) + 5);
   EQUAL(seen.new_path, "/volume2");
   EQUAL(seen.name, "vm 1");
-  kill(worker, SIGKILL);
-  waitpid(worker, nullptr, 0);
+  // They can end it by either volume, but not by another one.
+  EQUAL(TEBOVolStopCGI("/volume3"), 0);
+  usleep(100'000);
+  EQUAL(waitpid(worker, nullptr, WNOHANG), 0);
+  EQUAL(TEBOVolStopCGI("/volume2/"), 0);
+  int status;
+  EQUAL(waitpid(worker, &status, 0), worker);
+  EQUAL(WTERMSIG(status), SIGTERM);
   EQUAL(TEBOiSCSIProgressRead(-1, &seen), 0);
   progress.name[2] = '\n';
   EQUAL(TEBOiSCSIProgressFileBuildSet(&progress), -1);
