@@ -51,3 +51,17 @@ TEST("a renamed user stays in his groups, a deleted one leaves them, and every o
   TEBOGroupDbClose(groups);
   TLIBCSzHashFree(hash);
 }
+
+TEST(
+    "a share whose disk is away comes back without the users who were deleted meanwhile, and to those who were "
+    "renamed") {
+  PutMachine({"ann", "bob", "two words"});
+  constexpr char kMap[] = "/usr/tebo/etc/share_right.map";
+  constexpr char kText[] =
+      "[disk|1]\n\tpath=/volumeUSB1/usbshare\n\tinvalid users=nobody,%s,nobody\n\tftp disable list=no\n"
+      "\twrite list=nobody,%s@staff,nobody\n\tcomment=\"ann,bob\"\n[photos]\n\tguid=disk|1\n";
+  Put(kMap, Format(kText, "\"two words\"", "ann,bob,").c_str());
+  EQUAL(Delete({"bob"}), "0 0000");
+  EQUAL(Set({{"ann", "a nn"}, {"two words", "one"}}), "0 0000 0000");
+  EQUAL(Text(kMap), Format(kText, "one", "\"a nn\","));
+}
