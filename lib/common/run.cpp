@@ -51,8 +51,11 @@ class Sayings {
   Fd file_;
 };
 
+using Listener = std::function<void(const std::string &text)>;
+
 // What a tool says: to its end, or to a limit of bytes or time.
-std::optional<std::string> ReadOutput(const ProgramRun &run, int fd, size_t limit, const Deadline &end) {
+std::optional<std::string> ReadOutput(const ProgramRun &run, int fd, size_t limit, const Deadline &end,
+                                      const Listener &watch) {
   std::string text;
   char block[16384];
   while (text.size() < limit && run.WaitForOutput(fd, end)) {
@@ -60,6 +63,7 @@ std::optional<std::string> ReadOutput(const ProgramRun &run, int fd, size_t limi
     if (count < 0) return std::nullopt;
     if (count == 0) break;
     text.append(block, static_cast<size_t>(count));
+    if (watch) watch(text);
   }
   return text;
 }
@@ -67,7 +71,7 @@ std::optional<std::string> ReadOutput(const ProgramRun &run, int fd, size_t limi
 enum class Wanted { kNothing, kOutput, kOutputAndErrors, kSilence };
 
 ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
-                   const std::string &variable = {}, size_t limit = SIZE_MAX) {
+                   const std::string &variable = {}, size_t limit = SIZE_MAX, const Listener &watch = {}) {
   const char *tool = command[0].c_str();
   const bool isRead = wanted == Wanted::kOutput, isJoined = wanted == Wanted::kOutputAndErrors;
   std::optional<Pipe> output;
@@ -86,7 +90,7 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
   std::optional<std::string> text("");
   if (isRead) {
     output->in.Reset();
-    text = ReadOutput(run, output->out.Get(), limit, end);
+    text = ReadOutput(run, output->out.Get(), limit, end, watch);
     output.reset();  // a tool that has more to say ends here
   }
   const std::optional<int> status = run.Wait(end);
@@ -116,6 +120,9 @@ int Run(const Arguments &command, Place caller) { return RunTool(command, Wanted
 ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool(command, Wanted::kOutput, caller); }
 ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller) {
   return RunTool(command, Wanted::kOutput, caller, -1, {}, limit);
+}
+ToolOutput RunWatched(const Arguments &command, const Listener &watch, Place caller) {
+  return RunTool(command, Wanted::kOutput, caller, -1, {}, SIZE_MAX, watch);
 }
 ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
   return RunTool(command, Wanted::kOutputAndErrors, caller);

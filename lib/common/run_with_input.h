@@ -1,6 +1,8 @@
 // Tools that read a secret, which must stand neither in their arguments nor in a file, and others of a special kind.
 #pragma once
 
+#include <functional>
+
 #include "common/run.h"
 
 // As RunForOutput, or RunForOutputAndErrors, with a text as standard input. It lives in memory alone.
@@ -16,3 +18,7 @@ int RunWithSecret(const Arguments &command, std::string_view secret, const std::
 
 // As RunForOutput, for a tool that asks a server whose answer may be endless: it ends after so many bytes.
 ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller = Here());
+
+// As RunForOutput, for a tool that tells how far it is: the function gets what it has said until then, each time there is more.
+ToolOutput RunWatched(const Arguments &command, const std::function<void(const std::string &text)> &watch,
+                      Place caller = Here());

@@ -1,7 +1,6 @@
 #include "common/common.h"
 
-#include <sys/wait.h>
-
+#include "common/run_with_input.h"
 #include "fs/fs_internal.h"
 
 namespace {
@@ -36,23 +35,11 @@ unsigned int DoneOf(const std::string &output) {
 // Runs the tool, and keeps the file that FSMkfsStatusGet reads.
 int RunWithProgress(const Arguments &command, const char *device) {
   const std::string path = ProgressPath("mkfs", device);
-  std::vector<const char *> arguments;
-  for (const std::string &argument : command) arguments.push_back(argument.c_str());
-  arguments.push_back(nullptr);
   WriteProgress(path, "0/3000");
-  FILE *tool = TLIBCPopenv(arguments[0], arguments.data(), "r");
-  if (!tool) return -1;
-  std::string output;
-  char block[4096];
-  ssize_t count;
-  while ((count = read(fileno(tool), block, sizeof block)) > 0 || (count < 0 && errno == EINTR)) {
-    if (count < 0) continue;
-    output.append(block, static_cast<size_t>(count));
-    WriteProgress(path, Format("%u/3000", DoneOf(output)));
-  }
-  const int status = TLIBCPclose(tool);
+  const auto tell = [&path](const std::string &output) { WriteProgress(path, Format("%u/3000", DoneOf(output))); };
+  const int status = RunWatched(command, tell).status;
   if (status == 0) WriteProgress(path, "3000/3000");
-  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  return status;
 }
 
 }  // namespace

@@ -161,3 +161,20 @@ TEST("what stands in /tmp under the name of a progress file leads root nowhere")
   EQUAL(FSMkfsStatusGet(disk.path, &done, &total), -1);
   Put(progress, "abc\n");
 }
+
+TEST("how far a file system is, is told, whatever language its maker's caller speaks") {
+  unlink("/sbin/mkfs.ext4");
+  Put("/sbin/mkfs.ext4",
+      "#!/bin/sh\ncase $LC_ALL$LANGUAGE in C*) title='Writing inode tables';; *) title='Inode-Tabellen werden "
+      "geschrieben';; esac\nprintf '%s: 1/2' \"$title\"; until [ -e /tmp/go ]; do sleep 0.05; done\n");
+  setenv("LC_ALL", "de_DE.UTF-8", 1);
+  const pid_t maker = fork();
+  if (maker == 0) _exit(FSCreate("/dev/sdy", FS_EXT4) != 0);
+  uint64_t done = 0, total = 0;
+  while (FSMkfsStatusGet("/dev/sdy", &done, &total) < 0 || done == 0) usleep(10'000);
+  EQUAL(done, 1500);
+  Put("/tmp/go", "");
+  int status;
+  waitpid(maker, &status, 0);
+  EQUAL(status, 0);
+}
