@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <time.h>
 
 namespace {
 
@@ -21,6 +22,7 @@ void Log(int priority, const char *file, int line, const char *format, const std
   if (vasprintf(&text, format, arguments) < 0) text = nullptr;
   const Heap<char> owner(text);
   const AsRoot root;  // the daemon may listen to nobody else
+  tzset();            // syslog() writes the time of the zone that the process has begun in
   if (TakesLines()) syslog(priority, "%s:%d %s%s", file, line, text ? text : format, end.c_str());
   errno = saved;
 }

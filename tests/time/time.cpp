@@ -1,3 +1,5 @@
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <tebosdk/time.h>
 
 #include "tests/machine/bios_device.h"
@@ -58,7 +60,23 @@ TEST("local time is that of the zone in force") {
   Shell("ln -sf /usr/share/zoneinfo/Pacific/Fiji /etc/localtime");
   EQUAL(TEBODateGet(&fiji), 0);
   EQUAL((utc.hour + 12) % 24 * 60 + utc.minute, fiji.hour * 60 + fiji.minute);
-  setenv("TZ", "STD-2DST,0/0,J365/25", 1);  // summer all year
+
+  // Also in the lines of the system log.
+  const Fd log(socket(AF_UNIX, SOCK_DGRAM, 0));
+  const sockaddr_un daemon = {AF_UNIX, "/dev/log"};
+  unlink(daemon.sun_path);
+  EQUAL(bind(log.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon), 0);
+  const auto hour = [&log] {
+    char line[1024] = {};
+    EQUAL(TEBOZoneSet(nullptr), -1);
+    CHECK(recv(log.Get(), line, sizeof line - 1, 0) > 0);
+    return atoi(strchr(line, ':') - 2);  // "<11>Feb 29 12:30:15 "
+  };
+  const int before = hour();
+  Shell("ln -sf /usr/share/zoneinfo/Etc/GMT-5 /etc/localtime");
+  const int after = hour();
+  CHECK((after + 7) % 24 == before || (after + 6) % 24 == before);  // it may have struck
+  setenv("TZ", "STD-2DST,0/0,J365/25", 1);                          // summer all year
   time_t standard;
   EQUAL(TEBORTCGet(&standard), 0);
   EQUAL((standard - time(nullptr) + 60) / 3600, 2);
