@@ -14,14 +14,21 @@ bool IsTelnet(std::string_view line) {
   return !words.empty() && words[0] == "telnet";
 }
 
-int Apply(const TEBO_SERVICE_INFO &service, bool on) {
+int Store(const TEBO_SERVICE_INFO &service, bool on) {
+  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL(kErrLock, "lock %s failed", "LOCK_TEBOINFO");
   const auto change = [&](std::string &text) {
     text = WithLine(text, IsTelnet, on ? "telnet\tstream\ttcp\tnowait\troot\t/usr/sbin/telnetd\ttelnetd" : nullptr);
     return true;
   };
   if (const int code = ChangeFile(kInetd, change, {.create = true}))
     return FAIL(code, "Failed to change %s, errno=%m", kInetd);
-  if (SetSetting(service.runkey, on ? "yes" : "no") < 0) return -1;
+  return SetSetting(service.runkey, on ? "yes" : "no");
+}
+
+// The settings are free again when the daemon starts, which may take long.
+int Apply(const TEBO_SERVICE_INFO &service, bool on) {
+  if (Store(service, on) < 0) return -1;
   const int restarted = RunDaemonScript(service.script, "restart");
   if (!on) TLIBCKill("telnetd", 1);  // when no more of them can begin
   // An inetd that has nothing to serve may not start; one that runs on serves what it did.
@@ -32,8 +39,9 @@ int Apply(const TEBO_SERVICE_INFO &service, bool on) {
 }
 
 int Switch(const TEBO_SERVICE_INFO &service, bool on) {
-  const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL(kErrLock, "lock %s failed", "LOCK_TEBOINFO");
+  constexpr int kSeconds = 60;
+  const ChangeLock turn(kInetd + std::string(".restart"), kSeconds);  // else one would answer for what the other does
+  if (turn.Code()) return FAIL(turn.Code(), "Others switch telnet, errno=%m");
   const bool wasOn = TEBONetServiceEnable(service.runkey) == 1;
   if (Apply(service, on) == 0) return 0;
   const KeepRecord record;

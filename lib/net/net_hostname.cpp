@@ -49,11 +49,8 @@ int TEBOLnxGetHostname(char *name) {
   return *name != '\0';
 }
 
-int TEBOLnxSetHostname(const char *newName) {
-  const AsRoot root;
-  if (INVALID(!newName)) return -1;
-  const std::string name = newName;
-  if (!IsNameForThisMachine(name)) return RECORD(kErrBadHostName);
+// The name in the kernel and in the files that have it.
+static int StoreHostname(const std::string &name) {
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
   if (sethostname(name.c_str(), name.size()) != 0) return RECORD(kErrQuery);
@@ -63,6 +60,14 @@ int TEBOLnxSetHostname(const char *newName) {
       name + "\n::1\t\t" + name + "\n";
   for (const auto &[path, text] : {std::pair("/etc/hostname", name + "\n"), std::pair("/etc/hosts", hosts)})
     if (const int code = ReplaceFile(path, text)) return FAIL(code, "fopen failed: %m");
-  if (const int code = RenameMacServer(name)) return FAIL(code, "Failed to rename the server for Macs, errno=%m");
-  return Run({"/sbin/initctl", "reload", "syslog-ng"}) < 0 ? -1 : 0;
+  const int code = RenameMacServer(name);
+  return code ? FAIL(code, "Failed to rename the server for Macs, errno=%m") : 0;
+}
+
+int TEBOLnxSetHostname(const char *newName) {
+  const AsRoot root;
+  if (INVALID(!newName)) return -1;
+  const std::string name = newName;
+  if (!IsNameForThisMachine(name)) return RECORD(kErrBadHostName);
+  return StoreHostname(name) < 0 || Run({"/sbin/initctl", "reload", "syslog-ng"}) < 0 ? -1 : 0;
 }

@@ -22,6 +22,15 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
          0;
 }
 
+// Others who ask for names and addresses wait for this alone, and not for the tools that follow.
+template <class Change>
+int Store(const char *interface, const Change &change, Place caller = Here()) {
+  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
+  if (!lock) return FAIL_AT(caller, kErrLock, "Set %s error.", interface);
+  const int code = ChangeFile(InterfaceFile(interface), change, {.create = true});
+  return code ? FAIL_AT(caller, code, "Set %s error.", interface) : 0;
+}
+
 // The routes come back at once: whatever follows takes its time, or may be the end of the caller.
 bool ChangeAddress(const char *interface, in_addr ip, in_addr netmask) {
   if (NoteRoutes({interface}) < 0) return false;
@@ -66,18 +75,20 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
     return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
   const InterfacesLock lock;
   if (!lock) return -1;
-  FileChange file(InterfaceFile(interface), {.create = true});
-  if (!file) return FAIL(file.Code(), "Set %s error.", interface);
-  const std::string old = file.text;
-  file.text = WithKeys(old,
-                       {{"DEVICE", interface},
-                        {"ONBOOT", "yes"},
-                        {"IPADDR", ToText(address)},
-                        {"NETMASK", ToText(mask)},
-                        {"BOOTPROTO", "static"}},
-                       {"MASTER", "SLAVE"});
   const LiveAddress before(interface);
-  if (const int code = file.Save()) return FAIL(code, "Set %s error.", interface);
+  std::string old;
+  const auto change = [&](std::string &text) {
+    old = text;
+    text = WithKeys(old,
+                    {{"DEVICE", interface},
+                     {"ONBOOT", "yes"},
+                     {"IPADDR", ToText(address)},
+                     {"NETMASK", ToText(mask)},
+                     {"BOOTPROTO", "static"}},
+                    {"MASTER", "SLAVE"});
+    return true;
+  };
+  if (Store(interface, change) < 0) return -1;
   if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
     LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
   const bool isApplied = ChangeAddress(interface, address, mask);
@@ -97,23 +108,19 @@ int TEBOILnxSetDHCP(const char *interface) {
     LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
   if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
     return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
-  const int code = ChangeFile(InterfaceFile(interface),
-                              [interface](std::string &text) {
-                                text = WithKeys(text, {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
-                                                {"IPADDR", "NETMASK", "MASTER", "SLAVE"});
-                                return true;
-                              },
-                              {.create = true});
-  return code ? (FAIL(code, "Set %s error.", interface), -2) : 0;
+  const auto change = [interface](std::string &text) {
+    text = WithKeys(text, {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
+                    {"IPADDR", "NETMASK", "MASTER", "SLAVE"});
+    return true;
+  };
+  return Store(interface, change) < 0 ? -2 : 0;
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {
   const AsRoot root;
   if (INVALID(!card || !IsText(card->name) || !IsText(card->ip) || !IsText(card->netmask))) return -1;
-  const InterfacesLock interfaces;  // before that of the configuration, as everywhere
+  const InterfacesLock interfaces;
   if (!interfaces) return -1;
-  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return RECORD(kErrLock);
   if (!card->isStatic) {
     const int result = TEBOILnxSetDHCP(card->name);
     if (result == 0) NetRoutetableCheck();

@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/firewall.h>
 
 #include "tests/service/services.h"
@@ -26,7 +27,19 @@ TEST("telnet is open when it is switched on, and no longer") {
   EQUAL(TEBOServiceStatusGet(LEGACY_TELNET), 0);
   EQUAL(Text("/etc/inetd.conf"), "telnets stream tcp nowait nobody /bin/true true\n");
   CHECK(!TelnetAnswers());
-  Put("/usr/tebo/etc/rc.d/S03inetd.sh", "#!/bin/sh\nexit 1\n");
+
+  // Nobody waits for the settings while the daemon starts.
+  Put("/usr/tebo/etc/rc.d/S03inetd.sh",
+      "#!/bin/sh\ntouch /tmp/begun; until [ -e /tmp/go ]; do sleep 0.05; done; exit 1\n");
+  const pid_t caller = fork();
+  if (caller == 0) _exit(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START) == 0);
+  Shell("until [ -e /tmp/begun ]; do sleep 0.05; done");
+  EQUAL(TLIBCFileLock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 1), 0);
+  TLIBCFileUnlock(LOCK_TEBOINFO);
+  Put("/tmp/go", "");
+  int status;
+  EQUAL(waitpid(caller, &status, 0), caller);
+  EQUAL(status, 0);
   EQUAL(TEBOServiceActionSet(LEGACY_TELNET, LEGACY_START), -1);
   // The next start of the system doesn't open it.
   EQUAL(TEBONetServiceEnable("runtelnet"), 0);

@@ -116,6 +116,8 @@ TEST("who is killed while he changes an address leaves the way out") {
   card = Card("10.1.0.2");
   if (caller == 0) _exit(TEBONetSetCard1(&card));
   Shell("until [ -e /tmp/reached ]; do sleep 0.05; done");
+  char name[64];
+  EQUAL(TEBOLnxGetHostname(name), 1);  // nobody else waits for it
   kill(caller, SIGKILL);
   EQUAL(waitpid(caller, nullptr, 0), caller);
   EQUAL(Shell("ip route show default; ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"),
