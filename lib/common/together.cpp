@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include "base/forks.h"
+#include "base/lock_file.h"
 #include "common/together.h"
 
 namespace {
@@ -79,15 +80,18 @@ bool GiveBackPlace(const Replacement &file) {
   return !Exists(file.kept) || rename(file.kept.c_str(), file.path.c_str()) == 0;
 }
 
+// Another program may hold its file for long, and whoever looks up an account waits for this process.
+bool LockWhole(const Fd &file) {
+  for (Deadline end(3); !SetLock(file, F_WRLCK);)
+    if (!end.Sleep()) return false;
+  return true;
+}
+
 // Writes only where the expected bytes stand: others may have changed the file since.
 bool Write(const std::string &path, off_t offset, const std::string &expected, const std::string &bytes, bool lock) {
   const Fd fd = KeptFromForks::Opened([&] { return Open(path.c_str(), O_RDWR); });
-  struct flock whole {};
-  whole.l_type = F_WRLCK;
   std::string found(expected.size(), '\0');
-  if (!fd || (lock && fcntl(fd.Get(), F_OFD_SETLKW, &whole) != 0) ||
-      pread(fd.Get(), found.data(), found.size(), offset) < 0)
-    return false;
+  if (!fd || (lock && !LockWhole(fd)) || pread(fd.Get(), found.data(), found.size(), offset) < 0) return false;
   if (found != expected) return true;
   return pwrite(fd.Get(), bytes.data(), bytes.size(), offset) == static_cast<ssize_t>(bytes.size()) &&
          fsync(fd.Get()) == 0;

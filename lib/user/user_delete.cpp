@@ -54,6 +54,7 @@ class UserDelete {
   int Change() {
     const AsRoot root;
     for (const std::string &name : Leaving()) UnmountFromHome(name.c_str());
+    WaitForSamba();
     int result;
     {
       const AccountsLock lock;

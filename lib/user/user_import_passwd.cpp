@@ -33,6 +33,7 @@ int Import(const UsersToChange &users, ImportedUser &item) {
 }
 
 int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
+  WaitForSamba();
   const AccountsLock lock;
   if (!lock) return -1;
   const UsersToChange users;

@@ -151,6 +151,9 @@ int ImportPassword(USER_DB *db, USER_SECRET_DB *secrets, const char *nameUpper, 
 // Behind a line of the SMB password file that keeps the password which stands there.
 inline constexpr char kKeepsPassword = '=';
 
+// A program that lists Samba's accounts may hold the file for long: who is to change it waits before the locks that lookups need.
+void WaitForSamba();
+
 // Changes of the SMB password file, which Samba's programs write in place: nobody may replace it. It is locked for them
 // until the object's end.
 class SmbPasswdChange {

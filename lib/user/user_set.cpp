@@ -79,6 +79,7 @@ class UserSet {
     for (const Item &item : items_)
       if (isMoved(item)) UnmountFromHome(item.oldName);
     HashPasswords();
+    WaitForSamba();
     if (ChangeAccounts() < 0) return -1;
     if (changesBackups_) CloseBackupConnections();
     return batch_.Succeeded() ? 0 : -1;

@@ -2,28 +2,26 @@
 
 #include "user/user_internal.h"
 
-#include <time.h>
-
 #include <unordered_set>
 
+#include "base/deadline.h"
 #include "base/forks.h"
+#include "base/lock_file.h"
 
 namespace {
 
 // Samba locks the whole file while it changes a line. To delete one it puts a new file in the place: the lock of the old
-// one is worth nothing then.
+// one is worth nothing then. Lookups of users wait meanwhile, so this ends before they give up.
 Fd LockForSamba() {
   const auto open = [] { return Open(kSmbPasswd, O_RDWR); };
   Fd file = KeptFromForks::Opened(open);
-  for (const time_t end = time(nullptr) + 15; file; Pause(20000)) {
-    struct flock whole {};
-    whole.l_type = F_WRLCK;
-    const bool locked = fcntl(file.Get(), F_OFD_SETLK, &whole) == 0;
+  for (Deadline end(3); file;) {
+    const bool locked = SetLock(file, F_WRLCK);
     if (!locked && errno != EAGAIN && errno != EACCES) break;
     struct stat own, now;
     const bool stands = fstat(file.Get(), &own) == 0 && stat(kSmbPasswd, &now) == 0 && own.st_ino == now.st_ino;
     if (locked && stands) return file;
-    if (time(nullptr) >= end) break;
+    if (!end.Sleep()) break;
     if (!stands) file = KeptFromForks::Opened(open);
   }
   return Fd();
@@ -50,6 +48,11 @@ std::string WithPasswordOf(std::string_view current, const std::string &line) {
 }
 
 }  // namespace
+
+void WaitForSamba() {
+  const Fd file = Open(kSmbPasswd, O_RDONLY);
+  for (Deadline end(12); file && IsLocked(file) && end.Sleep();) continue;
+}
 
 SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Place caller) {
   if (changes.IsEmpty()) {

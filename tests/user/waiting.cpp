@@ -96,6 +96,41 @@ TEST("users are looked up while one is deleted and a domain's server, whose user
   ExpectLookups(worker);
 }
 
+TEST("users are looked up while Samba's file is held by a program that hangs, and a change was cut off") {
+  PutMachine({"ann"});
+  constexpr char kJournal[] = "/etc/.tebouser.journal", kSmbPasswd[] = "/usr/tebo/etc/private/smbpasswd";
+  constexpr char kPatch[] =
+      "patch\0/usr/tebo/etc/private/smbpasswd\0"
+      "0\0admin:1024\0admin:1025";
+  Put(kJournal, {kPatch, sizeof kPatch});
+  const Fd other = Open(kSmbPasswd, O_RDWR);
+  CHECK(SetLock(other, F_WRLCK));
+  const time_t start = time(nullptr);
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserGet("ann", &user), 0);
+  CHECK(time(nullptr) - start < 20);
+  SetLock(other, F_UNLCK);
+  EQUAL(TEBOUserGet("ann", &user), 0);
+  TEBOUserFree(user);
+  CHECK(access(kJournal, F_OK) != 0 && Text(kSmbPasswd).starts_with("admin:1025:"));
+}
+
+// As `pdbedit -L | less` holds it.
+TEST("users are looked up while somebody who changes one waits for Samba's file") {
+  PutMachine({"ann"});
+  const Fd other = Open("/usr/tebo/etc/private/smbpasswd", O_RDONLY);
+  CHECK(SetLock(other, F_RDLCK));
+  const pid_t worker = Start([] { Set({{"ann", "ann", "new"}}); });
+  while (waitpid(worker, nullptr, WNOHANG) == 0) {
+    TEBOUSER *user = nullptr;
+    EQUAL(TEBOUserGet("ann", &user), 0);
+    TEBOUserFree(user);
+    usleep(100'000);
+  }
+  SetLock(other, F_UNLCK);
+  EQUAL(Set({{"ann", "ann", "new"}}), "0 0000");
+}
+
 TEST("users are looked up while a school's are made") {
   PutMachine({"ann"});
   ExpectLookups(Start([] {
