@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <time.h>
@@ -12,7 +13,11 @@ bool TakesLines() {
   const Fd fd(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   const sockaddr_un daemon = {AF_UNIX, "/dev/log"};
   pollfd room = {.fd = fd.Get(), .events = POLLOUT};
-  return connect(fd.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon) != 0 || poll(&room, 1, 100) != 0;
+  if (connect(fd.Get(), reinterpret_cast<const sockaddr *>(&daemon), sizeof daemon) != 0) return true;
+  const timespec moment = {0, 100'000'000};
+  sigset_t all;  // a signal would end the wait
+  sigfillset(&all);
+  return ppoll(&room, 1, &moment, &all) != 0;
 }
 
 // The format may hold "%m", and the caller may look at errno afterwards.

@@ -1,11 +1,11 @@
 #include "common/common.h"
 
-#include <poll.h>
 #include <sys/statfs.h>
 #include <sys/wait.h>
 #include <tebosdk/swap.h>
 
 #include "base/change.h"
+#include "base/deadline.h"
 #include "fs/fs_internal.h"
 
 namespace {
@@ -59,11 +59,11 @@ int RunWithProgress(const char *device, const std::string &folder, uint64_t size
   FILE *tool = TLIBCPopenv(arguments[0], arguments, "r");
   if (!tool) return -1;
   char block[4096];
-  pollfd output{fileno(tool), POLLIN, 0};
-  for (;;) {
-    const int ready = poll(&output, 1, 1000);
-    if (ready > 0 && read(output.fd, block, sizeof block) <= 0) break;
-    if (ready == 0) WriteProgress(path, Format("%.0f", std::clamp(100 * (total() - start) / wanted, 0.0, 99.0)));
+  for (const int output = fileno(tool);;) {
+    if (!Deadline(1).WaitFor(output))
+      WriteProgress(path, Format("%.0f", std::clamp(100 * (total() - start) / wanted, 0.0, 99.0)));
+    else if (read(output, block, sizeof block) <= 0)
+      break;
   }
   const int status = TLIBCPclose(tool);
   unlink(path.c_str());

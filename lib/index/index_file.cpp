@@ -6,6 +6,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
+#include "base/deadline.h"
 #include "common/numbers.h"
 #include "index/index_internal.h"
 
@@ -140,16 +141,15 @@ int TLIBTeboFileIndexNotify(const char *share, int off) {
   sockaddr_un address = {};
   address.sun_family = AF_UNIX;
   kSocket.copy(address.sun_path, sizeof address.sun_path);
-  const Fd daemon(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const Fd daemon(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + kSocket.size());
-  const timeval toConnect = {10, 0}, toAnswer = {60, 0};  // it waits to connect once many have asked
-  if (daemon) setsockopt(daemon.Get(), SOL_SOCKET, SO_SNDTIMEO, &toConnect, sizeof toConnect);
-  if (daemon) setsockopt(daemon.Get(), SOL_SOCKET, SO_RCVTIMEO, &toAnswer, sizeof toAnswer);
-  if (!daemon || connect(daemon.Get(), reinterpret_cast<const sockaddr *>(&address), length) != 0)
-    return RECORD(kErrOpen);
+  constexpr int kToConnect = 10, kToAnswer = 60;
+  for (Deadline end(kToConnect); connect(daemon.Get(), reinterpret_cast<const sockaddr *>(&address), length) != 0;)
+    if (errno != EAGAIN || !end.Sleep()) return RECORD(kErrOpen);  // it waits once many have asked
   if (send(daemon.Get(), &request, sizeof request, MSG_NOSIGNAL) != sizeof request) return RECORD(kErrWrite);
   int32_t reply;
-  if (recv(daemon.Get(), &reply, sizeof reply, MSG_WAITALL) != sizeof reply) return RECORD(kErrRead);
+  if (!Deadline(kToAnswer).WaitFor(daemon.Get()) || recv(daemon.Get(), &reply, sizeof reply, 0) != sizeof reply)
+    return RECORD(kErrRead);
   return reply < 0 ? -1 : 0;
 }
 

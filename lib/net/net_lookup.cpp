@@ -3,9 +3,9 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
-#include <poll.h>
 #include <sys/socket.h>
 
+#include "base/deadline.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -60,10 +60,10 @@ bool Answers(const Found &host, int seconds) {
   const Fd socket(::socket(host.address.ss_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return false;
   if (connect(socket.Get(), reinterpret_cast<const sockaddr *>(&host.address), host.length) != 0) {
-    pollfd state{socket.Get(), POLLOUT, 0};
+    pollfd state[] = {{socket.Get(), POLLOUT, 0}};
     int error = 0;
     socklen_t length = sizeof error;
-    if (errno != EINPROGRESS || TEMP_FAILURE_RETRY(poll(&state, 1, seconds * 1000)) != 1 ||
+    if (errno != EINPROGRESS || !Deadline(seconds).WaitFor(state) ||
         getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &error, &length) != 0 || error)
       return false;
   }

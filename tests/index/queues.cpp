@@ -1,4 +1,6 @@
+#include <signal.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <tebosdk/index.h>
@@ -67,10 +69,14 @@ TEST("the daemon of the index of files is told of a share, and answers") {
       char request[500];
       const bool whole = recv(caller.Get(), request, sizeof request, MSG_WAITALL) == sizeof request;
       const int32_t reply = whole && request[0] == 1 && std::string_view(request + 4) == "docs" ? answer : -1;
+      usleep(200'000);
       CHECK(write(caller.Get(), &reply, sizeof reply) == sizeof reply);
     }
     _exit(0);
   }
+  signal(SIGALRM, [](int) {});  // a caller whose timer interrupts what waits
+  const itimerval often = {{0, 50'000}, {0, 50'000}};
+  setitimer(ITIMER_REAL, &often, nullptr);
   EQUAL(TLIBTeboFileIndexNotify("docs", 1), 0);
   EQUAL(TLIBTeboFileIndexNotify("docs", 1), -1);
   waitpid(daemon, nullptr, 0);

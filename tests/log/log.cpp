@@ -1,5 +1,6 @@
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <sys/un.h>
 #include <tebosdk/log.h>
 
@@ -145,6 +146,9 @@ TEST("a log daemon that is stopped holds nobody up for long") {
   CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
   const SYSLOG_MSG message = {1, 1, 6, "2024-01-01T00:00:00", "box", "System", "lost", nullptr};
   for (sent = 0; TEBOSyslogSocketWrite(ends[0], &message) == 0;) CHECK(++sent < 10000);
+  signal(SIGALRM, [](int) {});  // nor one whose timer interrupts all that waits
+  const itimerval often = {{0, 20'000}, {0, 20'000}};
+  setitimer(ITIMER_REAL, &often, nullptr);
   const int queue = std::stoi(Text("/proc/sys/net/unix/max_dgram_qlen"));
   for (int i = 0; i < queue + 10; i++) EQUAL(TEBOLogFilePathGet(1, nullptr, 0) + TEBOSyslogSend(1, 1, nullptr), -2);
 }

@@ -1,4 +1,6 @@
 #include <arpa/inet.h>
+#include <signal.h>
+#include <sys/time.h>
 #include <tebosdk/net.h>
 
 #include "tests/test.h"
@@ -39,6 +41,22 @@ TEST("other machines are found by name, and what is open here by port") {
   EQUAL(TEBONetGetTCPConByPort(&peers, 7000, 1, 1), 0);
   EQUAL(Joined(peers), "127.0.0.1");
   TLIBCSzListFree(peers);
+}
+
+TEST("a machine that doesn't answer is waited for as long as is said, whatever signals the caller gets") {
+  const Fd listening(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address = {AF_INET, htons(7002), {htonl(INADDR_LOOPBACK)}, {}};
+  CHECK(bind(listening.Get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0);
+  CHECK(listen(listening.Get(), 0) == 0);
+  const Fd first(socket(AF_INET, SOCK_STREAM, 0));  // it takes no second one
+  CHECK(connect(first.Get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0);
+  signal(SIGALRM, [](int) {});
+  const itimerval often = {{0, 50'000}, {0, 50'000}};
+  setitimer(ITIMER_REAL, &often, nullptr);
+  const time_t start = time(nullptr);
+  EQUAL(BlTLIBIsConnected("127.0.0.1", 7002, 2), 0);
+  const time_t seconds = time(nullptr) - start;
+  CHECK(seconds >= 1 && seconds < 20);
 }
 
 TEST("an interface's frames, flags, counters and trial leases") {
