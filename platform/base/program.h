@@ -42,8 +42,9 @@ IN_CALLERS_MEMORY inline void Execute(const Program &program) {
     const struct sigaction standard {};
     struct sigaction action {};
     sigaction(number, nullptr, &action);
-    // What nohup and shells set to be ignored stays so: SIGHUP, SIGINT, SIGQUIT.
-    const bool keep = action.sa_handler == SIG_IGN && number <= SIGQUIT;
+    // What nohup and shells set to be ignored stays so: SIGHUP, SIGINT, SIGQUIT. And SIGUSR1, by which the event daemon
+    // speaks to processes that work on volumes: their tools would end from it.
+    const bool keep = action.sa_handler == SIG_IGN && (number <= SIGQUIT || number == SIGUSR1);
     if (action.sa_handler != SIG_DFL && !keep) sigaction(number, &standard, nullptr);
   }
   sigset_t none;

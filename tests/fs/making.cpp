@@ -178,3 +178,11 @@ TEST("how far a file system is, is told, whatever language its maker's caller sp
   waitpid(maker, &status, 0);
   EQUAL(status, 0);
 }
+
+TEST("a file system's maker who ignores the event daemon's signal has tools that do so, too") {
+  unlink("/sbin/mkfs.ext4");
+  Put("/sbin/mkfs.ext4", "#!/bin/sh\nkill -USR1 $$\n");
+  EQUAL(FSCreate("/dev/sdy", FS_EXT4), -1);
+  signal(SIGUSR1, SIG_IGN);
+  EQUAL(FSCreate("/dev/sdy", FS_EXT4), 0);
+}
