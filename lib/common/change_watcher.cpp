@@ -11,6 +11,7 @@
 
 #include <atomic>
 
+#include "base/forks.h"
 #include "common/tree.h"
 
 namespace {
@@ -86,7 +87,7 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
   shared = memory == MAP_FAILED ? nullptr : new (memory) Shared;
   watchedProcess = 0;
   if (!shared || fstat(life.Get(), &lifeStatus) != 0 || !LockLife(F_SETLK)) return;
-  Fd copy(fcntl(kept.Get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  Fd copy = KeptFromForks::Opened([&kept] { return Fd(fcntl(kept.Get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1)); });
   const pid_t watcher = TLIBCProcForkChildNoWait();
   if (watcher > 0) watchedProcess = getpid();
   if (watcher != 0) return;

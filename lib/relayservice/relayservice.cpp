@@ -6,6 +6,7 @@
 #include <tebosdk/relayservice.h>
 
 #include "base/deadline.h"
+#include "base/forks.h"
 #include "base/lock_file.h"
 #include "common/tmp_files.h"
 
@@ -26,7 +27,7 @@ static_assert(sizeof(Peer) == 8);
 Fd OpenMap(short lock, off_t start, off_t length, Place caller = Here()) {
   const bool writes = lock == F_WRLCK;
   if (!(writes ? MakeOwnFile(kMap) : IsOwnFile(kMap))) return TLIBCErrSetEx(kErrOpen, caller.file, caller.line), Fd();
-  Fd map = Open(kMap, (writes ? O_RDWR : O_RDONLY) | O_NOFOLLOW);
+  Fd map = KeptFromForks::Opened([=] { return Open(kMap, (writes ? O_RDWR : O_RDONLY) | O_NOFOLLOW); });
   if (!map) TLIBCErrSetEx(kErrOpen, caller.file, caller.line);
   for (Deadline end(5); map && !SetLock(map, lock, start, length);)
     if (!end.Sleep()) return TLIBCErrSetEx(kErrLock, caller.file, caller.line), Fd();

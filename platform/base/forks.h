@@ -2,6 +2,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <signal.h>
 
 #include <atomic>
 
@@ -25,9 +26,11 @@ class ForkLock {
 
   void Take() {
     const pthread_t self = pthread_self();
-    Deadline end(3);
-    for (pthread_t none{}; !holder_.compare_exchange_strong(none, self) && none != self; none = {})
-      if (!end.Sleep()) return holder_.store(self);
+    const Deadline end(3);
+    for (pthread_t none{}; !holder_.compare_exchange_strong(none, self) && none != self; none = {}) {
+      if (end.IsOver()) return holder_.store(self);
+      Pause(100);  // a thread that forks all the time leaves it for moments only
+    }
   }
   void Leave() {
     pthread_t self = pthread_self();
@@ -38,6 +41,26 @@ class ForkLock {
   std::atomic<pthread_t> holder_{};
 };
 
+// An open file, to be known again until it is closed: then its number may be another file's, or the caller's own look at this one.
+// So it has a mark: the signal for asynchronous input, which nobody asks it for.
+struct MarkedFile {
+  int fd = 0;
+  dev_t device = 0;
+  ino_t inode = 0;  // of none
+
+  MarkedFile() = default;
+  explicit MarkedFile(const Fd &file) {
+    struct stat status;
+    if (fstat(file.Get(), &status) == 0 && fcntl(file.Get(), F_SETSIG, SIGIO) == 0)
+      fd = file.Get(), device = status.st_dev, inode = status.st_ino;
+  }
+  bool IsOpen() const {
+    struct stat status;
+    return inode != 0 && fcntl(fd, F_GETSIG) > 0 && fstat(fd, &status) == 0 && status.st_dev == device &&
+           status.st_ino == inode;
+  }
+};
+
 // Descriptors whose last close says something: that a process has ended, or that it has a lock no longer. A child that another
 // thread forks may run for hours, so it gets /dev/null in their places. Children of the thread that made them keep them.
 class KeptFromForks {
@@ -45,7 +68,6 @@ class KeptFromForks {
   // Calls open(), which names what it has opened to Add: no other thread forks in between.
   template <class Open>
   static void While(const Open &open) {
-    WatchForks();
     const ForkLock::Hold hold(forks);
     open();
   }
@@ -57,36 +79,27 @@ class KeptFromForks {
     return fd;
   }
   static void Add(const Fd &fd) {
-    struct stat status;
-    if (fd && fstat(fd.Get(), &status) == 0)
-      kept[static_cast<size_t>(fd.Get()) % std::size(kept)] = {fd.Get(), status.st_dev, status.st_ino, pthread_self()};
+    if (fd) kept[static_cast<size_t>(fd.Get()) % std::size(kept)] = {MarkedFile(fd), pthread_self()};
   }
 
  private:
-  struct Kept {  // until it is closed: then its number may be another file's
-    int fd;
-    dev_t device;
-    ino_t inode;
+  struct Kept {
+    MarkedFile file;
     pthread_t thread;
   };
 
-  static void WatchForks() {
-    [[maybe_unused]] static const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent);
-  }
   static void BeforeFork() { forks.Take(); }
   static void AfterFork() { forks.Leave(); }
   static void LeaveToParent() {
     for (const Kept &each : kept) {
-      struct stat status;
-      if (each.inode == 0 || pthread_equal(each.thread, pthread_self()) || fstat(each.fd, &status) != 0 ||
-          status.st_dev != each.device || status.st_ino != each.inode)
-        continue;
+      if (pthread_equal(each.thread, pthread_self()) || !each.file.IsOpen()) continue;
       const Fd null = Open("/dev/null", O_RDWR);
-      if (dup3(null.Get(), each.fd, O_CLOEXEC) < 0) close(each.fd);
+      if (dup3(null.Get(), each.file.fd, O_CLOEXEC) < 0) close(each.file.fd);
     }
     forks.Leave();
   }
 
   static inline ForkLock forks;
   static inline Kept kept[1024];
+  static inline const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent);
 };

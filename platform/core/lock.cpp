@@ -1,4 +1,5 @@
 #include <pthread.h>
+#include <sys/socket.h>
 
 #include "base/as_root.h"
 #include "base/deadline.h"
@@ -22,11 +23,12 @@ constexpr char kEverybodysLocks[] = "/run/tebosdk.classes.lock";
 
 bool OpenFiles(Hold &hold) {
   const AsRoot root;
-  if (root && !hold.roots) hold.roots = OpenLockFile(kRootsLocks);
+  if (root && !hold.roots) hold.roots = KeptFromForks::Opened([] { return OpenLockFile(kRootsLocks); });
   if (root && !hold.roots) return false;
   if (hold.everybodys) return true;
   bool made = false;
-  hold.everybodys = root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW);
+  hold.everybodys = KeptFromForks::Opened(
+      [&] { return root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW); });
   if (made) fchmod(hold.everybodys.Get(), 0666);
   return true;
 }
@@ -94,50 +96,41 @@ bool TakeAll(unsigned int classes, bool exclusive, bool letsWritersPass) {
 }
 
 // Files that are locked by their path, until their holder closes them.
-struct LockedFile {
-  int fd;
-  dev_t device;
-  ino_t inode;
-};
-std::vector<LockedFile> lockedFiles;
-ForkLock forks;  // guards them, and the two below
+std::vector<MarkedFile> lockedFiles;
+ForkLock forks;  // guards them
 
-// Open from a fork until the child has let go of its parent's locks: when the parent closes a file afterwards, its lock
-// is free.
-Fd letGo, lettingGo;
+// Connected from a fork until the child has let go of its parent's locks: when the parent closes a file afterwards, its
+// lock is free. Each thread has its own, as the process between of TLIBCProcForkChildNoWait shares this memory, but not
+// the descriptors.
+thread_local int letGo[2];
 
 void BeforeFork() {
   forks.Take();
-  int ends[2];
-  if (lockedFiles.empty() || pipe2(ends, O_CLOEXEC) != 0) return;
-  letGo.Reset(ends[0]);
-  lettingGo.Reset(ends[1]);
+  if (lockedFiles.empty() || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, letGo) != 0) letGo[0] = letGo[1] = -1;
 }
 
 void AfterFork() {
-  lettingGo.Reset();
-  char none;
-  if (letGo) TEMP_FAILURE_RETRY(read(letGo.Get(), &none, 1));
-  letGo.Reset();
+  const Fd own(letGo[0]);
+  close(letGo[1]);
+  if (own) Deadline(3).WaitFor(own.Get());
   forks.Leave();
 }
 
 // A forked child holds nothing, and keeps nothing held that its parent gives back or ends with.
 void LeaveToParent() {
   TLIBCFileCloseLock();
-  for (const LockedFile &file : std::exchange(lockedFiles, {})) {
-    struct stat status;
-    if (fstat(file.fd, &status) != 0 || status.st_dev != file.device || status.st_ino != file.inode) continue;
+  for (const MarkedFile &file : std::exchange(lockedFiles, {})) {
+    if (!file.IsOpen()) continue;
     Fd own = Open(Format("/proc/self/fd/%d", file.fd).c_str(), O_RDWR);
     if (!own) own = Open("/dev/null", O_RDWR);
-    dup3(own.Get(), file.fd, O_CLOEXEC);
+    if (dup3(own.Get(), file.fd, O_CLOEXEC) < 0) close(file.fd);
   }
-  letGo.Reset();
-  lettingGo.Reset();
+  shutdown(letGo[1], SHUT_RDWR);  // whoever else was forked meanwhile may still have it open
+  for (const int end : letGo) close(end);
   forks.Leave();
 }
 
-void WatchForks() { [[maybe_unused]] static const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent); }
+[[maybe_unused]] const int atFork = pthread_atfork(BeforeFork, AfterFork, LeaveToParent);
 
 // In a folder like /tmp anybody may have made the file first, could hold it and put another in its place: there root takes
 // only root's.
@@ -154,12 +147,21 @@ Fd OpenOwnLockFile(const std::string &path) {
   return Fd();
 }
 
+// The descriptor, or -1. No other thread forks in between: its child would keep the lock.
+int LockByPath(const std::string &path) {
+  const ForkLock::Hold hold(forks);
+  Fd file = OpenOwnLockFile(path);
+  if (!SetLock(file, F_WRLCK) || !IsStillAt(file, path)) return -1;
+  std::erase_if(lockedFiles, [&](const MarkedFile &old) { return old.fd == file.Get(); });
+  lockedFiles.emplace_back(file);
+  return file.Release();
+}
+
 }  // namespace
 
 int TLIBCFileLock(unsigned int classAndMode, int seconds) {
   const unsigned int mode = classAndMode & 0xF, classes = classAndMode & ~0xFU;
   if (!classes || (mode != TLIBC_LOCK_SHARED && mode != TLIBC_LOCK_EXCLUSIVE)) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  WatchForks();
   const bool exclusive = mode == TLIBC_LOCK_EXCLUSIVE;
   // Readers who come one after the other would keep a writer out for ever. So a new reader lets a waiting writer pass.
   // But the writer may be waiting for a process that waits for this reader: so a reader that holds a lock already
@@ -193,19 +195,9 @@ int TLIBCFileCloseLock() {
 int TLIBCFileLockTimeByFile(const char *path, int, int *fd, int seconds) {
   if (fd) *fd = -1;
   if (!path || !*path || !fd) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  WatchForks();
-  for (Deadline end(seconds);;) {
-    Fd file = OpenOwnLockFile(path);
-    struct stat status;
-    if (SetLock(file, F_WRLCK) && IsStillAt(file, path) && fstat(file.Get(), &status) == 0) {
-      *fd = file.Release();
-      const ForkLock::Hold hold(forks);
-      std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == *fd; });
-      lockedFiles.push_back({*fd, status.st_dev, status.st_ino});
-      return 1;
-    }
+  for (Deadline end(seconds); (*fd = LockByPath(path)) < 0;)
     if (!end.Sleep()) return RECORD(TLIBC_ERR_LOCK);
-  }
+  return 1;
 }
 
 int TLIBCFileLockByFile(const char *path, int unused, int *fd, int) {
@@ -213,9 +205,8 @@ int TLIBCFileLockByFile(const char *path, int unused, int *fd, int) {
 }
 
 int TLIBCFileUnlockByFile(int fd) {
-  forks.Take();
-  std::erase_if(lockedFiles, [=](const LockedFile &old) { return old.fd == fd; });
-  forks.Leave();
+  const ForkLock::Hold hold(forks);
+  std::erase_if(lockedFiles, [=](const MarkedFile &old) { return old.fd == fd; });
   const Fd file(fd);
   return SetLock(file, F_UNLCK) ? 1 : RECORD(TLIBC_ERR_UNLOCK);
 }

@@ -4,7 +4,9 @@
 #include <tebosdk/group.h>
 
 #include <functional>
+#include <thread>
 
+#include "base/deadline.h"
 #include "base/lock_file.h"
 #include "tests/user/accounts.h"
 
@@ -224,4 +226,40 @@ TEST("what the library keeps open is no forked child's, and no daemon's that clo
   for (int i = 0; i < 20; i++) open("/etc/passwd", O_RDONLY);
   EQUAL(Set({{"ann", "anna"}}), "0 0000");
   EQUAL(count("/etc/passwd"), "20\n");
+}
+
+TEST("a worker that is forked while another thread changes accounts doesn't have the account files") {
+  PutMachine({"ann", "bob"});
+  const auto tell = [](const char *path) { close(creat(path, 0600)); };
+  const auto await = [](const char *path) {
+    while (access(path, F_OK) != 0) usleep(1000);
+  };
+  const Fd files = Open("/etc/.pwd.lock", O_RDWR | O_CREAT, 0600);
+  const pid_t caller = fork();
+  if (caller == 0) {
+    Set({{"ann", "ann"}});  // from now on the lock's file is open
+    tell("/run/changed");
+    await("/run/accounts-locked");
+    std::thread([] { Set({{"bob", "bob"}}); }).detach();
+    while (!IsLocked(files)) usleep(1000);
+    if (fork() == 0) {
+      await("/run/caller-killed");
+      tell(Set({{"ann", "anna"}}) == "0 0000" ? "/run/renamed" : "/run/refused");
+      for (;;) pause();
+    }
+    tell("/run/forked");
+    for (;;) pause();
+  }
+  await("/run/changed");
+  EQUAL(TLIBCFileLock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 15), 0);  // the thread waits for it, and has the files
+  tell("/run/accounts-locked");
+  await("/run/forked");
+  Stop(caller);
+  TLIBCFileUnlock(LOCK_USER);
+  for (Deadline end(30); !SetLock(files, F_WRLCK);) CHECK(end.Sleep());
+  tell("/run/caller-killed");
+  sleep(1);
+  CHECK(access("/run/renamed", F_OK) != 0);
+  SetLock(files, F_UNLCK);
+  await("/run/renamed");
 }

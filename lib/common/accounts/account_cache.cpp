@@ -175,9 +175,11 @@ constexpr char kAccountFilesLock[] = "/etc/.pwd.lock";
 Fd accountFiles;
 int accountFilesHolders = 0;
 
-// A forked child would have each later lock of its parent.
+// A forked child would have each later lock of its parent. One that another thread forks hasn't the present one either.
 void CloseInChild() {
-  if (accountFilesHolders == 0) accountFiles.Reset();
+  if (accountFilesHolders > 0 && IsStillAt(accountFiles, kAccountFilesLock)) return;
+  accountFiles.Reset();
+  accountFilesHolders = 0;
 }
 
 }  // namespace
@@ -186,8 +188,10 @@ const Fd &AccountFilesLock::Open(bool *isNew) {
   [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, CloseInChild);
   if (accountFiles && !IsStillAt(accountFiles, kAccountFilesLock)) accountFiles.Release();  // a daemon has closed all
   *isNew = !accountFiles;
-  const auto open = [] { return ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600); };
-  if (*isNew) accountFiles = KeptFromForks::Opened(open);
+  KeptFromForks::While([=] {
+    if (*isNew) accountFiles = ::Open(kAccountFilesLock, O_WRONLY | O_CREAT, 0600);
+    KeptFromForks::Add(accountFiles);  // each time: now it is this thread's
+  });
   return accountFiles;
 }
 

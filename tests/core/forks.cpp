@@ -1,0 +1,86 @@
+// Callers whose other threads fork at any moment.
+#include "base/forks.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <time.h>
+
+#include "tests/forking_thread.h"
+
+namespace {
+
+constexpr int kClasses = 28;
+
+std::string FileOf(int number) { return Format("/tmp/lock%d", number); }
+
+// Where a file that both the library and the caller have had open is in a forked child.
+int PlaceInChild(const Fd &file) {
+  const pid_t child = fork();
+  if (child == 0) _exit(static_cast<int>(lseek(file.Get(), 0, SEEK_CUR)));
+  int status = -1;
+  waitpid(child, &status, 0);
+  return WEXITSTATUS(status);
+}
+
+}  // namespace
+
+TEST("what a killed process had locked is free, whatever its other thread was forking") {
+  const pid_t holder = fork();
+  if (holder == 0) {
+    const ForkingThread forker;
+    int fd;
+    for (int i = 0; i < kClasses; i++)
+      if (TLIBCFileLock(1U << (4 + i) | TLIBC_LOCK_EXCLUSIVE, 0) != 0) _exit(1);
+    for (int i = 0; i < 200; i++)
+      if (TLIBCFileLockByFile(FileOf(i).c_str(), 1, &fd) != 1) _exit(1);
+    close(creat("/run/held", 0600));
+    for (;;) pause();
+  }
+  while (access("/run/held", F_OK) != 0) {
+    EQUAL(waitpid(holder, nullptr, WNOHANG), 0);
+    usleep(1000);
+  }
+  kill(holder, SIGKILL);
+  waitpid(holder, nullptr, 0);
+  EQUAL(TLIBCFileLock(~0xFU | TLIBC_LOCK_EXCLUSIVE, 10), 0);
+  for (int i = 0, fd; i < 200; i++) EQUAL(TLIBCFileLockTimeByFile(FileOf(i).c_str(), 1, &fd, 10), 1);
+}
+
+TEST("a fork waits for no worker but its own") {
+  int fd;
+  EQUAL(TLIBCFileLockByFile("/tmp/lock", 1, &fd), 1);
+  const time_t begin = time(nullptr);
+  std::optional<ForkingThread> forker(std::in_place);
+  std::atomic<bool> ends{false};
+  std::thread other([&] {  // forks without the C library's handlers, as some programs do
+    for (int i = 0; i < 300 && !ends; i++)
+      if (_Fork() == 0) usleep(100000000), _exit(0);
+  });
+  for (int i = 0; i < 50; i++) {
+    const pid_t child = i % 2 ? fork() : TLIBCProcForkChildNoWait();
+    if (child == 0) _exit(0);
+    CHECK(child > 0);
+  }
+  ends = true;
+  other.join();
+  forker.reset();
+  CHECK(time(nullptr) - begin < 60);
+}
+
+TEST("a worker has the files of its caller, also one that the library had open before") {
+  Put("/tmp/file", "text");
+  int old = -1;
+  std::thread([&] { old = KeptFromForks::Opened([] { return Open("/tmp/file", O_RDWR); }).Get(); }).join();
+  Fd own = Open("/tmp/file", O_RDWR);
+  EQUAL(own.Get(), old);
+  lseek(own.Get(), 3, SEEK_SET);
+  EQUAL(PlaceInChild(own), 3);
+  own.Reset();
+
+  EQUAL(TLIBCFileLockByFile("/tmp/file", 1, &old), 1);
+  close(old);
+  own = Open("/tmp/file", O_RDWR);
+  EQUAL(own.Get(), old);
+  lseek(own.Get(), 3, SEEK_SET);
+  EQUAL(PlaceInChild(own), 3);
+}
