@@ -6,7 +6,6 @@
 
 #include <atomic>
 
-#include "base/deadline.h"
 #include "base/system.h"
 
 // Keeps a fork, between its handlers, and changes of what a forked child gets apart. Nobody waits long: a process between, which
@@ -26,10 +25,11 @@ class ForkLock {
 
   void Take() {
     const pthread_t self = pthread_self();
-    const Deadline end(3);
+    int tries = 0;
     for (pthread_t none{}; !holder_.compare_exchange_strong(none, self) && none != self; none = {}) {
-      if (end.IsOver()) return holder_.store(self);
-      Pause(100);  // a thread that forks all the time leaves it for moments only
+      if (++tries == 20'000) return holder_.store(self);
+      usleep(
+          100);  // or less: signals may come all the time, and a thread that forks all the time leaves it for moments
     }
   }
   void Leave() {

@@ -10,25 +10,30 @@
 
 namespace {
 
+ForkLock forks;  // guards what a forked child finds here to let go
+
 // What this process holds of a class. Its descriptors are open while the count is above 0.
 struct Hold {
   Fd roots, everybodys;
   int count = 0;
   bool exclusive = false;
 };
-Hold holds[32];
+// A process that waits for an exclusive lock has a shared one at a place above that of the class, where new readers
+// look.
+constexpr int kWaiting = 32;
+Hold holds[kWaiting + 1];  // the last one is that of who waits
 
 // Everybody can open it. It is made by root, in a folder where no other user can put a file in its place.
 constexpr char kEverybodysLocks[] = "/run/tebosdk.classes.lock";
 
 bool OpenFiles(Hold &hold) {
   const AsRoot root;
-  if (root && !hold.roots) hold.roots = KeptFromForks::Opened([] { return OpenLockFile(kRootsLocks); });
+  const ForkLock::Hold noFork(forks);
+  if (root && !hold.roots) hold.roots = OpenLockFile(kRootsLocks);
   if (root && !hold.roots) return false;
   if (hold.everybodys) return true;
   bool made = false;
-  hold.everybodys = KeptFromForks::Opened(
-      [&] { return root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW); });
+  hold.everybodys = root ? OpenLockFile(kEverybodysLocks, 0666, &made) : Open(kEverybodysLocks, O_RDWR | O_NOFOLLOW);
   if (made) fchmod(hold.everybodys.Get(), 0666);
   return true;
 }
@@ -40,10 +45,6 @@ bool SetClass(const Hold &hold, int bit, short type) {
   return SetLock(hold.everybodys, type, bit, 1) || hold.roots || !hold.everybodys;
 }
 
-// A process that waits for an exclusive lock has a shared one at a place above that of the class, where new readers
-// look.
-constexpr int kWaiting = 32;
-
 const Fd &Waited(const Hold &hold) { return hold.roots ? hold.roots : hold.everybodys; }
 
 class Waiting {
@@ -51,6 +52,7 @@ class Waiting {
   explicit Waiting(unsigned int classes) : classes_(classes) {}
   ~Waiting() {
     if (isTold_) SetLock(Waited(own_), F_UNLCK);
+    own_ = Hold();
   }
   Waiting(const Waiting &) = delete;
   Waiting &operator=(const Waiting &) = delete;
@@ -63,7 +65,7 @@ class Waiting {
 
  private:
   unsigned int classes_;
-  Hold own_;
+  Hold &own_ = holds[kWaiting];
   bool isTold_ = false;
 };
 
@@ -97,7 +99,6 @@ bool TakeAll(unsigned int classes, bool exclusive, bool letsWritersPass) {
 
 // Files that are locked by their path, until their holder closes them.
 std::vector<MarkedFile> lockedFiles;
-ForkLock forks;  // guards them
 
 // Connected from a fork until the child has let go of its parent's locks: when the parent closes a file afterwards, its
 // lock is free. Each thread has its own, as the process between of TLIBCProcForkChildNoWait shares this memory, but not
@@ -106,6 +107,7 @@ thread_local int letGo[2];
 
 void BeforeFork() {
   forks.Take();
+  std::erase_if(lockedFiles, [](const MarkedFile &file) { return !file.IsOpen(); });
   if (lockedFiles.empty() || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, letGo) != 0) letGo[0] = letGo[1] = -1;
 }
 
@@ -205,8 +207,6 @@ int TLIBCFileLockByFile(const char *path, int unused, int *fd, int) {
 }
 
 int TLIBCFileUnlockByFile(int fd) {
-  const ForkLock::Hold hold(forks);
-  std::erase_if(lockedFiles, [=](const MarkedFile &old) { return old.fd == fd; });
   const Fd file(fd);
   return SetLock(file, F_UNLCK) ? 1 : RECORD(TLIBC_ERR_UNLOCK);
 }

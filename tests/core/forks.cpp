@@ -1,7 +1,8 @@
 // Callers whose other threads fork at any moment.
-#include "base/forks.h"
+#include "base/pipe.h"
 
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <time.h>
 
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr int kClasses = 28;
+constexpr int kClasses = 28, kFiles = 200;
 
 std::string FileOf(int number) { return Format("/tmp/lock%d", number); }
 
@@ -25,25 +26,27 @@ int PlaceInChild(const Fd &file) {
 }  // namespace
 
 TEST("what a killed process had locked is free, whatever its other thread was forking") {
-  const pid_t holder = fork();
-  if (holder == 0) {
-    const ForkingThread forker;
-    int fd;
-    for (int i = 0; i < kClasses; i++)
-      if (TLIBCFileLock(1U << (4 + i) | TLIBC_LOCK_EXCLUSIVE, 0) != 0) _exit(1);
-    for (int i = 0; i < 200; i++)
-      if (TLIBCFileLockByFile(FileOf(i).c_str(), 1, &fd) != 1) _exit(1);
-    close(creat("/run/held", 0600));
-    for (;;) pause();
+  for (int round = 0; round < 5; round++) {
+    const pid_t holder = fork();
+    if (holder == 0) {
+      const ForkingThread forker;
+      int fd;
+      for (int i = 0; i < kClasses; i++)
+        if (TLIBCFileLock(1U << (4 + i) | TLIBC_LOCK_EXCLUSIVE, 0) != 0) _exit(1);
+      for (int i = 0; i < kFiles; i++)
+        if (TLIBCFileLockByFile(FileOf(i).c_str(), 1, &fd) != 1) _exit(1);
+      raise(SIGKILL);
+    }
+    int status;
+    waitpid(holder, &status, 0);
+    EQUAL(status, SIGKILL);
+    EQUAL(TLIBCFileLock(~0xFU | TLIBC_LOCK_EXCLUSIVE, 10), 0);
+    TLIBCFileUnlock(~0U);
+    for (int i = 0, fd; i < kFiles; i++) {
+      EQUAL(TLIBCFileLockTimeByFile(FileOf(i).c_str(), 1, &fd, 10), 1);
+      TLIBCFileUnlockByFile(fd);
+    }
   }
-  while (access("/run/held", F_OK) != 0) {
-    EQUAL(waitpid(holder, nullptr, WNOHANG), 0);
-    usleep(1000);
-  }
-  kill(holder, SIGKILL);
-  waitpid(holder, nullptr, 0);
-  EQUAL(TLIBCFileLock(~0xFU | TLIBC_LOCK_EXCLUSIVE, 10), 0);
-  for (int i = 0, fd; i < 200; i++) EQUAL(TLIBCFileLockTimeByFile(FileOf(i).c_str(), 1, &fd, 10), 1);
 }
 
 TEST("a fork waits for no worker but its own") {
@@ -83,4 +86,29 @@ TEST("a worker has the files of its caller, also one that the library had open b
   EQUAL(own.Get(), old);
   lseek(own.Get(), 3, SEEK_SET);
   EQUAL(PlaceInChild(own), 3);
+}
+
+TEST("a worker keeps no lock of a caller that has no descriptor left") {
+  int fd;
+  EQUAL(TLIBCFileLockByFile("/tmp/lock", 1, &fd), 1);
+  const rlimit few = {static_cast<rlim_t>(fd) + 1, 1024};
+  setrlimit(RLIMIT_NOFILE, &few);
+  if (fork() == 0) pause();
+  close(fd);
+  EQUAL(TLIBCFileLockTimeByFile("/tmp/lock", 1, &fd, 10), 1);
+}
+
+TEST("a child has the pipes of the thread that forks it, and forks from its own threads") {
+  Pipe pipe;
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(2);
+    std::thread([] {
+      if (fork() == 0) _exit(0);
+    }).join();
+    WriteAll(pipe.in.Get(), "x");
+    _exit(0);
+  }
+  pipe.in.Reset();
+  EQUAL(ReadAll(pipe.out.Get()).value_or(""), "x");
 }

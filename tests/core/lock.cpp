@@ -207,13 +207,13 @@ TEST("a file's lock is exclusive and ends with its descriptor") {
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
   close(fd);
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
-  const pid_t child = fork();  // has the descriptor, but not the lock
-  if (child == 0) pause();
-  close(fd);
-  EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
+  for (int i = 0; i < 50; i++) {
+    if (fork() == 0) pause();  // has the descriptor, but not the lock
+    close(fd);
+    EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);
+  }
   EQUAL(Elsewhere([&] { return TLIBCFileUnlockByFile(fd); }), 1);
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &other), -1);
-  kill(child, SIGKILL);
   close(fd);
 
   Other holder([&] { return TLIBCFileLockByFile("/tmp/upgrade", 1, &fd) == 1; }, [] { return usleep(100000) == 0; });
