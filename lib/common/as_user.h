@@ -2,13 +2,13 @@
 #pragma once
 
 #include <grp.h>
-#include <stdlib.h>
-#include <unistd.h>
 
 #include <vector>
 
+#include "base/as_root.h"
+
 // Only a process that acts as root, or as that user already, can: see AsRoot.
-class AsUser {
+class AsUser final : BorrowedRights {
  public:
   AsUser(const char *name, uid_t uid, gid_t gid) : uid_(geteuid()), gid_(getegid()) {
     if (uid_ == uid) {
@@ -20,18 +20,20 @@ class AsUser {
     groups_.resize(static_cast<size_t>(count));
     if (getgroups(count, groups_.data()) != count) return;
     changed_ = true;
+    Begin();
     ready_ = initgroups(name, gid) == 0 && setegid(gid) == 0 && seteuid(uid) == 0;
   }
   ~AsUser() {
-    // Never go on with rights that the caller lacks, or without those it has.
-    if (changed_ && (seteuid(uid_) != 0 || setegid(gid_) != 0 || setgroups(groups_.size(), groups_.data()) != 0))
-      abort();
+    if (changed_) End();
   }
-  AsUser(const AsUser &) = delete;
-  AsUser &operator=(const AsUser &) = delete;
   explicit operator bool() const { return ready_; }
 
  private:
+  void GiveBack() override {
+    // Never go on with rights that the caller lacks, or without those it has.
+    if (seteuid(uid_) != 0 || setegid(gid_) != 0 || setgroups(groups_.size(), groups_.data()) != 0) abort();
+  }
+
   uid_t uid_;
   gid_t gid_;
   std::vector<gid_t> groups_;

@@ -1,4 +1,5 @@
 // Callers whose other threads fork at any moment.
+#include "base/as_root.h"
 #include "base/pipe.h"
 
 #include <signal.h>
@@ -111,4 +112,36 @@ TEST("a child has the pipes of the thread that forks it, and forks from its own 
   }
   pipe.in.Reset();
   EQUAL(ReadAll(pipe.out.Get()).value_or(""), "x");
+}
+
+TEST("workers of a user's program are the user's, though the library acts as root while they are forked") {
+  if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
+  int wrong[2];
+  CHECK(pipe2(wrong, O_CLOEXEC) == 0);
+  const pid_t program = fork();
+  if (program == 0) {
+    umask(077);
+    if (setegid(1000) != 0 || seteuid(1000) != 0) _exit(1);
+    std::atomic<bool> ends{false};
+    std::thread forker([&] {
+      for (int i = 0; i < 300; i++) {
+        const pid_t worker = fork();
+        if (worker == 0) {
+          const char *is = geteuid() != 1000 ? "user " : getegid() != 1000 ? "group " : umask(0) != 077 ? "mask " : "";
+          WriteAll(wrong[1], is);
+          _exit(0);
+        }
+        waitpid(worker, nullptr, 0);
+      }
+      ends = true;
+    });
+    while (!ends) const AsRoot root, again;
+    forker.join();
+    _exit(geteuid() == 1000 && umask(0) == 077 ? 0 : 1);
+  }
+  close(wrong[1]);
+  int status = -1;
+  EQUAL(waitpid(program, &status, 0), program);
+  EQUAL(status, 0);
+  EQUAL(ReadAll(wrong[0]).value_or("?"), "");
 }
