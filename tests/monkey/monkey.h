@@ -18,7 +18,7 @@ inline constexpr char kFolder[] = "/tmp/monkey";
 
 // Only there targets can serve.
 inline const bool kKernel = getenv("KERNEL_MACHINE") != nullptr;
-inline const int kSlow = kKernel ? 3 : 1;  // it is emulated
+inline const int kSlow = kKernel ? 3 : 1;           // it is emulated
 inline const int kPatience = kKernel ? 1200 : 120;  // in seconds: what takes longer hangs, also on a busy machine
 
 // What somebody has made: its kind, its name and what it was given. Empty: there is no such thing. A field is never empty,
