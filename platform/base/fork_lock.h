@@ -26,8 +26,7 @@ class ForkLock {
     int tries = 0;
     for (pthread_t none{}; !holder_.compare_exchange_strong(none, self) && none != self; none = {}) {
       if (++tries == 20'000) return holder_.store(self);
-      usleep(
-          100);  // or less: signals may come all the time, and a thread that forks all the time leaves it for moments
+      usleep(100);  // or less, as signals may come all the time
     }
   }
   void Leave() {
