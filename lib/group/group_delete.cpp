@@ -84,8 +84,9 @@ int TEBOGroupDelete(const char *const *names, int count) {
     }
   if (batch.IsEmpty()) return -1;
 
-  std::vector<uint32_t> gids;
-  for (int i = 0; i < count; i++) gids.push_back(batch.Has(i) ? GidBefore(names[i]) : UINT32_MAX);
+  std::vector<uint32_t> gids(static_cast<size_t>(count), UINT32_MAX);
+  for (int i = 0; i < count; i++)
+    if (batch.Has(i)) gids[static_cast<size_t>(i)] = GidBefore(names[i]);
   std::vector<Group> groups(static_cast<size_t>(count));
   const auto facts = [&](PTLIBPLUGIN run, int result) { return SetFacts(run, result, names, batch, groups); };
   return ChangeWithPlugins("group", "group_delete", facts, [&] { return DeleteAll(names, gids, batch, groups); });
