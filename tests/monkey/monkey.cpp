@@ -457,14 +457,18 @@ void PlayMonkeys() {
   unsigned lives = 0;
   int kills = 0;
   size_t killedAt[kWorkers] = {};  // how long their diaries were
-  const auto start = [&](int worker) { return Start(worker, seed * 1000 + lives++); };
+  time_t startedAt[kWorkers] = {};
+  const auto start = [&](int worker) {
+    startedAt[worker] = time(nullptr);
+    return Start(worker, seed * 1000 + lives++);
+  };
   for (int i = 0; i < kWorkers; i++) workers.push_back(start(i));
   clients.push_back(StartReader());
   const auto watch = [&] {
     for (int i = 0; i < kWorkers; i++) {
       struct stat status = {};
       const std::string path = Format("%s/%d", kFolder, i);
-      if (stat(path.c_str(), &status) == 0 && time(nullptr) - status.st_mtime > kPatience)
+      if (stat(path.c_str(), &status) == 0 && time(nullptr) - std::max(status.st_mtime, startedAt[i]) > kPatience)
         TestFailed(__FILE__, __LINE__, "hangs: " + Shell("tail -n 3 " + path + "; ps -ef --forest"));
     }
   };
@@ -473,7 +477,7 @@ void PlayMonkeys() {
     const size_t who = random() % kWorkers;
     // What was cut off is seldom cut off again before it is done: on a slow machine a repair would never end.
     const size_t length = ReadFile(Format("%s/%zu", kFolder, who)).value_or("").size();
-    if (length == std::exchange(killedAt[who], length) && random() % 16) continue;
+    if (length == std::exchange(killedAt[who], length) && random() % (kKernel ? 256 : 16)) continue;
     KillAtWork(workers[who], 1 + random() % 20, random() % 2);
     int status;
     while (waitpid(workers[who], &status, __WALL) == workers[who] && WIFSTOPPED(status)) {
