@@ -27,6 +27,7 @@ int PlaceInChild(const Fd &file) {
 }  // namespace
 
 TEST("what a killed process had locked is free, whatever its other thread was forking") {
+  if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
   for (int round = 0; round < 5; round++) {
     const pid_t holder = fork();
     if (holder == 0) {
