@@ -93,9 +93,10 @@ TEST("a worker has the files of its caller, also one that the library had open b
 TEST("a worker keeps no lock of a caller that has no descriptor left") {
   int fd;
   EQUAL(TLIBCFileLockByFile("/tmp/lock", 1, &fd), 1);
-  const rlimit few = {static_cast<rlim_t>(fd) + 1, 1024};
+  const rlimit few = {static_cast<rlim_t>(fd) + 1, 1024}, enough = {1024, 1024};
   setrlimit(RLIMIT_NOFILE, &few);
   if (fork() == 0) pause();
+  setrlimit(RLIMIT_NOFILE, &enough);
   close(fd);
   EQUAL(TLIBCFileLockTimeByFile("/tmp/lock", 1, &fd, 10), 1);
 }
