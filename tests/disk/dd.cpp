@@ -46,7 +46,7 @@ KERNEL_TEST("a copy over a whole disk is watched and stopped, and no other proce
   EQUAL(DiskDDStatusGet("/dev/sdb", &done, &total), -1);
   EQUAL(DiskDDKill("/dev/sdb"), 0);
   int status;
-  EQUAL(waitpid(copy, &status, WNOHANG), copy);
+  EQUAL(waitpid(copy, &status, 0), copy);  // it has let go of the disk, and ends
   EQUAL(WTERMSIG(status), SIGKILL);
   for (const pid_t alive : {bystander, other}) {
     EQUAL(waitpid(alive, &status, WNOHANG), 0);
