@@ -7,6 +7,12 @@
 
 #include "base/system.h"
 
+// A folder's path without the slashes at its end.
+inline std::string_view WithoutSlash(std::string_view folder) {
+  while (folder.size() > 1 && folder.ends_with('/')) folder.remove_suffix(1);
+  return folder;
+}
+
 // Whether a path leads to a folder, also by a link.
 inline bool IsFolder(const std::string &path) {
   struct stat status;

@@ -53,7 +53,7 @@ int JudgeShare(const TEBOSHARE *share, void *argument) {
 }  // namespace
 
 PlaceOnVolume::PlaceOnVolume(std::string path) {
-  while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  path.resize(WithoutSlash(path).size());
   const size_t start = path.rfind('/') + 1;
   name = path.substr(start);
   Fd above = Open(path.substr(0, start).c_str(), O_PATH | O_DIRECTORY);

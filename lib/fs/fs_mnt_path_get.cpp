@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/folders.h"
 #include "fs/fs_internal.h"
 
 // Of the folders that begin a path the longest is its mount. One that was covered by a later mount further up doesn't
@@ -23,7 +24,7 @@ int TEBOFSMntPathGet(const char *path, char *folder, int size) {
   struct stat file;
   std::string existing = path;
   if (stat(path, &file) != 0) {  // what is about to be made there will be on the file system of the folder above
-    while (existing.size() > 1 && existing.ends_with('/')) existing.pop_back();
+    existing.resize(WithoutSlash(existing).size());
     const size_t slash = existing.rfind('/');
     existing = slash == std::string::npos ? "." : existing.substr(0, slash + 1);
   }

@@ -1,21 +1,19 @@
 // Questions that the mount table answers alone.
 #include "common/common.h"
 
+#include "common/folders.h"
 #include "fs/fs_internal.h"
 
 std::string ResolveFolder(const char *path) {
   const Heap<char> resolved(realpath(path, nullptr));
-  std::string folder = resolved ? resolved.get() : path;
-  while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
-  return folder;
+  return std::string(WithoutSlash(resolved ? resolved.get() : path));
 }
 
 int TEBOFSIsInMountTable(const char *path) {
   if (!path) return RECORD(kErrBadParameter);
   const auto mounts = ReadMounts();
   if (!mounts) return -1;
-  std::string_view folder = path;
-  while (folder.size() > 1 && folder.ends_with('/')) folder.remove_suffix(1);
+  const std::string_view folder = WithoutSlash(path);
   const auto mount = std::find_if(mounts->rbegin(), mounts->rend(), [&](const Mount &m) { return m.path == folder; });
   if (mount == mounts->rend()) return FS_NOT_MOUNTED;
   for (int type = 0; type < FS_TYPE_COUNT; type++)

@@ -5,6 +5,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/iscsikernel.h>
 
+#include "common/folders.h"
 #include "common/iscsi/iscsi_luns.h"
 #include "common/spaces/space_records.h"
 #include "iscsilun/iscsilun_internal.h"
@@ -165,8 +166,7 @@ int TEBOiSCSIRepair() {
 int TEBOiSCSIVolumeLunsRemove(const char *path, int later) {
   const AsRoot root;
   if (!path) return FAIL(kErrBadParameter, "Bad parameters");
-  std::string volume = path;
-  while (volume.size() > 1 && volume.ends_with('/')) volume.pop_back();  // the settings have none there
+  const std::string volume(WithoutSlash(path));  // as the settings have it
   IscsiConf conf({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = volume.c_str()});
   if (!conf) return -1;
   // One that has just moved to another volume isn't meant.

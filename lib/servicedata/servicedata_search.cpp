@@ -3,6 +3,7 @@
 
 #include <tebosdk/fs.h>
 
+#include "common/folders.h"
 #include "servicedata/servicedata_internal.h"
 
 namespace {
@@ -77,8 +78,7 @@ int TEBOServiceIsOnVolume(int id, const char *volume) {
   if (INVALID(!volume || !*volume)) return -1;
   const int linked = TEBOServiceSettingGet(id, &setting);
   if (linked < 0 && TLIBCErrGet() == kErrBadParameter) return FAILED_BY("Failed to get service info : id=%d", id);
-  std::string_view root = volume;
-  while (root.size() > 1 && root.ends_with('/')) root.remove_suffix(1);
+  const std::string_view root = WithoutSlash(volume);
   char path[PATH_MAX];
   const int found = setting.shareKind == SERVICE_DATA_IN_SHARE
                         ? TEBOServiceVolumeGetbyShare(setting.sharePath, path, sizeof path)

@@ -4,11 +4,12 @@
 #include <tebosdk/iscsi.h>
 #include <tebosdk/volume.h>
 
+#include "common/folders.h"
+
 int TEBOVolStopCGI(const char *volumePath) {
   const AsRoot root;
   if (!volumePath) return FAIL(kErrBadParameter, "bad paramters");
-  std::string_view volume = volumePath;
-  while (volume.size() > 1 && volume.ends_with('/')) volume.remove_suffix(1);
+  const std::string_view volume = WithoutSlash(volumePath);
   ISCSI_PROGRESS progress{};
   const int found = TEBOiSCSIProgressRead(-1, &progress);
   if (found < 0) return FAILED("failed to read iSCSI CGI progress file");
