@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <unordered_set>
+
 #include "base/change.h"
 #include "common/fields.h"
 #include "common/samba/samba_names.h"
