@@ -112,7 +112,7 @@ class FileChange {
   explicit FileChange(const std::string &path, ChangeOptions options = {})
       : path_(FollowLinks(path)), mode_(options.mode), lock_(path_, options.seconds), code_(lock_.Code()) {
     if (code_) return;
-    const Fd fd = Open(path_.c_str(), O_RDONLY | O_NOFOLLOW);
+    const Fd fd = Open(path_.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);  // a pipe in its place holds nobody up
     if (fd) old_ = ReadAll(fd.Get());
     if (!old_ && !(!fd && errno == ENOENT && options.create)) code_ = fd ? TLIBC_ERR_READ : TLIBC_ERR_OPEN;
     text = old_.value_or("");

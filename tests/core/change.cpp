@@ -142,6 +142,7 @@ TEST("a file that can't be replaced stays as it was, and nothing stays beside it
                {"/tmp/small/link", 1, Links::kReplace, 0}};
   for (const auto &[path, size, links, code] : cases)
     EQUAL(path + std::to_string(ReplaceFile(path, std::string(size, 'x'), 0600, links)), path + std::to_string(code));
+  EQUAL(Add("/tmp/small/pipe"), TLIBC_ERR_OPEN);  // nobody will ever write into it
   EQUAL(Shell("cd /tmp/small && ls -A && cat file many link"), "file\nfolder\nlink\nmany\npipe\nold\nold\nx");
 
   // Only the folder's sync may fail unnoticed, and there is a try in peace.

@@ -302,5 +302,7 @@ KERNEL_TEST("a disk that can't be read isn't one without a superblock") {
   Shell("dmsetup create dead --table '0 65536 error'");
   EQUAL(RAIDSBGet("/dev/mapper/dead", &sb), -1);
   EQUAL(RAIDSBGet("/dev/sda", &sb), 0);
+  EQUAL(RAIDDiskIsUsedByRAID("/dev/mapper/dead", nullptr), -1);
+  EQUAL(RAIDDiskIsUsedByRAID("/dev/sda", nullptr), 0);
   Shell("dmsetup remove dead");
 }
