@@ -55,12 +55,22 @@ struct LiveAddress {
   }
 };
 
-// Gives an interface back what it had, in its file and in the kernel.
+// Gives an interface back what it had, in its file and in the kernel. What others have set in the file meanwhile stays.
 void Restore(const char *interface, const std::string &config, const LiveAddress &address) {
   const AsRoot root;
   const KeepRecord keep;
-  const std::string path = InterfaceFile(interface);
-  if (config.empty() ? unlink(path.c_str()) != 0 : ReplaceFile(path, config) != 0) LOG(LOG_ERR, "rename fail.");
+  ConfigKeys had;
+  std::vector<std::string_view> hadNot;
+  for (const char *key : {"DEVICE", "ONBOOT", "IPADDR", "NETMASK", "BOOTPROTO", "MASTER", "SLAVE"})
+    if (std::string value = KeyOf(config, key); value.empty())
+      hadNot.emplace_back(key);
+    else
+      had.emplace_back(key, std::move(value));
+  const auto change = [&](std::string &text) {
+    text = WithKeys(text, had, hadNot);
+    return !text.empty() || unlink(InterfaceFile(interface).c_str()) != 0;
+  };
+  if (ChangeFile(InterfaceFile(interface), change, {.create = true}) != 0) LOG(LOG_ERR, "rename fail.");
   if (address.ip.s_addr) ChangeAddress(interface, address.ip, address.netmask);
   if (KeyOf(config, "BOOTPROTO") == "dhcp") Run({"/sbin/start", kDhcp, OfInterface(interface)});
 }

@@ -72,12 +72,14 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(TEBONetSetCard1(&card), -1);  // everybody's address
   const std::string old = Text(kLan1);
   Shell("mv /sbin/ifconfig /sbin/ifconfig.real");
-  Put("/sbin/ifconfig", "#!/bin/sh\nifconfig.real \"$@\"\ncase $2 in 10.1.0.3) exit 1 ;; esac\n");
+  Put("/sbin/ifconfig",  // another process sets something else meanwhile
+      Format("#!/bin/sh\nifconfig.real \"$@\"\ncase $2 in 10.1.0.3) echo IPV6INIT=off >> %s; exit 1 ;; esac\n", kLan1));
   Shell("chmod 755 /sbin/ifconfig");
   card = Card("10.1.0.3");
   EQUAL(TEBONetSetCard1(&card), -1);
   EQUAL(TLIBCErrGet(), 0x2A00);
-  EQUAL(Text(kLan1), old);
+  EQUAL(Text(kLan1), "IPV6INIT=off\n" + old);
+  Put(kLan1, old);
   EQUAL(Address(), "10.1.0.2");
   EQUAL(routes(), gateways);
   EQUAL(TEBOILnxSetIPNetmask("lan1", "0.0.0.0", "255.255.0.0"), -1);  // it would take the address away
