@@ -1,6 +1,7 @@
 // Runs one test case, or lists them: cases --list [copy|kernel], cases NAME
 #include "tests/test.h"
 
+#include <signal.h>
 #include <sys/wait.h>
 
 namespace {
@@ -66,6 +67,7 @@ int main(int count, char **arguments) {
     if (wanted == "--list") {
       if (count < 3 || (strcmp(arguments[2], "kernel") == 0) == test->onKernel) puts(FullName(*test).c_str());
     } else if (FullName(*test) == wanted) {
+      signal(SIGALRM, [](int) { _exit(SIGALRM); });  // the first process of a machine ends by no signal itself
       test->run();
       return 0;
     }

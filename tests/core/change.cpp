@@ -177,12 +177,13 @@ TEST("who looks at the seconds of a file's time sees each change") {
   }
 }
 
-TEST("a killed process has no lock any more, though another thread of it has forked a worker that stays") {
+TEST("a killed process has no lock any more, though a worker that another thread of it has forked stays, and a tool") {
   if (IsEmulated()) TestSkipped("the emulator crashes when two threads fork at once");
   const pid_t holder = fork();
   if (holder == 0) {
     const ChangeLock lock("/etc/hosts", 0);
     const ForkingThread forker(1000000);
+    if (fork() == 0) execl("/bin/sleep", "sleep", "100", nullptr);
     Put("/run/held", "");
     pause();
   }
@@ -190,5 +191,5 @@ TEST("a killed process has no lock any more, though another thread of it has for
   EQUAL(ChangeLock("/etc/hosts", 0).Code(), TLIBC_ERR_LOCK);
   kill(holder, SIGKILL);
   waitpid(holder, nullptr, 0);
-  EQUAL(ChangeLock("/etc/hosts", 0).Code(), 0);
+  EQUAL(ChangeLock("/etc/hosts", 10).Code(), 0);  // the tool may be about to begin
 }

@@ -1,5 +1,6 @@
 // Callers whose other threads fork at any moment.
 #include "base/as_root.h"
+#include "base/change.h"
 #include "base/pipe.h"
 
 #include <signal.h>
@@ -57,11 +58,14 @@ TEST("a fork waits for no worker but its own") {
   const time_t begin = time(nullptr);
   std::optional<ForkingThread> forker(std::in_place);
   std::atomic<bool> ends{false};
+  std::atomic<int> round{0};
   std::thread other([&] {  // forks without the C library's handlers, as some programs do
-    for (int i = 0; i < 300 && !ends; i++)
+    for (int i = 0; i < 300 && !ends; i++) {
       if (_Fork() == 0) usleep(100000000), _exit(0);
+      while (i > 6 * round && !ends) usleep(100);
+    }
   });
-  for (int i = 0; i < 50; i++) {
+  for (int i = 0; i < 50; i++, round++) {
     const pid_t child = i % 2 ? fork() : TLIBCProcForkChildNoWait();
     if (child == 0) _exit(0);
     CHECK(child > 0);
@@ -91,14 +95,41 @@ TEST("a worker has the files of its caller, also one that the library had open b
 }
 
 TEST("a worker keeps no lock of a caller that has no descriptor left") {
+  const auto forkWithout = [](int last) {
+    const rlimit few = {static_cast<rlim_t>(last) + 1, 1024}, enough = {1024, 1024};
+    setrlimit(RLIMIT_NOFILE, &few);
+    if (fork() == 0) pause();
+    setrlimit(RLIMIT_NOFILE, &enough);
+  };
+  std::optional<ChangeLock> lock;
+  std::thread([&] { lock.emplace("/tmp/file", 0); }).join();
+  const Fd next(dup(0));
+  forkWithout(next.Get());
+  lock.reset();  // that closes it, no more, as its thread has ended
+  EQUAL(ChangeLock("/tmp/file", 10).Code(), 0);
+
   int fd;
   EQUAL(TLIBCFileLockByFile("/tmp/lock", 1, &fd), 1);
-  const rlimit few = {static_cast<rlim_t>(fd) + 1, 1024}, enough = {1024, 1024};
-  setrlimit(RLIMIT_NOFILE, &few);
-  if (fork() == 0) pause();
-  setrlimit(RLIMIT_NOFILE, &enough);
+  forkWithout(fd);
   close(fd);
   EQUAL(TLIBCFileLockTimeByFile("/tmp/lock", 1, &fd, 10), 1);
+}
+
+TEST("nobody forks while a file is opened that is kept from workers, and neither waits for the other longer") {
+  std::atomic<bool> hasForked{false};
+  std::thread forker;
+  KeptFromForks::While([&] {
+    forker = std::thread([&] {
+      if (fork() == 0) _exit(0);
+      hasForked = true;
+    });
+    usleep(200000);
+    CHECK(!hasForked);
+    alarm(2);
+    const AsRoot root;  // it may be opened as root
+  });
+  forker.join();
+  KeptFromForks::While([] {});
 }
 
 TEST("a child has the pipes of the thread that forks it, and forks from its own threads") {
