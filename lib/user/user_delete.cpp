@@ -125,7 +125,7 @@ class UserDelete {
       if (!batch_.Has(i)) continue;
       const TEBOUSER &user = *items_[static_cast<size_t>(i)].user;
       names.Set(user.szName, "");
-      names.Set(std::to_string(user.uid), "");
+      names.Set(Format(":%u", user.uid), "");
     }
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
     for (const char *connection : connections)

@@ -56,7 +56,7 @@ int TLIBCModuleIsLoad(const char *module) {
 }
 
 // The status tool names the process of each session before its user, whom another machine may spell differently. One whose account
-// is gone is known by his number.
+// is gone is known by the number, which may be another one's name: so a colon stands before it.
 int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
   if (!names || !pids || !*pids) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   constexpr char kStatusTool[] = "/usr/bin/smbstatus", kConfiguration[] = "/usr/tebo/etc/smb.conf";
@@ -74,7 +74,7 @@ int TLIBCGetAllConnPidOfSmb(PTLIBSZHASH names, int, PTLIBSZLIST *pids) {
     const auto uid = fields[i] == "uid" ? ParseNumber<uid_t>(fields[i + 1]) : std::nullopt;
     if (!uid) continue;
     const passwd *user = getpwuid(*uid);
-    if (!TLIBCSzHashGetValue(names, user ? user->pw_name : std::to_string(*uid).c_str())) continue;
+    if (!TLIBCSzHashGetValue(names, user ? user->pw_name : Format(":%u", *uid).c_str())) continue;
     if (TLIBCSzListFind(*pids, pid.c_str()) < 0 && TLIBCSzListPush(pids, pid.c_str()) < 0) return -1;
   }
   return 0;

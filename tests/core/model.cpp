@@ -68,15 +68,19 @@ TEST("the file-sharing connections of some users are found once each") {
   PTLIBSZHASH names = TLIBCSzHashAlloc(4);
   TLIBCSzHashSetValue(&names, "ann", "");
   TLIBCSzHashSetValue(&names, "old joe", "");
-  TLIBCSzHashSetValue(&names, "1029", "");  // whose account is gone
-  TLIBCSzHashSetValue(&names, "1027", "");
+  TLIBCSzHashSetValue(&names, ":1029", "");  // whose account is gone
+  TLIBCSzHashSetValue(&names, ":1027", "");
   PTLIBSZLIST pids = TLIBCSzListAlloc(4);
   EQUAL(TLIBCGetAllConnPidOfSmb(names, 0, &pids), 0);  // no file server
   EQUAL(pids->count, 0);
-  Put("/etc/passwd", "ann:x:1026:100::/:\nanna:x:1027:100::/:\nold joe:x:1028:100::/:\n");
+  Put("/etc/passwd", "ann:x:1026:100::/:\nanna:x:1027:100::/:\nold joe:x:1028:100::/:\n1029:x:1030:100::/:\n");
   std::string sessions;
-  for (const auto &[pid, uid, name] :
-       {std::tuple(101, 1026, "Ann"), {101, 1026, "ann"}, {102, 1027, "ann"}, {103, 1028, "x"}, {104, 1029, "1029"}})
+  for (const auto &[pid, uid, name] : {std::tuple(101, 1026, "Ann"),
+                                       {101, 1026, "ann"},
+                                       {102, 1027, "ann"},
+                                       {103, 1028, "x"},
+                                       {104, 1029, "1029"},
+                                       {105, 1030, "1029"}})
     sessions += Format(R"("7": {"session_id": "7", "server_id": {"pid": "%d", "task_id": "0"}, "uid": %d, "gid": 100, )"
                        R"("username": "%s", "groupname": "users"}, )",
                        pid, uid, name);
