@@ -9,6 +9,7 @@
 
 #include "common/accounts/account_batch.h"
 #include "common/accounts/backup_accounts.h"
+#include "common/last_will.h"
 #include "common/plugin_event.h"
 #include "user/user_internal.h"
 
@@ -55,6 +56,15 @@ class UserDelete {
     const AsRoot root;
     for (const std::string &name : Leaving()) UnmountFromHome(name.c_str());
     WaitForSamba();
+    LastWill will;
+    if (TLIBServiceIsEnabled("samba")) {
+      const KeepRecord keep;
+      will.Make([this](const LastWill::Maker &maker) {
+        if (!maker.WasKilled()) return;
+        { const AccountsLock completed; }  // what was cut off
+        Disconnect(false);
+      });
+    }
     int result;
     {
       const AccountsLock lock;
@@ -63,7 +73,8 @@ class UserDelete {
       result = FollowAccounts();
       if (result < 0) batch_.NoteFailure();
     }
-    Disconnect();
+    Disconnect(true);
+    will.Revoke();
     RemoveDeletedHomes();
     for (const std::string &name : Leaving())
       if (TEBONetBkpIsAuthUser(name.c_str())) CloseBackupConnections();
@@ -116,7 +127,7 @@ class UserDelete {
 
   // Deleted users who are still connected would go on writing. They can't connect again. Without an account a connection goes
   // by its number. Who lists them looks all others up, too, in a domain that may be slow: so nobody waits for this.
-  void Disconnect() const {
+  void Disconnect(bool areDeleted) const {
     const KeepRecord keep;
     if (!TLIBServiceIsEnabled("samba")) return;
     StringHash names;
@@ -124,7 +135,7 @@ class UserDelete {
     for (int i = 0; i < batch_.Count(); i++) {
       if (!batch_.Has(i)) continue;
       const TEBOUSER &user = *items_[static_cast<size_t>(i)].user;
-      names.Set(user.szName, "");
+      if (areDeleted) names.Set(user.szName, "");  // which the name service may still know
       names.Set(Format(":%u", user.uid), "");
     }
     if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");

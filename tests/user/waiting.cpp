@@ -98,6 +98,23 @@ TEST("users are looked up while one is deleted and a domain's server, whose user
   ExpectLookups(worker);
 }
 
+TEST("a deleted user doesn't stay connected though the process that deletes the user is killed before the end") {
+  PutMachine({"ann", "bob"});
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
+  const auto connect = [] { return Start([] { pause(); }); };
+  const pid_t ann = connect(), bob = connect();
+  Put("/usr/bin/smbstatus", Format("#!/bin/sh\n[ -e /run/asked ] || { touch /run/asked; sleep 20; }\n"
+                                   "echo '{\"pid\": \"%d\", \"uid\": 1026, \"pid\": \"%d\", \"uid\": 1027}'\n",
+                                   ann, bob));
+  const pid_t worker = Start([] { Delete({"bob"}); });
+  while (access("/run/asked", F_OK) != 0) usleep(10000);
+  Stop(worker);
+  for (Deadline end(30); waitpid(bob, nullptr, WNOHANG) == 0;) CHECK(end.Sleep());
+  EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
+}
+
 TEST("users are looked up while Samba's file is held by a program that hangs, and a change was cut off") {
   PutMachine({"ann"});
   constexpr char kJournal[] = "/etc/.tebouser.journal", kSmbPasswd[] = "/usr/tebo/etc/private/smbpasswd";
