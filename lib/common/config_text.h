@@ -22,6 +22,22 @@ inline std::string WithKeys(std::string_view text, const ConfigKeys &set, const 
   return result;
 }
 
+// The text that another one has replaced, with what was changed in that one since.
+inline std::string WithLaterChanges(std::string_view old, std::string_view replacement, std::string_view now) {
+  if (old.empty() || now.empty()) return std::string(old);
+  const auto lines = Split(now, "\n"), before = Split(replacement, "\n");
+  const auto keyOf = [](std::string_view line) { return Trim(line.substr(0, line.find('='))); };
+  ConfigKeys set;
+  std::vector<std::string_view> gone;
+  for (const std::string_view line : before)
+    if (std::none_of(lines.begin(), lines.end(), [&](auto each) { return keyOf(each) == keyOf(line); }))
+      gone.push_back(keyOf(line));
+  for (const std::string_view line : lines)
+    if (std::find(before.begin(), before.end(), line) == before.end() && line.find('=') != std::string_view::npos)
+      set.emplace_back(keyOf(line), line.substr(line.find('=') + 1));
+  return set.empty() && gone.empty() ? std::string(old) : WithKeys(old, set, gone);
+}
+
 // A key's value without its quotes; empty when it is absent.
 inline std::string KeyOf(std::string_view text, std::string_view key) {
   for (const std::string_view line : Split(text, "\n")) {

@@ -176,7 +176,17 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
     for (const std::string &interface : names) now.emplace_back(interface, ReadInterfaceConfig(interface));
     return now;
   };
-  const InterfaceConfigs before = stored();
+  InterfaceConfigs before = stored(), made;
+  const auto make = [&] {
+    before = stored();
+    return made = plan();
+  };
+  const auto takeBack = [&] {
+    InterfaceConfigs now = stored();
+    for (size_t i = 0; i < now.size(); i++)
+      now[i].second = WithLaterChanges(before[i].second, made[i].second, now[i].second);
+    return now;
+  };
   const std::string notedBefore = ReadFile(kStoredChores).value_or("");
   std::vector<NewText> note;
   if (NoteChores(note, kStoredChores, following, caller) < 0) return -1;
@@ -195,13 +205,13 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
     FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", names.front().c_str());
     const KeepRecord keep;
     if (!note.empty()) note.front().text = notedBefore;
-    replace([&] { return before; });
+    replace(takeBack);
     return -1;
   };
   // The caller may be ended when the network goes down that its user is connected by.
   const auto change = [&] {
     const Fd life = KeepWatch(caller);
-    const int changed = replace(plan) < 0 ? -1 : complete();
+    const int changed = replace(make) < 0 ? -1 : complete();
     WriteAll(life.Get(), "\n");
     return changed;
   };
@@ -210,5 +220,6 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
   // That process was killed.
   FinishTogether(kInterfaceJournal, caller);
   BringBack(caller);
-  return stored() == before ? -1 : complete();
+  made = stored();
+  return made == before ? -1 : complete();
 }

@@ -452,10 +452,14 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   std::swap(bond.slaves[0], bond.slaves[1]);
   // A bond that doesn't get the address is given up, and the ports are back. So they are when the process that makes
   // the bond is killed.
-  Put("/sbin/ifconfig.none", "#!/bin/sh\n[ \"$1\" = bond0 ] || exec ifconfig.real \"$@\"\n");
+  Put("/sbin/ifconfig.none",  // another process sets something else meanwhile
+      "#!/bin/sh\n[ \"$1\" = bond0 ] || exec ifconfig.real \"$@\"\n"
+      "cd /etc/sysconfig/network-scripts; grep -q DNS ifcfg-eth0 || echo IPV6DNS=fd00::1 >> ifcfg-eth0\n");
   Shell("chmod 755 /sbin/ifconfig.none; mv /sbin/ifconfig /sbin/ifconfig.real; mv /sbin/ifconfig.none /sbin/ifconfig");
   EQUAL(TEBONetLinkAggrSet(&bond), -1);
   EQUAL(Address("eth0"), "10.1.0.2");
+  EQUAL(Text("/etc/sysconfig/network-scripts/ifcfg-eth0"),
+        "DEVICE=eth0\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6DNS=fd00::1\n");
   CHECK(isReached());
   Shell(
       "mv /sbin/ifconfig.real /sbin/ifconfig; cp /etc/rc.network /tmp; sed -i '/^  exit$/ i touch /tmp/down; while [ "
