@@ -2,6 +2,16 @@
 
 #include "common/chores.h"
 
+#include <unordered_set>
+
+// A word of a chore, where it has one, in capitals.
+static std::string NameIn(const Chore &chore, size_t word) {
+  const std::string name = word < chore.size() ? chore[word] : "";
+  std::string upper(2 * name.size() + 1, '\0');
+  if (TLIBCUnicodeUTF8StrUpper(name.c_str(), upper.data(), static_cast<int>(upper.size())) < 0) return name;
+  return upper.c_str();
+}
+
 static std::string Written(const Chores &chores) {
   std::string text;
   for (const Chore &chore : chores)
@@ -43,22 +53,47 @@ int NoteChores(const std::string &note, const Chores &more, Place caller) {
 
 int DoChores(const std::string &note, std::span<const ChoreStep> steps, Place caller) {
   const AsRoot root;
-  const auto chores = NotedChores(note, caller);
-  if (!chores || chores->empty()) return chores ? 0 : -1;
-  Chores left;
-  int result = 0;
-  for (const ChoreStep &step : steps) {
-    Chores own;
-    std::copy_if(chores->begin(), chores->end(), std::back_inserter(own),
+  const auto noted = NotedChores(note, caller);
+  if (!noted || noted->empty()) return noted ? 0 : -1;
+  std::vector<Chores> todo;  // of each step
+  for (const ChoreStep &step : steps)
+    std::copy_if(noted->begin(), noted->end(), std::back_inserter(todo.emplace_back()),
                  [&step](const Chore &chore) { return chore[0] == step.name; });
-    if (!own.empty() && step.run(own) < 0) result = -1;
-    left.insert(left.end(), own.begin(), own.end());
+  size_t count = noted->size();
+  const auto save = [&] {
+    Chores left;
+    for (const Chores &own : todo) left.insert(left.end(), own.begin(), own.end());
+    if (left.size() == std::exchange(count, left.size())) return true;
+    return (left.empty() ? unlink(note.c_str()) : ReplaceFile(note, Written(left), 0600)) == 0;
+  };
+
+  // The old names in what is done, but still noted. Something else gets one of them only when that can't be done again.
+  std::unordered_set<std::string> done;
+  int result = 0;
+  bool isSaved = true;
+  for (size_t i = 0; i < todo.size() && isSaved; i++) {
+    Chores &own = todo[i];
+    while (!own.empty()) {
+      size_t next = 0;
+      for (; next < own.size(); next++) {
+        const std::string name = NameIn(own[next], 2);
+        if (!name.empty() && done.contains(name)) break;
+        done.insert(NameIn(own[next], 1));
+      }
+      const auto end = own.begin() + static_cast<ptrdiff_t>(next);
+      Chores now(own.begin(), end);
+      own.erase(own.begin(), end);
+      if (!now.empty() && steps[i].run(now) < 0) result = -1;
+      own.insert(own.begin(), now.begin(), now.end());
+      if (!now.empty() || own.empty()) break;
+      if (!(isSaved = save())) break;
+      done.clear();
+    }
   }
-  for (const Chore &chore : left)
-    LogLine(LOG_ERR, caller.file, caller.line, "Left for later: %s of %s", chore[0].c_str(), chore[1].c_str());
+  isSaved = isSaved && save();
+  for (const Chores &own : todo)
+    for (const Chore &chore : own)
+      LogLine(LOG_ERR, caller.file, caller.line, "Left for later: %s of %s", chore[0].c_str(), chore[1].c_str());
   // If this process is killed before the note changes, the next one does all of it once more.
-  if (left.empty() ? unlink(note.c_str()) == 0
-                   : left.size() == chores->size() || ReplaceFile(note, Written(left), 0600) == 0)
-    return result;
-  return FAIL_AT(caller, kErrWrite, "Failed to write %s, errno=%m", note.c_str());
+  return isSaved ? result : FAIL_AT(caller, kErrWrite, "Failed to write %s, errno=%m", note.c_str());
 }

@@ -15,7 +15,8 @@
 
 #include "common/together.h"
 
-// The name of its step, and what that has to know: texts without tabs and line ends.
+// The name of its step, and what that has to know: texts without tabs and line ends. Where something is renamed, first its
+// old name and then the new one: no other thing gets an old name before that chore is off the note, as it may be done twice.
 using Chore = std::vector<std::string>;
 using Chores = std::vector<Chore>;
 

@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <set>
+
 #include "user/user_internal.h"
 
 namespace {
@@ -23,11 +25,19 @@ int AddFollowing(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
   }
   for (const NewName &each : renamed)
     if (!each.now.empty() && !replacements.Set(each.nowKey, "")) return -1;
+  std::set<std::string> taken;  // old names that the lists still have
+  for (const NewName &each : renamed) taken.insert(each.oldKey);
+  Chores last;
   for (const NewName &each : renamed) {
     if (each.old.empty()) continue;
     if (!replacements.Set(each.oldKey, each.now)) return -1;
-    chores.push_back(AccountChore("lists", each.old, each.now));
+    taken.erase(each.oldKey);
+    // Where users change names with each other, one has a name meanwhile that no account can have.
+    const std::string now = !each.now.empty() && taken.contains(each.nowKey) ? "/" + each.now : each.now;
+    chores.push_back(AccountChore("lists", each.old, now));
+    if (now != each.now) last.push_back(AccountChore("lists", now, each.now));
   }
+  chores.insert(chores.end(), last.begin(), last.end());
   if (NoteChores(texts, kAccountChores, chores) < 0) return -1;
   return TLIBCSzHashPairNum(replacements.get) == 0 ? 0 : AddGroupFiles(texts, replacements.get);
 }

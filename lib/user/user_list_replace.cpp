@@ -6,7 +6,7 @@ std::string ReplaceAccounts(std::string_view list, PTLIBSZHASH replacements, int
   std::string changed;
   for (const std::string_view each : Split(list, ",")) {
     const std::string entry(each);
-    const auto key = AccountKey(entry);  // without one it is no account
+    const auto key = AccountKey(std::string(Trim(each)));  // without one it is no account
     const char *now = key ? TLIBCSzHashGetValue(replacements, key->c_str()) : nullptr;
     *replaced += now != nullptr;
     if (!now) now = entry.c_str();

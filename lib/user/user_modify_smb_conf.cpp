@@ -19,33 +19,34 @@ int ChangeMappedShares(PTLIBSZHASH replacements) {
                                                               "tebo:read list", "tebo:write list"};
   const int code = ChangeFile(kShareMap, [replacements](std::string &text) {
     std::string changed;
-    int all = 0;
-    for (const std::string_view line : Fields(text, '\n')) {
-      const size_t equals = line.find('=');
-      std::string names;
+    bool any = false;
+    for (std::string_view rest = text; !rest.empty();) {
+      const std::string_view line = rest.substr(0, rest.find('\n'));
+      rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+      const size_t equals = std::min(line.find('='), line.size());
       int replaced = 0;
-      if (equals != std::string_view::npos && kLists.contains(Trim(line.substr(0, equals))))
-        names = ReplaceAccounts(ListFromSamba(line.substr(equals + 1)), replacements, &replaced);
-      if (replaced == 0) {
-        changed.append(line) += '\n';
-        continue;
+      if (kLists.contains(Trim(line.substr(0, equals)))) {
+        const std::string list = ListFromSamba(Trim(line.substr(std::min(equals + 1, line.size()))));
+        std::string accounts;
+        for (const std::string_view name : Fields(list, ','))
+          if (name != "nobody") accounts.append(name) += ',';  // who stands in each list, whoever has that name
+        accounts = ReplaceAccounts(accounts, replacements, &replaced);
+        if (replaced > 0) {
+          changed.append(line.substr(0, equals)).append("=nobody,");
+          for (const std::string_view name : Fields(accounts, ',')) changed.append(SambaName(name)) += ',';
+          changed += "nobody\n";
+          any = true;
+        }
       }
-      changed.append(line.substr(0, equals));
-      char before = '=';
-      for (const std::string_view name : Fields(names, ',')) (changed += std::exchange(before, ',')) += SambaName(name);
-      changed += '\n';
-      all += replaced;
+      if (replaced == 0) changed.append(line) += '\n';
     }
     text = std::move(changed);
-    return all > 0;
+    return any;
   });
   return code && errno != ENOENT ? FAIL(code, "Failed to change %s, errno=%m", kShareMap) : 0;
 }
 
-}  // namespace
-
-int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
-  if (INVALID(!replacements) || ChangeMappedShares(replacements) < 0) return -1;
+int ChangePresentShares(PTLIBSZHASH replacements) {
   const ShareDb db(TEBOShareDBOpen());
   if (!db) return RECORD(kErrOpen);
   Share share;
@@ -69,4 +70,13 @@ int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
     if (TEBOShareDBSet(db.get(), each->szName, each.get()) < 0)
       return FAILED_BY("TEBOShareDBSet %s failed", each->szName);
   return !any || TEBOShareDBDump(db.get()) == 0 ? 0 : FAILED_BY("TEBOShareDBDump failed");
+}
+
+}  // namespace
+
+int TEBOUserModifySmbConf(PTLIBSZHASH replacements) {
+  const AsRoot root;
+  if (INVALID(!replacements)) return -1;
+  const int present = ChangePresentShares(replacements);  // one that fails doesn't keep the other
+  return ChangeMappedShares(replacements) == 0 ? present : -1;
 }

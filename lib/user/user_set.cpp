@@ -132,7 +132,8 @@ class UserSet {
     const char *name = item.user->szName;
     if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("new home", "", name));
     if (item.oldName && item.storedUid != item.user->uid)
-      chores.push_back(AccountChore("new uid", "", std::to_string(item.user->uid), item.storedUid));
+      chores.push_back(
+          AccountChore("new uid", std::to_string(item.storedUid), std::to_string(item.user->uid), item.storedUid));
     if (item.IsRenamed())
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));

@@ -1,7 +1,7 @@
 // Callers whose other threads fork at any moment.
-#include "base/as_root.h"
 #include "base/change.h"
 #include "base/pipe.h"
+#include "common/as_user.h"
 
 #include <signal.h>
 #include <sys/resource.h>
@@ -23,6 +23,34 @@ int PlaceInChild(const Fd &file) {
   int status = -1;
   waitpid(child, &status, 0);
   return WEXITSTATUS(status);
+}
+
+// All users, groups and the mask of a process.
+std::string Rights() {
+  uid_t users[3];
+  gid_t groups[3], more[32];
+  getresuid(&users[0], &users[1], &users[2]);
+  getresgid(&groups[0], &groups[1], &groups[2]);
+  const mode_t mask = umask(0);
+  umask(mask);
+  std::string text =
+      Format("%u %u %u, %u %u %u, %o,", users[0], users[1], users[2], groups[0], groups[1], groups[2], mask);
+  for (int i = 0, count = getgroups(32, more); i < count; i++) text += Format(" %u", more[i]);
+  return text;
+}
+
+template <class Work>
+std::string InChild(const Work &work) {
+  Pipe pipe;
+  const pid_t child = fork();
+  if (child == 0) {
+    WriteAll(pipe.in.Get(), work());
+    _exit(0);
+  }
+  pipe.in.Reset();
+  const std::string text = ReadAll(pipe.out.Get()).value_or("?");
+  waitpid(child, nullptr, 0);
+  return text;
 }
 
 }  // namespace
@@ -177,4 +205,35 @@ TEST("workers of a user's program are the user's, though the library acts as roo
   EQUAL(waitpid(program, &status, 0), program);
   EQUAL(status, 0);
   EQUAL(ReadAll(wrong[0]).value_or("?"), "");
+}
+
+TEST("a child has the rights that the library borrows only when the same thread forks it") {
+  Put("/etc/group", "users:x:100:\nstaff:x:200:bob\n");
+  const gid_t group = 300;
+  for (const uid_t real : {0, 1000}) {
+    const std::string wrong = InChild([&]() -> std::string {
+      umask(077);
+      if (setgroups(1, &group) != 0 || setresgid(real, 1000, 0) != 0 || setresuid(real, 1000, 0) != 0) return "no user";
+      const std::string own = Rights();
+      std::string found;
+      const auto look = [&](uid_t acting) {
+        std::string other;
+        std::thread([&] { other = InChild([] { return InChild(Rights); }); }).join();
+        if (geteuid() != acting) found += Format("acts as %u, not %u; ", geteuid(), acting);
+        if (const std::string same = InChild(Rights); same != Rights()) found += same + " of " + Rights() + "; ";
+        if (other != own) found += other + " of another thread, not " + own + "; ";
+      };
+      {
+        const AsRoot root;
+        look(0);
+        const AsUser bob("bob", 1027, 100);
+        look(1027);
+        const AsRoot again;
+        look(0);
+      }
+      look(1000);
+      return found;
+    });
+    EQUAL(wrong, "");
+  }
 }

@@ -87,6 +87,45 @@ TEST("a renamed user has what was his, and a new one a home, whatever interrupts
       23);
 }
 
+TEST("who takes the name and number of another in the same batch has nothing of his, whatever interrupts") {
+  constexpr char kMap[] = "/usr/tebo/etc/share_right.map";
+  const auto put = [&] {
+    PutBob();
+    Put("/volume1/homes/ann/photo", "");
+    Put("/usr/tebo/etc/preference/ann/theme", "");
+    Put(kMap, "[disk|1]\n\twrite list=nobody,bob,nobody\n");
+  };
+  const auto work = [] { return Set({{"bob", "rob", "x", -1, 1050}, {"ann", "bob", "x", -1, 1027}}) == "0 0000 0000"; };
+  const auto check = [&](bool, bool) {
+    EQUAL(Set({{"eve", "eve"}}), "0 0000");
+    const bool isRenamed = Exists("rob");
+    const char *bob = isRenamed ? "rob" : "bob", *ann = isRenamed ? "bob" : "ann";
+    EQUAL(Belongings(bob) + Belongings(ann), "letter preferences FTP");
+    EQUAL(Text(kMap), Format("[disk|1]\n\twrite list=nobody,%s,nobody\n", bob));
+    EQUAL(Shell(Format("find /volume1/homes/%s /usr/tebo/etc/preference/%s -type f -printf '%%f '", ann, ann)),
+          "photo theme ");
+    put();
+  };
+  put();
+#ifdef __x86_64__
+  KillWhen([] { return access("/usr/tebo/etc/preference/bob/theme", F_OK) == 0; }, work);
+  CHECK(Exists("rob"));
+  check(false, false);
+#endif
+  SpoilEachWrite(kKilled, work, check, 61);
+}
+
+TEST("users who change names with each other in one batch keep what is theirs") {
+  PutBob();
+  EQUAL(Set({{"ann", "other"}, {"bob", "ann"}, {"other", "bob"}}), "0 0000 0000 0000");
+  EQUAL(Belongings("ann") + Belongings("bob"), "letter preferences FTP");
+  TEBOSHARE *photos = nullptr;
+  EQUAL(TEBOShareGet("photos", &photos), 0);
+  EQUAL(photos->szReadWrite, "bob,@staff,ann");
+  EQUAL(photos->szDeny, "ann");
+  TEBOShareFree(photos);
+}
+
 TEST("a deleted user leaves nothing to the next one of his name and number, whatever interrupts") {
   PutBob();
   SpoilEachWrite(

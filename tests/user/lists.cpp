@@ -21,6 +21,7 @@ TEST("accounts in a list are replaced whole, in any case, and removed by an empt
                {"@bob,bobby,bob@sales", "BOB", "x", "@bob,bobby,bob@sales", 0},
                {"bob,@Sales", "@SALES", "@Staff", "bob,@Staff", 1},
                {"bob,BOB", "BOB", "", "", 2},
+               {"alice, bob", "BOB", "", "alice", 1},
                {"", "BOB", "", "", 0}};
   char *text = nullptr;
   int size = 0;
@@ -64,4 +65,58 @@ TEST(
   EQUAL(Delete({"bob"}), "0 0000");
   EQUAL(Set({{"ann", "a nn"}, {"two words", "one"}}), "0 0000 0000");
   EQUAL(Text(kMap), Format(kText, "one", "\"a nn\","));
+}
+
+TEST(
+    "whatever its rights are, a share comes back with its disk to the accounts that it had, also where others have "
+    "their names") {
+  PutMachine({"ann", "bob", "50%", "nobody"});
+  Put("/usr/tebo/etc/smb.conf", "[global]\n");
+  const TEBOSHARE plain = {.szName = "usbshare1",
+                           .szPath = "/volumeUSB1/usbshare",
+                           .szDeny = "bob,ann,@staff",
+                           .szReadWrite = "bob,ann,@staff",
+                           .szReadOnly = "bob,ann,@staff",
+                           .keyLength = 32};
+  std::vector<TEBOSHARE> shares(4, plain);
+  shares[1].szName = "usbshare2", shares[1].status = SHARE_FORBIDDEN;
+  shares[2].szName = "usbshare3", shares[2].status = SHARE_READ_ONLY;
+  shares[3].szName = "usbshare4", shares[3].szDeny = "50%,bob,ann,@staff";
+  TEBOSHARE_DB *db = TEBOShareDBOpen();
+  for (const TEBOSHARE &share : shares) EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
+  EQUAL(TEBOShareDBDump(db), 0);
+  for (const TEBOSHARE &share : shares) {
+    EQUAL(ShareMapSet(share.szName, nullptr, nullptr), 0);
+    EQUAL(TEBOShareDBDelete(db, share.szName), 0);
+  }
+  EQUAL(TEBOShareDBDump(db), 0);
+  TEBOShareDBClose(db);
+
+  EQUAL(Delete({"bob"}), "0 0000");
+  EQUAL(Set({{"ann", "a nn"}, {"nobody", "somebody"}}), "0 0000 0000");
+  EQUAL(Set({{nullptr, "bob"}, {nullptr, "ann"}}), "0 0000 0000");
+  char staff[] = "staff", *groups[] = {staff};
+  EQUAL(TEBOGroupDelete(groups, 1), 0);
+  TEBOGROUP again{};
+  again.szName = staff, again.gid = UINT32_MAX;
+  EQUAL(TEBOGroupSet(nullptr, &again), 0);
+  for (const TEBOSHARE &share : shares) {
+    TEBOSHARE *mapped = nullptr;
+    EQUAL(ShareMapGet(share.szName, &mapped), 1);
+    EQUAL(mapped->szDeny, &share == &shares[3] ? "50%,a nn" : "a nn");
+    EQUAL(mapped->szReadWrite, "a nn");
+    EQUAL(mapped->szReadOnly, "a nn");
+    TEBOShareFree(mapped);
+  }
+}
+
+TEST("a user's program may change the accounts in the lists of shares") {
+  constexpr char kMap[] = "/usr/tebo/etc/share_right.map";
+  Put(kMap, "# kept\r\n\n[disk|1]\r\n\tread list = ann, bob\r\n");
+  PTLIBSZHASH hash = Replacements({{"BOB", "rob"}});
+  EQUAL(seteuid(1000), 0);
+  EQUAL(TEBOUserModifySmbConf(hash), 0);
+  EQUAL(seteuid(0), 0);
+  EQUAL(Text(kMap), "# kept\r\n\n[disk|1]\r\n\tread list =nobody,ann,rob,nobody\n");
+  TLIBCSzHashFree(hash);
 }
