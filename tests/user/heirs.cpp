@@ -89,30 +89,36 @@ TEST("a renamed user has what was his, and a new one a home, whatever interrupts
 
 TEST("who takes the name and number of another in the same batch has nothing of his, whatever interrupts") {
   constexpr char kMap[] = "/usr/tebo/etc/share_right.map";
-  const auto put = [&] {
-    PutBob();
-    Put("/volume1/homes/ann/photo", "");
-    Put("/usr/tebo/etc/preference/ann/theme", "");
-    Put(kMap, "[disk|1]\n\twrite list=nobody,bob,nobody\n");
-  };
-  const auto work = [] { return Set({{"bob", "rob", "x", -1, 1050}, {"ann", "bob", "x", -1, 1027}}) == "0 0000 0000"; };
-  const auto check = [&](bool, bool) {
-    EQUAL(Set({{"eve", "eve"}}), "0 0000");
-    const bool isRenamed = Exists("rob");
-    const char *bob = isRenamed ? "rob" : "bob", *ann = isRenamed ? "bob" : "ann";
-    EQUAL(Belongings(bob) + Belongings(ann), "letter preferences FTP");
-    EQUAL(Text(kMap), Format("[disk|1]\n\twrite list=nobody,%s,nobody\n", bob));
-    EQUAL(Shell(Format("find /volume1/homes/%s /usr/tebo/etc/preference/%s -type f -printf '%%f '", ann, ann)),
-          "photo theme ");
+  constexpr char kLists[] = "[disk|1]\n\twrite list=nobody,%s,nobody\n\tread list=nobody,%s,nobody\n";
+  for (const std::string heir : {"Bob", "bob"}) {
+    const auto put = [&] {
+      PutBob();
+      EQUAL(TLIBAppPrivUserAddOne("ann", "TEBO.FTP"), 0);
+      Put("/volume1/homes/ann/photo", "");
+      Put("/usr/tebo/etc/preference/ann/theme", "");
+      Put(kMap, Format(kLists, "bob", "ann"));
+    };
+    const auto work = [&] {
+      return Set({{"bob", "rob", "x", -1, 1050}, {"ann", heir.c_str(), "x", -1, 1027}}) == "0 0000 0000";
+    };
+    const auto check = [&](bool, bool) {
+      EQUAL(Set({{"eve", "eve"}}), "0 0000");
+      const bool isRenamed = Exists("rob");
+      const std::string bob = isRenamed ? "rob" : "bob", ann = isRenamed ? heir : "ann";
+      EQUAL(Belongings(bob) + ", " + Belongings(ann), "letter preferences FTP, FTP");
+      EQUAL(Text(kMap), Format(kLists, bob.c_str(), ann.c_str()));
+      EQUAL(Shell("find /volume1/homes/" + ann + " /usr/tebo/etc/preference/" + ann + " -type f -printf '%f '"),
+            "photo theme ");
+      put();
+    };
     put();
-  };
-  put();
 #ifdef __x86_64__
-  KillWhen([] { return access("/usr/tebo/etc/preference/bob/theme", F_OK) == 0; }, work);
-  CHECK(Exists("rob"));
-  check(false, false);
+    KillWhen([&] { return access(("/usr/tebo/etc/preference/" + heir + "/theme").c_str(), F_OK) == 0; }, work);
+    CHECK(Exists("rob"));
+    check(false, false);
 #endif
-  SpoilEachWrite(kKilled, work, check, 61);
+    if (heir == "bob") SpoilEachWrite(kKilled, work, check, 61);
+  }
 }
 
 TEST("users who change names with each other in one batch keep what is theirs") {

@@ -120,3 +120,18 @@ TEST("a user's program may change the accounts in the lists of shares") {
   EQUAL(Text(kMap), "# kept\r\n\n[disk|1]\r\n\tread list =nobody,ann,rob,nobody\n");
   TLIBCSzHashFree(hash);
 }
+
+TEST("while the rights to shares on other disks can't be changed, a deleted user's name is nobody's") {
+  PutMachine({"ann", "bob"});
+  PutHomes();
+  Shell("cd /usr/tebo/etc; echo 'write list=nobody,bob,nobody' > kept; mkdir share_right.map");
+  EQUAL(Delete({"bob"}), "-1 0000");
+  EQUAL(Set({{nullptr, "bob"}}), "-1 1C00");
+  TEBOSHARE *photos = nullptr;
+  EQUAL(TEBOShareGet("photos", &photos), 0);
+  EQUAL(photos->szReadWrite, "ann,@staff");
+  TEBOShareFree(photos);
+  Shell("cd /usr/tebo/etc; rmdir share_right.map; mv kept share_right.map");
+  EQUAL(Set({{nullptr, "bob"}}), "0 0000");
+  EQUAL(Text("/usr/tebo/etc/share_right.map"), "write list=nobody,nobody\n");
+}
