@@ -200,7 +200,9 @@ int Creation::AnnounceVolume() {
   const SPACE_POOL_LV_NAME_IN wanted = {input_.reference, input_.poolPath, input_.lvName};
   char name[sizeof(LVM_LV::name)];
   if (TEBOSpacePoolLvNameGet(&wanted, name, sizeof name) < 0) return -1;
-  if (LVMLvExist(input_.poolPath, name) != 0) return FAIL(kErrExists, "%s/%s exists", input_.poolPath, name);
+  const int exists = LVMLvExist(input_.poolPath, name);
+  if (exists < 0) return FAILED_BY("Failed to look for %s/%s", input_.poolPath, name);
+  if (exists) return FAIL(kErrExists, "%s/%s exists", input_.poolPath, name);
   path_ = Format("%s/%s", input_.poolPath, name);
   return announcement_.Make(disks_.get, path_);
 }
