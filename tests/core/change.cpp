@@ -10,7 +10,7 @@
 namespace {
 
 template <class Act>
-int AsUser(uid_t user, Act act) {
+int ActAs(uid_t user, Act act) {
   const pid_t pid = fork();
   if (pid == 0) _exit(setresgid(user, user, user) == 0 && setresuid(user, user, user) == 0 ? act() : 99);
   int status = 0;
@@ -56,14 +56,14 @@ TEST("processes and threads that change a file at once lose nothing") {
 
 TEST("only who may write a file can keep others from writing it") {
   Put("/etc/mine", "");
-  EQUAL(AsUser(1000, [] { return Add("/etc/mine", 0) == TLIBC_ERR_OPEN && errno == EACCES; }), 1);
+  EQUAL(ActAs(1000, [] { return Add("/etc/mine", 0) == TLIBC_ERR_OPEN && errno == EACCES; }), 1);
   // What a user can do to the lock's file, and to the file and its folder, stops nobody.
-  EQUAL(AsUser(1000,
-               [] {
-                 return system(
-                     "flock /etc sleep 9 & flock -s /etc/mine sleep 9 & flock /run/tebosdk.lock sleep 9 & "
-                     "mv /run/tebosdk.lock /run/other; rm -f /run/tebosdk.lock; ln -s /etc/passwd /tmp/.new.lock");
-               }),
+  EQUAL(ActAs(1000,
+              [] {
+                return system(
+                    "flock /etc sleep 9 & flock -s /etc/mine sleep 9 & flock /run/tebosdk.lock sleep 9 & "
+                    "mv /run/tebosdk.lock /run/other; rm -f /run/tebosdk.lock; ln -s /etc/passwd /tmp/.new.lock");
+              }),
         0);
   usleep(200000);
   EQUAL(Add("/etc/mine", 0), 0);
@@ -84,7 +84,7 @@ TEST("a file under change waits for nobody else's, and not for ever") {
   int status = 0;
   wait(&status);
   EQUAL(status, 0);
-  EQUAL(AsUser(0, [] { return Add("/etc/a", 1) == TLIBC_ERR_LOCK; }), 1);
+  EQUAL(ActAs(0, [] { return Add("/etc/a", 1) == TLIBC_ERR_LOCK; }), 1);
   EQUAL(held.Save(), 0);
   EQUAL(Text("/etc/a"), "ab");
 }

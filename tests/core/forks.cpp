@@ -220,8 +220,9 @@ TEST("a child has the rights that the library borrows only when the same thread 
         std::string other;
         std::thread([&] { other = InChild([] { return InChild(Rights); }); }).join();
         if (geteuid() != acting) found += Format("acts as %u, not %u; ", geteuid(), acting);
-        if (const std::string same = InChild(Rights); same != Rights()) found += same + " of " + Rights() + "; ";
-        if (other != own) found += other + " of another thread, not " + own + "; ";
+        if (const std::string same = InChild(Rights); same != Rights())
+          found += Format("%s, not %s; ", same.c_str(), Rights().c_str());
+        if (other != own) found += Format("%s of another thread, not %s; ", other.c_str(), own.c_str());
       };
       {
         const AsRoot root;
