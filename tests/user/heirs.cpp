@@ -107,7 +107,8 @@ TEST("who takes the name and number of another in the same batch has nothing of 
       const std::string bob = isRenamed ? "rob" : "bob", ann = isRenamed ? heir : "ann";
       EQUAL(Belongings(bob) + ", " + Belongings(ann), "letter preferences FTP, FTP");
       EQUAL(Text(kMap), Format(kLists, bob.c_str(), ann.c_str()));
-      EQUAL(Shell("find /volume1/homes/" + ann + " /usr/tebo/etc/preference/" + ann + " -type f -printf '%f '"),
+      EQUAL(Shell(Format("cd /; find volume1/homes/%s usr/tebo/etc/preference/%s -type f -printf '%%f '", ann.c_str(),
+                         ann.c_str())),
             "photo theme ");
       put();
     };
