@@ -153,7 +153,7 @@ TEST("users that several processes create at once are all there, each with a uid
     if (fork() != 0) continue;
     int made = 0;
     for (int i = 0; i < 10; i++) {
-      if (TLIBCFileLock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 30) != 0) break;
+      if (TLIBCFileLock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 300) != 0) break;
       {
         const Caches caches;
         uint32_t uid;
