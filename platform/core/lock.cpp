@@ -118,15 +118,19 @@ void AfterFork() {
   forks.Leave();
 }
 
-// A forked child holds nothing, and keeps nothing held that its parent gives back or ends with.
+// A forked child holds nothing, and keeps nothing held that its parent gives back or ends with. It allocates nothing here: another
+// thread may have been at it.
 void LeaveToParent() {
   TLIBCFileCloseLock();
-  for (const MarkedFile &file : std::exchange(lockedFiles, {})) {
+  for (const MarkedFile &file : lockedFiles) {
     if (!file.IsOpen()) continue;
-    Fd own = Open(Format("/proc/self/fd/%d", file.fd).c_str(), O_RDWR);
+    char path[32];
+    snprintf(path, sizeof path, "/proc/self/fd/%d", file.fd);
+    Fd own = Open(path, O_RDWR);
     if (!own) own = Open("/dev/null", O_RDWR);
     if (dup3(own.Get(), file.fd, O_CLOEXEC) < 0) close(file.fd);
   }
+  lockedFiles.clear();
   shutdown(letGo[1], SHUT_RDWR);  // whoever else was forked meanwhile may still have it open
   for (const int end : letGo) close(end);
   forks.Leave();
