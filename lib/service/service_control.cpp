@@ -50,7 +50,7 @@ int SwitchOn(const Names &order, std::vector<Switched> *switched) {
     const char *name = service.c_str();
     if (TLIBServicecfgRunKeyGet(name, &runKey) < 0) return -1;
     if (TLIBServicecfgRunKeySet(name, TLIB_SERVICE_RUNKEY_ENABLE) == 0 &&
-        ServiceInitJobAction(name, ACTION_SERVICE_START) == 0) {
+        ActOnJobsOfEnabled(name, ACTION_SERVICE_START) == 0) {
       switched->push_back({service, runKey});
       continue;
     }
@@ -89,7 +89,7 @@ int SwitchOver(const Names &rivals, const Names &order) {
     const char *name = each->service.c_str();
     if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE)
       SwitchOff(each->service, each->runKey);
-    else if (TLIBServicecfgRunKeySet(name, each->runKey) == 0 && ServiceInitJobAction(name, ACTION_SERVICE_START) == 0)
+    else if (TLIBServicecfgRunKeySet(name, each->runKey) == 0 && ActOnJobsOfEnabled(name, ACTION_SERVICE_START) == 0)
       TLIBServiceEventEmit(name, ACTION_SERVICE_START);
   }
   return -1;
@@ -139,7 +139,7 @@ int ActOnEnabled(const char *service, int action, const char *word) {
   if (TLIBServicecfgRunKeyGet(service, &runKey) < 0) return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   if (runKey != TLIB_SERVICE_RUNKEY_ENABLE)
     return LOG(LOG_INFO, "teboservice: [%s] is not enabled, skip %s action ...", service, word), 0;
-  if (ServiceInitJobAction(service, action) < 0 || (action == ACTION_SERVICE_RESTART && !EndedOf({service}).empty()))
+  if (ActOnJobsOfEnabled(service, action) < 0 || (action == ACTION_SERVICE_RESTART && !EndedOf({service}).empty()))
     return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   TLIBServiceEventEmit(service, action);
   LOG(LOG_INFO, "teboservice: finish %s [%s].", word, service);

@@ -77,3 +77,5 @@ enum {
 };
 // Stops the jobs of a service that is off or paused, as far as they run and no service uses them that is on. 0 or -1.
 int StopUnusedJobs(const ServiceConfig &config);
+// As ServiceInitJobAction, for a service that is on: its jobs don't start if another caller has switched it off since.
+int ActOnJobsOfEnabled(const char *service, int action);

@@ -168,7 +168,8 @@ int ServiceSetOverride(const char *service, int off) {
   return config ? SetOverrides(*config, off == 1) : -1;
 }
 
-static int ActOnJobs(const char *service, int action) {
+// Only a service that is still on gets its jobs started, where it was on when the caller began.
+static int ActOnJobs(const char *service, int action, bool wasOn) {
   const auto config = ReadServiceConfig(service);
   if (!config) return FAILED_BY("Failed to get action hook for service [%s]", service);
   if (const std::string hook = config->Text(kHooks[action]); !hook.empty()) {
@@ -180,7 +181,7 @@ static int ActOnJobs(const char *service, int action) {
   const JobLocks locks(jobs);
   if (!locks) return -1;
   if (action != ACTION_SERVICE_STOP && action != ACTION_SERVICE_PAUSE &&
-      config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE) {
+      (wasOn || config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE)) {
     const auto now = ReadServiceConfig(service);
     if (!now || now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE)
       return now ? FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service) : -1;
@@ -195,7 +196,12 @@ static int ActOnJobs(const char *service, int action) {
 int ServiceInitJobAction(const char *service, int action) {
   const AsRoot root;
   if (INVALID(!service || action < 0 || action >= static_cast<int>(std::size(kWords)))) return -1;
-  return OutliveCaller([&] { return ActOnJobs(service, action); }).value_or(-1);
+  return OutliveCaller([&] { return ActOnJobs(service, action, false); }).value_or(-1);
+}
+
+int ActOnJobsOfEnabled(const char *service, int action) {
+  const AsRoot root;
+  return OutliveCaller([&] { return ActOnJobs(service, action, true); }).value_or(-1);
 }
 
 int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
