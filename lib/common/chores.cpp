@@ -4,12 +4,13 @@
 
 #include <unordered_set>
 
-// A word of a chore, where it has one, in capitals.
+#include "common/accounts/account_cache.h"
+
+// A word of a chore, where it has one, as the keys of accounts spell it.
 static std::string NameIn(const Chore &chore, size_t word) {
+  const KeepRecord keep;
   const std::string name = word < chore.size() ? chore[word] : "";
-  std::string upper(2 * name.size() + 1, '\0');
-  if (TLIBCUnicodeUTF8StrUpper(name.c_str(), upper.data(), static_cast<int>(upper.size())) < 0) return name;
-  return upper.c_str();
+  return AccountKey(name).value_or(name);
 }
 
 static std::string Written(const Chores &chores) {
