@@ -200,15 +200,15 @@ TEST("a client of the file server finds his own home, and nobody else's") {
                                     "[home]\n\tpath = /var/services/homes/%U\n\tvalid users = %U\n\twritable = yes\n");
   EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);
   const auto client = [](const char *share, const std::string &user, const char *command) {
-    return Shell(Format("smbclient -s /usr/tebo/etc/smb.conf '//127.0.0.1/%s' -U '%s%%secret' -c '%s' 2>&1 || :", share,
-                        user.c_str(), command));
+    return Shell(Format("smbclient -t 300 -s /usr/tebo/etc/smb.conf '//127.0.0.1/%s' -U '%s%%secret' -c '%s' 2>&1 || :",
+                        share, user.c_str(), command));
   };
   for (const char *name : names) {
     client("home", name, "put /etc/hostname letter");
     EQUAL(Shell("stat -c %U /var/services/homes/*/letter"), name + std::string("\n"));
     CHECK(client("home", name, "ls").find("letter") != std::string::npos);
     CHECK(client("home", "ann", "ls").find("letter") == std::string::npos);
-    CHECK(client("homes$", name, "ls").find("ACCESS_DENIED") != std::string::npos);
+    EQUAL(client("homes$", name, "ls"), "tree connect failed: NT_STATUS_ACCESS_DENIED\n");
     Shell("rm /var/services/homes/*/letter");
   }
 }
