@@ -1,11 +1,14 @@
 #include "common/common.h"
 
+#include "common/spaces/space_block_lock.h"
 #include "space/space_internal.h"
 
 int TEBOSpaceBlockUpdate(const SPACE_BLOCK_UPDATE_IN *request) {
   if (!request || !request->space) return FAIL(kErrBadParameter, "Bad parameters");
   const Block block(TEBOSpaceBlockAlloc());
   if (!block) return FAILED("Failed to alloc for TEBO-Block");
+  const SpaceBlockLock lock(*request->space);
+  if (!lock) return -1;
   StringList disks;
   const int count = disks ? TEBOSpaceDiskEnum(request->space, &disks.get) : -1;
   if (count < 1) return FAILED("Failed to enum space disk: ret=%d", count);

@@ -2,6 +2,7 @@
 
 #include <tebosdk/ha.h>
 
+#include "common/spaces/space_block_lock.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -28,6 +29,8 @@ int StoreInPool(const SPACE_INFO &space, const SPACE_META &meta) {
 int StoreInBlock(const SPACE_INFO &space, const SPACE_META &meta) {
   const Block block(TEBOSpaceBlockAlloc());
   if (!block) return FAILED("failed to alloc teboblock for space path [%s]", space.path);
+  const SpaceBlockLock lock(space);
+  if (!lock) return -1;
   if (TEBOSpaceBlockGet(&space, block.get()) != 1)
     return FAIL(kErrRead, "failed to get teboblock of space path [%s]", space.path);
   CopyText(block->reuseId, sizeof block->reuseId, meta.reuseId);

@@ -2,6 +2,7 @@
 
 #include <tebosdk/vspace.h>
 
+#include "common/spaces/space_block_lock.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -9,6 +10,8 @@ namespace {
 int RenameOnDisks(const SPACE_INFO &space, const char *reference) {
   const Block block(TEBOSpaceBlockAlloc());
   if (!block) return FAILED("Failed to alloc space block");
+  const SpaceBlockLock lock(space);
+  if (!lock) return -1;
   SPACE_BLOCK_INIT_IN source = {};
   source.kind = SPACE_BLOCK_FROM_SPACE;
   source.space = &space;
@@ -68,7 +71,8 @@ int TEBOSpaceReferencePathChg(SPACE_INFO *space, const char *reference, int dump
 
 int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const char *reference) {
   if (!space || !reference || IsReservedName(referenceType, reference)) return RECORD(kErrBadParameter);
-  const Block block(TEBOSpaceBlockAlloc());
+  std::optional<SpaceBlockLock> lock(std::in_place, *space);
+  const Block block(*lock ? TEBOSpaceBlockAlloc() : nullptr);
   const int found = block ? TEBOSpaceBlockGet(space, block.get()) : -1;
   if (found < 0) return FAILED_BY("Failed to get tebo-block of space [%s/%s] ", space->path, space->reference);
   const bool isStored = found == 0 || CopyText(block->reference, sizeof block->reference, reference);
@@ -77,5 +81,6 @@ int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const cha
   if (found == 0) return 0;
   if (TEBOSpaceBlockSet(space, block.get()) < 0)
     return FAILED_BY("Failed to set tebo-block of space [%s,%s] ", space->path, space->reference);
+  lock.reset();
   return TEBOSpaceMapFileDump() >= 0 ? 0 : FAILED_BY("Failed to dump mapping file ");
 }

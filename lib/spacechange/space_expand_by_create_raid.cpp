@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/steps/spacechange.h>
 
+#include "common/spaces/space_block_lock.h"
 #include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"
 
@@ -58,6 +59,8 @@ int WriteBlocks(const SPACE_INFO &space, const char *mdPath, int pvCount) {
     if (DiskPartitionNumRemove(member.path, disk, sizeof disk) < 0) return -1;
     if (!disks.Has(disk) && !disks.Push(disk)) return RECORD(kErrNoMemory);
   }
+  const SpaceBlockLock lock(space);
+  if (!lock) return -1;
   SPACE_BLOCK_INIT_IN source = {};
   source.kind = SPACE_BLOCK_FROM_SPACE;
   source.space = &space;

@@ -3,6 +3,7 @@
 
 #include <tebosdk/ssdcache.h>
 
+#include "common/spaces/space_block_lock.h"
 #include "ssdcache/ssdcache_internal.h"
 
 namespace {
@@ -27,6 +28,8 @@ int SetInPool(const SPACE_INFO &space, const char *name, const char *value) {
 }
 
 int SetInBlock(const SPACE_INFO &space, int mode, const char *uuid) {
+  const SpaceBlockLock lock(space);
+  if (!lock) return -1;
   const Block block(TEBOSpaceBlockAlloc());
   if (!block || TEBOSpaceBlockGet(&space, block.get()) != 1)
     return FAILED("Fail to get teboblock of space [%s]", space.path);

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/spaces/space_block_lock.h"
 #include "ssdcache/ssdcache_internal.h"
 
 // The SSDs name the space that they serve. A failure is mended at the next boot, which trusts the space.
@@ -9,7 +10,8 @@ static void TellCache(const char *device, const char *spaceUuid) {
   const Block block(TEBOSpaceBlockAlloc());
   if (!device || TEBOSpaceSSDCacheInfoGet(&query, Out(cache)) < 0)
     return LOG(LOG_ERR, "failed to get SSD Space by space path [%s]", device ? device : "");
-  if (!block || TEBOSpaceBlockGet(cache.get(), block.get()) != 1)
+  const SpaceBlockLock lock(*cache);
+  if (!lock || !block || TEBOSpaceBlockGet(cache.get(), block.get()) != 1)
     return LOG(LOG_ERR, "failed to get SSD teboblock of SSD space path [%s]", device);
   CopyText(block->reference, sizeof block->reference, spaceUuid);
   if (TEBOSpaceBlockSet(cache.get(), block.get()) < 0)

@@ -1,6 +1,8 @@
 #include <tebosdk/space.h>
+#include <tebosdk/ssdcache.h>
 
 #include "tests/machine/disks.h"
+#include "tests/meanwhile.h"
 
 namespace {
 
@@ -90,6 +92,41 @@ TEST("a super block of every version is read") {
   EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 20480, block.get()), -1);
   EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sda", 512, block.get()), -1);
   EQUAL(TLIBSpaceDiskBlockGetByOffset("/dev/sdz", 20480, block.get()), -1);
+}
+
+TEST("a space's disks keep what they say of its cache while the space gets a name") {
+  Put("/etc.defaults/teboinfo.conf", "internalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\n");
+  Shell(
+      "mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev; "
+      "mount -t tmpfs sys /sys/class/block");
+  Put("/sys/class/block/sda/sda1/start", "2048\n");
+  PutDisk(Fixture(5), 512000);
+  RAID_DISK disk = {"/dev/sda1", 1, 1, nullptr};
+  RAID_INFO raid = {2, "/dev/md2", "raid-uuid-1"};
+  raid.disks = &disk;
+  RAID_LIST raids = {};
+  raids.info = &raid;
+  SPACE_INFO space = {"/dev/md2", "/volume3", "/dev/md2"};
+  space.deviceType = SPACE_DEV_RAID;
+  space.referenceType = SPACE_REF_VOLUME;
+  space.raids = &raids;
+  const Meanwhile others([&space] {
+    SPACE_META meta = {};
+    CopyText(meta.description, sizeof meta.description, "Photos");
+    TEBOSpaceMetaSet(&space, &meta);
+  });
+  const Block block = NewBlock();
+  for (int i = 0; i < 40; i++) {
+    std::string uuid = std::to_string(i);
+    FLASHCACHE_CONFIG cache = {};
+    cache.mode = SSD_CACHE_MODE_BACK;
+    cache.cacheUuid = uuid.data();
+    EQUAL(TLIBSpaceCacheInfoSet(&space, &cache), 0);
+    usleep(2000);
+    EQUAL(TEBOSpaceBlockGet(&space, block.get()), 1);
+    EQUAL(block->cache, uuid);
+  }
+  EQUAL(block->description, "Photos");
 }
 
 KERNEL_TEST("a super block is written before the first partition of every disk that can be reached") {
