@@ -234,6 +234,7 @@ int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *in
   const auto ids = IdsOfPort(portId);
   if (!ids) return FAILED("Failed to get PPPoE service IDs with port ID %s\n", portId);
   for (const int id : *ids) {
+    const TogetherLock change(kPppoeJournal);
     TEBO_PPPOE_CONF conf;
     if (TEBOPPPoEConfigGet(&conf, id) < 0) {
       FAILED("Failed to get PPPoE config with service ID %d\n", id);

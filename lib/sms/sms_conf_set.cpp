@@ -7,6 +7,8 @@
 int TEBOSmsConfSet(const TEBOSMS_CONF *conf) {
   const AsRoot root;
   if (!conf) return RECORD(kErrBadParameter);
+  const SmsLock lock;
+  if (!lock) return -1;
   char secret[193];
   if (!conf->password) {
     if (TLIBCFileGetSectionValue(kSmsSettings, kSmsSection, "passwd", secret, sizeof secret) != 0)

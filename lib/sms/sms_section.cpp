@@ -22,6 +22,8 @@ bool HasSmsSection(const char *file, const char *name) {
 
 int WriteSmsSection(const char *oldName, const char *name, const StringHash &section) {
   constexpr char kLine[] = "\t%s=\"%s\"\n";
+  const SmsLock lock;
+  if (!lock) return -1;
   const Fd file = Open(kSmsSettings, O_WRONLY | O_CREAT, 0600);
   if (!file || fchmod(file.Get(), 0600) != 0) return RECORD(kErrOpen);
   // Of two sections with one name the second would be lost.

@@ -16,7 +16,10 @@ std::optional<std::pair<size_t, size_t>> FindApiId(const std::string &url) {
 }  // namespace
 
 int TEBOSmsTemplateReplaceApiId(const char *provider, const char *apiId) {
+  const AsRoot root;
   if (INVALID(!provider) || INVALID(!apiId)) return -1;
+  const SmsLock lock;
+  if (!lock) return -1;
   const SmsProvider old(TEBOSmsProviderGet(provider));
   if (!old) return FAILED_BY("Failed to get sms provider [%s] configuration!!", provider);
   std::string url = old->url, urlTemplate = old->urlTemplate;

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "base/change.h"
 #include "common/tmp_files.h"
 #include "usb/usb_internal.h"
 
@@ -75,6 +76,8 @@ int TEBOUSBUsbipConfigClear(const char *device) {
   constexpr char kConfig[] = "/usr/tebo/etc/usbdev.conf";
   if (INVALID(!device || !*device)) return -1;
   if (access(kConfig, F_OK) != 0) return 0;
+  const ChangeLock lock(FollowLinks(kConfig), 10);
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kConfig);
   StringHash keys;
   const int count = TLIBCFileGetSection(kConfig, device, &keys.get);
   if (count < 0) return FAILED("the section is not exist, usb device=%s", device);

@@ -1,6 +1,7 @@
 #include <tebosdk/pppoe.h>
 
 #include "tests/faults.h"
+#include "tests/meanwhile.h"
 #include "tests/test.h"
 
 namespace {
@@ -77,6 +78,21 @@ TEST("connections keep their settings, and accounts as long as one uses them") {
   int *ids;
   EQUAL(TEBOPPPoEServIdsByPort(&ids, "WAN1"), 2);
   free(ids);
+}
+
+TEST("a connection's settings stay while its port gets another interface") {
+  PutPppoe();
+  TEBO_PPPOE_CONF conf = Conf("bob", "secret");
+  EQUAL(conf.id = TEBOPPPoECreate(conf), 1);
+  const Meanwhile others([] { TEBOPPPoEOnIfaceChangeEvent("WAN1", nullptr, "eth0"); });
+  for (int mtu = 1400; mtu < 1408; mtu++) {
+    CopyText(conf.mtu, sizeof conf.mtu, std::to_string(mtu));
+    EQUAL(TEBOPPPoEConfigSet(conf), 0);
+    usleep(20000);
+    TEBO_PPPOE_CONF found;
+    EQUAL(TEBOPPPoEConfigGet(&found, 1), 0);
+    EQUAL(found.mtu, conf.mtu);
+  }
 }
 
 TEST("an account changes without those that others use, here or at another server") {

@@ -1,5 +1,6 @@
 #include <tebosdk/sms.h>
 
+#include "tests/meanwhile.h"
 #include "tests/test.h"
 
 namespace {
@@ -60,6 +61,27 @@ TEST("what is set for short messages reads back, closed to others") {
   TEBOSmsFree(&sms);
   Shell("sed -i s/yes/YES/ " + std::string(kSettings));
   EQUAL(TEBOSmsIsEnabled(), 0);
+}
+
+TEST("a new password for short messages stays, whoever sets the rest at the same moment") {
+  Shell("mkdir -p /usr/tebo/etc");
+  TEBOSMS_CONF wanted = {};
+  char password[] = "00";
+  wanted.password = password;
+  EQUAL(TEBOSmsConfSet(&wanted), 0);
+  const Meanwhile others([] {
+    constexpr TEBOSMS_CONF kRest = {};
+    TEBOSmsConfSet(&kRest);
+  });
+  for (int i = 0; i < 40; i++) {
+    snprintf(password, sizeof password, "%d", i);
+    EQUAL(TEBOSmsConfSet(&wanted), 0);
+    usleep(2000);
+    TEBOSMS_CONF *found = TEBOSmsConfGet();
+    CHECK(found);
+    EQUAL(found->password, password);
+    TEBOSmsConfFree(found);
+  }
 }
 
 TEST("users add providers, and change those that the system knows") {

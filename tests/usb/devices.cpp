@@ -2,6 +2,7 @@
 #include <tebosdk/usb.h>
 
 #include "tests/machine/disks.h"
+#include "tests/meanwhile.h"
 #include "tests/test.h"
 
 namespace {
@@ -81,6 +82,15 @@ TEST("a device that is shared over the network is one program's at a time") {
   EQUAL(value, "b");
   TLIBCFileGetSectionValue("/usr/tebo/etc/usbdev.conf", "two", "status", value, sizeof value);
   EQUAL(value, "c");
+
+  const Meanwhile others([] { TEBOUSBUsbipConfigClear("one"); });
+  for (int i = 0; i < 40; i++) {
+    const std::string kept = std::to_string(i);
+    CHECK(TLIBCFileSetSectionValue("/usr/tebo/etc/usbdev.conf", "one", "kept", kept.c_str(), "\t%s = %s\n") >= 0);
+    usleep(2000);
+    TLIBCFileGetSectionValue("/usr/tebo/etc/usbdev.conf", "one", "kept", value, sizeof value);
+    EQUAL(value, kept);
+  }
 }
 
 KERNEL_TEST("the kernel's USB devices are described") {
