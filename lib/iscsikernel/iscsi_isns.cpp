@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <tebosdk/net.h>
 
+#include "common/time_limit.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -11,11 +12,11 @@ namespace {
 constexpr char kIsnsSettings[] = "/usr/tebo/etc/isns.conf", kIsnsClient[] = "/usr/tebo/sbin/devovivu",
                kIsnsPid[] = "/var/run/devovivu.pid", kKeyLine[] = "%s=\"%s\"\n";
 
-// What it makes of the request isn't known, only whether it was asked.
+// What it makes of the request isn't known, only whether it was asked. The server may never answer, and the target is held.
 int RunClient(const char *option, const char *argument, Place caller = Here()) {
   const AsRoot root;
   const Arguments command = {kIsnsClient, option, argument};
-  if (Run(command, caller) >= 0) return 0;
+  if (Run(WithinSeconds(30, command), caller) >= 0) return 0;
   LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to execute '%s'", CommandLine(command).c_str());
   return -1;
 }

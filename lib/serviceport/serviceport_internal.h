@@ -7,6 +7,7 @@
 #include "base/change.h"
 #include "common/owned.h"
 #include "common/port_ranges.h"
+#include "common/time_limit.h"
 
 using ServiceFiles = Owned<TEBO_SERVICE_CONF, TEBOServiceConfFree>;
 using ServiceSections = Owned<TEBO_SERVICE_CONF_SECTION, TEBOServiceConfSectionFree>;
@@ -52,3 +53,4 @@ std::string PathOf(const TEBO_SERVICE_CONF_SET_INFO &change);  // of its file
 bool IsSoundChange(const TEBO_SERVICE_CONF_SET_INFO *change);
 
 constexpr char kRouterTool[] = "/usr/tebo/sbin/teboroutertool";
+constexpr int kRouterSeconds = 60;  // it may never answer, and others wait for the lock

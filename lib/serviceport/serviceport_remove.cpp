@@ -36,7 +36,9 @@ int Delete(const std::string &path) {
 }
 
 int DeleteRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const std::string &service) {
-  if (!(change.updates & SERVICE_PORT_ROUTER) || Run({kRouterTool, "--delete", service}) == 0) return 0;
+  if (!(change.updates & SERVICE_PORT_ROUTER) ||
+      Run(WithinSeconds(kRouterSeconds, {kRouterTool, "--delete", service})) == 0)
+    return 0;
   return FAIL(kErrCommand, "%s --delete %s failed!", kRouterTool, service.c_str());
 }
 

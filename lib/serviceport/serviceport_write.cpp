@@ -36,9 +36,10 @@ bool AreFree(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, c
 int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
   std::string ports = texts.ports;
   std::replace(ports.begin(), ports.end(), ':', '-');
-  const ToolOutput answer = RunForOutput({kRouterTool, "--set", change.section, ports, texts.protocols,
-                                          change.targets & SERVICE_PORT_TELL_ROUTER ? "yes" : "no"},
-                                         caller);
+  const ToolOutput answer =
+      RunForOutput(WithinSeconds(kRouterSeconds, {kRouterTool, "--set", change.section, ports, texts.protocols,
+                                                  change.targets & SERVICE_PORT_TELL_ROUTER ? "yes" : "no"}),
+                   caller);
   if (answer.status < 0) return -1;
   if (answer.text.empty()) return FAIL_AT(caller, kErrCommand, "%s gave no answer", kRouterTool);
   if (Trim(answer.text) == "Exceed max router rule") return FAIL_AT(caller, kErrListFull, "Exceed max router rules!");
@@ -157,7 +158,7 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
 int TLIBServiceConfServRestart(int targets) {
   const AsRoot root;
   if (INVALID(targets < 1 || targets > 31)) return -1;
-  if (targets & SERVICE_PORT_TELL_ROUTER && Run({kRouterTool, "--hup"}) != 0)
+  if (targets & SERVICE_PORT_TELL_ROUTER && Run(WithinSeconds(kRouterSeconds, {kRouterTool, "--hup"})) != 0)
     return FAIL(kErrCommand, "%s --hup failed!", kRouterTool);
   constexpr char kRelay[] = "teborelayd";
   if (targets & (SERVICE_PORT_TELL_RELAY | SERVICE_PORT_TELL_ROUTER)) {

@@ -273,3 +273,15 @@ echo "$@" >> /tmp/calls
   Shell("for i in {1..50}; do grep -q . /proc/$(cat /var/run/devovivu.pid)/cmdline || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TEBOiSCSIiSNSConnect(), -1);
 }
+
+TEST("a target is switched on and off though the name server never answers") {
+  PlayTarget();
+  Put(kAclFile, "");
+  Put("/usr/tebo/sbin/devovivu", "#!/bin/sh\nexec sleep 1000\n");
+  Shell("mv /usr/bin/timeout /tmp");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /tmp/timeout -k 1 1 \"$@\"\n");  // less patient
+  ISCSI_TARGET_STRUCT target = ATarget("one");
+  EQUAL(TEBOiSCSIConfTargetAdd(&target), 0);
+  EQUAL(TEBOiSCSITargetEnable(&target), 0);
+  EQUAL(TEBOiSCSITargetDisable(&target), 0);
+}

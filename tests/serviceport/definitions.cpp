@@ -4,6 +4,7 @@
 
 #include "base/system.h"
 #include "tests/faults.h"
+#include "tests/meanwhile.h"
 #include "tests/test.h"
 
 namespace {
@@ -51,6 +52,22 @@ std::string PortsOf(const char *service) {
 }
 
 }  // namespace
+
+TEST("a router that never answers keeps nobody from changing ports for long") {
+  PutTools();
+  Put("/usr/tebo/sbin/teboroutertool", "#!/bin/sh\ntouch /tmp/asked\nexec sleep 1000\n");
+  Shell("mv /usr/bin/timeout /tmp");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /tmp/timeout -k 1 1 \"$@\"\n");  // less patient
+  const Meanwhile others([] {
+    Set(Change(SERVICE_PORT_ADD, SERVICE_PORT_ROUTER | SERVICE_PORT_FILE), "5100/tcp");
+    pause();
+  });
+  while (access("/tmp/asked", F_OK) != 0) usleep(1000);
+  auto video = Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE);
+  CopyText(video.file, sizeof video.file, "video.sc");
+  CopyText(video.section, sizeof video.section, "video");
+  EQUAL(Set(video, "4000/tcp", "video"), 0);
+}
 
 TEST("a service gets ports that nobody has, and the firewall and the router know them") {
   PutTools();
