@@ -205,6 +205,7 @@ int ActOnJobsOfEnabled(const char *service, int action) {
 }
 
 int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
+  const AsRoot root;
   return INVALID(!jobs) ? -1 : StartJobs(TakeNames(jobs), stopOnError != 0);
 }
 

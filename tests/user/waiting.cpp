@@ -255,28 +255,28 @@ TEST("a worker that is forked while another thread changes accounts doesn't have
   const pid_t caller = fork();
   if (caller == 0) {
     Set({{"ann", "ann"}});  // from now on the lock's file is open
-    tell("/run/changed");
-    await("/run/accounts-locked");
+    tell("/tmp/changed");
+    await("/tmp/accounts-locked");
     std::thread([] { Set({{"bob", "bob"}}); }).detach();
     while (!IsLocked(files)) usleep(1000);
     if (fork() == 0) {
-      await("/run/caller-killed");
-      tell(Set({{"ann", "anna"}}) == "0 0000" ? "/run/renamed" : "/run/refused");
+      await("/tmp/caller-killed");
+      tell(Set({{"ann", "anna"}}) == "0 0000" ? "/tmp/renamed" : "/tmp/refused");
       for (;;) pause();
     }
-    tell("/run/forked");
+    tell("/tmp/forked");
     for (;;) pause();
   }
-  await("/run/changed");
+  await("/tmp/changed");
   EQUAL(TLIBCFileLock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 15), 0);  // the thread waits for it, and has the files
-  tell("/run/accounts-locked");
-  await("/run/forked");
+  tell("/tmp/accounts-locked");
+  await("/tmp/forked");
   Stop(caller);
   TLIBCFileUnlock(LOCK_USER);
   for (Deadline end(30); !SetLock(files, F_WRLCK);) CHECK(end.Sleep());
-  tell("/run/caller-killed");
+  tell("/tmp/caller-killed");
   sleep(1);
-  CHECK(access("/run/renamed", F_OK) != 0);
+  CHECK(access("/tmp/renamed", F_OK) != 0);
   SetLock(files, F_UNLCK);
-  await("/run/renamed");
+  await("/tmp/renamed");
 }
