@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "base/change.h"
 #include "printer/printer_internal.h"
 
 // The network printers: a line for each address, with the name of its queue.
@@ -10,6 +11,8 @@ static int SetPrinter(bool enable, const NP_CONF &conf) {
     if (TLIBCFileSetKeyValue(kPrinters, conf.address, conf.queue, "%s=\"%s\"\n") == 1) return 0;
     return FAILED("Set nptab failed, devname=%s, device=%s", conf.address, conf.queue);
   }
+  const ChangeLock lock(FollowLinks(kPrinters), 10);  // the address may be another printer's this moment
+  if (lock.Code()) return RECORD(lock.Code());
   if (KeyValue(kPrinters, conf.address) != conf.queue) return 0;
   return TLIBCFileRemoveKey(kPrinters, conf.address) < 0 ? RECORD(kErrUnlink) : 0;
 }

@@ -1,5 +1,6 @@
 #include <tebosdk/printer.h>
 
+#include "tests/meanwhile.h"
 #include "tests/printer/print_server.h"
 
 namespace {
@@ -155,4 +156,19 @@ TEST("what printers announce is read by what they are, and not by what stands in
   EQUAL(TEBOPrinterNetGetStringId("10.0.0.7", info.deviceId, sizeof info.deviceId), -1);
   // The SNMP tool would take this for a program to start.
   EQUAL(TEBOPrinterNetInfoGetByIP("std:/bin/true", &info), -1);
+}
+
+TEST("a printer that goes leaves its address to the one that has just got it") {
+  Put("/usr/tebo/etc/smb.conf", "[printers]\n\tprintable = yes\n");
+  NP_CONF old = {}, next = {};
+  for (NP_CONF *printer : {&old, &next}) CopyText(printer->address, sizeof printer->address, "10.0.0.9");
+  CopyText(old.queue, sizeof old.queue, "old");
+  CopyText(next.queue, sizeof next.queue, "next");
+  const Meanwhile others([&old] { TEBOPrinterNetUpdateConf(0, &old); });
+  for (int i = 0; i < 200; i++) {
+    EQUAL(TEBOPrinterNetUpdateConf(1, &old), 0);
+    EQUAL(TEBOPrinterNetUpdateConf(1, &next), 0);
+    usleep(1500);
+    EQUAL(Text("/usr/tebo/etc/nptab"), "10.0.0.9=\"next\"\n");
+  }
 }
