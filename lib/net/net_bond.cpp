@@ -23,7 +23,12 @@ std::string DriverFile(const char *bond, const char *name) {
   return Format("/sys/class/net/%s/bonding/%s", bond, name);
 }
 
-Names Ports(const NET_LINK_AGGR_INFO &info) { return {info.slaves, info.slaves + info.count}; }
+Names Ports(const NET_LINK_AGGR_INFO &info) {
+  Names ports;
+  for (int i = 0; i < std::min(info.count, int{NET_INTERFACES_MAX}); i++)
+    if (*info.slaves[i]) ports.emplace_back(info.slaves[i], strnlen(info.slaves[i], sizeof info.slaves[i]));
+  return ports;
+}
 
 // An interface with an address of its own, or one from the network.
 std::string BootProtocol(std::string_view config) {
@@ -89,10 +94,8 @@ bool IsValid(const NET_LINK_AGGR_INFO &info) {
   if (!IsText(info.name) || !IsInterfaceName(info.name) || info.mode < BOND_NONE || info.mode > BOND_BALANCE_RR)
     return false;
   if (info.mode == BOND_NONE) return true;
-  if (info.count < 2 || info.count > NET_INTERFACES_MAX ||
-      !std::all_of(info.slaves, info.slaves + info.count, [](const auto &port) { return IsText(port); }))
-    return false;
   Names ports = Ports(info);
+  if (info.count < 2 || static_cast<size_t>(info.count) != ports.size()) return false;
   std::sort(ports.begin(), ports.end());
   return std::adjacent_find(ports.begin(), ports.end()) == ports.end() &&
          std::all_of(ports.begin(), ports.end(), [&info](const std::string &port) {
@@ -142,7 +145,7 @@ int TEBONetLinkAggrOptSlsaveAdd(NET_LINK_AGGR_INFO *info, const char *port) {
   const auto place = std::lower_bound(ports.begin(), ports.end(), port);
   if (place != ports.end() && *place == port) return RECORD(kErrPresent);
   ports.insert(place, port);
-  info->count++;
+  info->count = static_cast<int>(ports.size());
   for (int i = 0; i < info->count; i++) CopyText(info->slaves[i], sizeof info->slaves[i], ports[i]);
   return 0;
 }
@@ -219,7 +222,10 @@ int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
 
 int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
   const AsRoot root;
-  if (INVALID(!info || !IsInterfaceName(info->name) || info->count < 1 || info->count > NET_INTERFACES_MAX)) return -1;
+  if (INVALID(!info || !IsText(info->name) || !IsInterfaceName(info->name))) return -1;
+  const Names ports = Ports(*info);
+  const auto isName = [](const std::string &port) { return IsInterfaceName(port.c_str()); };
+  if (INVALID(ports.empty() || !std::all_of(ports.begin(), ports.end(), isName))) return -1;
   NET_LINK_AGGR_INFO gone{};
   CopyText(gone.name, sizeof gone.name, info->name);
   NET_LINK_AGGR_INFO now = *info;

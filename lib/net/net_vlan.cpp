@@ -147,9 +147,11 @@ int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan) {
 
 int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
   const AsRoot root;
+  const auto isPlain = [](std::string_view text) { return text.find_first_of(kBlanks) == std::string_view::npos; };
   if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address || !IsText(address->ip) ||
               !IsText(address->netmask)) ||
-      INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
+      INVALID(address->isStatic && !(BlTLIBIsValidIpMask(address->ip, address->netmask) && isPlain(address->ip) &&
+                                     isPlain(address->netmask))))
     return -1;
   const std::string name = Format("%s.%d", base, id);
   if (INVALID(!IsInterfaceName(name))) return -1;
