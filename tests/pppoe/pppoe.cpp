@@ -78,6 +78,11 @@ TEST("connections keep their settings, and accounts as long as one uses them") {
   int *ids;
   EQUAL(TEBOPPPoEServIdsByPort(&ids, "WAN1"), 2);
   free(ids);
+  for (const char *old : {"eth1", "eth0"}) {  // they lie on the second one
+    EQUAL(Shell("grep -h ETH= /etc/ppp/pppoe_*.conf"), "ETH=eth0\nETH=eth0\n");
+    EQUAL(TEBOPPPoEChangeInterfaceRunningUpon(old, "bond0"), 0);
+  }
+  EQUAL(Shell("grep -h ETH= /etc/ppp/pppoe_*.conf"), "ETH=bond0\nETH=bond0\n");
 }
 
 TEST("a connection's settings stay while its port gets another interface") {
@@ -160,7 +165,8 @@ TEST(
   Put("/usr/sbin/pppd", "#!/bin/sh\nsleep 1000\n");
   // As the dialling scripts do, whatever comes of it.
   Put("/usr/sbin/pppoe-start",
-      "#!/bin/bash\n. $1\nid=${1//[^0-9]/}\necho \"nameserver $DNS1\" > /etc/resolv.conf\n"
+      "#!/bin/bash\n. $1\nid=${1//[^0-9]/}\ncd /etc\n"
+      "if [ -L resolv.conf ]; then ln -sf /etc/ppp/resolv.conf .; else echo \"nameserver $DNS1\" > resolv.conf; fi\n"
       "setsid /usr/sbin/pppd file /etc/ppp/options_$id > /dev/null 2>&1 &\nuntil grep -q pppd /proc/$!/comm; do :; "
       "done\n[ ! -e /tmp/refuse ] || exit 1\n"
       "echo $! > /var/run/pppoe_$id.conf-pppoe.pid\necho $id:$ETH >> /tmp/done\n");
@@ -186,6 +192,9 @@ TEST(
   EQUAL(TEBOPPPoEStartService(1), 0);
   EQUAL(Text("/etc/resolv.conf"), servers);
   EQUAL(Shell("pgrep -c -f '[p]ppd.*options_1' || :"), "0\n");
+  Shell("ln -sf /etc/own.conf /etc/resolv.conf");
+  EQUAL(TEBOPPPoEStartService(1), 0);
+  EQUAL(Shell("readlink /etc/resolv.conf"), "/etc/own.conf\n");
   Shell("rm /tmp/refuse /tmp/done");
 
   Put("/usr/tebo/sbin/tebonettool", "#!/bin/sh\necho lan$3\n");
