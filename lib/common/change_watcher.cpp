@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr int kGone = -1;
+constexpr int kEnded = -1;
 struct Shared {                 // between a process and its watcher
-  std::atomic<int> changes{1};  // that are going on; kGone: the watcher has ended
+  std::atomic<int> changes{1};  // that are going on; kEnded: the watcher has ended
   std::atomic<unsigned> begun{0};
 };
 Shared *shared;
@@ -41,7 +41,7 @@ bool IsLifeOpen() {
 
 bool JoinWatcher() {
   if (watchedProcess != getpid() || !IsLifeOpen()) return false;
-  for (int changes = shared->changes; changes != kGone;)
+  for (int changes = shared->changes; changes != kEnded;)
     if (shared->changes.compare_exchange_weak(changes, changes + 1)) return shared->begun++, true;
   return false;
 }
@@ -71,7 +71,7 @@ void Watch() {
   setitimer(ITIMER_REAL, &kEachSecond, nullptr);
   for (unsigned seen = 0; !LockLife(F_SETLKW); seen = shared->begun) {
     int idle = 0;
-    if (errno != EINTR || (seen == shared->begun && shared->changes.compare_exchange_strong(idle, kGone))) _exit(0);
+    if (errno != EINTR || (seen == shared->begun && shared->changes.compare_exchange_strong(idle, kEnded))) _exit(0);
   }
   setitimer(ITIMER_REAL, &kNever, nullptr);
 }

@@ -8,43 +8,46 @@
 
 #include "base/system.h"
 
+// What a line sets, and to what; a comment is a key of its own.
+inline std::string_view KeyIn(std::string_view line) { return Trim(line.substr(0, line.find('='))); }
+inline std::string_view ValueIn(std::string_view line) {
+  const std::string_view value = line.find('=') < line.size() ? Trim(line.substr(line.find('=') + 1)) : "";
+  return value.size() > 1 && value.starts_with('"') && value.ends_with('"') ? value.substr(1, value.size() - 2) : value;
+}
+
 // With some keys set to new values, in one place, and others gone.
 using ConfigKeys = std::vector<std::pair<std::string_view, std::string>>;
 inline std::string WithKeys(std::string_view text, const ConfigKeys &set, const std::vector<std::string_view> &gone) {
   std::string result;
   for (const std::string_view line : Split(text, "\n")) {
-    const std::string_view key = Trim(line.substr(0, line.find('=')));
-    const auto isKey = [key](const auto &each) { return each.first == key; };
-    if (std::find(gone.begin(), gone.end(), key) == gone.end() && std::none_of(set.begin(), set.end(), isKey))
+    const auto isKey = [key = KeyIn(line)](const auto &each) { return each.first == key; };
+    if (std::find(gone.begin(), gone.end(), KeyIn(line)) == gone.end() && std::none_of(set.begin(), set.end(), isKey))
       result.append(line).append("\n");
   }
   for (const auto &[key, value] : set) result.append(key).append("=").append(value).append("\n");
   return result;
 }
 
-// The text that another one has replaced, with what was changed in that one since.
+// The text that another one has replaced, but with what was changed in that one since. A file that was deleted since comes
+// back as it was.
 inline std::string WithLaterChanges(std::string_view old, std::string_view replacement, std::string_view now) {
-  if (old.empty() || now.empty()) return std::string(old);
-  const auto lines = Split(now, "\n"), before = Split(replacement, "\n");
-  const auto keyOf = [](std::string_view line) { return Trim(line.substr(0, line.find('='))); };
-  ConfigKeys set;
-  std::vector<std::string_view> gone;
-  for (const std::string_view line : before)
-    if (std::none_of(lines.begin(), lines.end(), [&](auto each) { return keyOf(each) == keyOf(line); }))
-      gone.push_back(keyOf(line));
-  for (const std::string_view line : lines)
-    if (std::find(before.begin(), before.end(), line) == before.end() && line.find('=') != std::string_view::npos)
-      set.emplace_back(keyOf(line), line.substr(line.find('=') + 1));
-  return set.empty() && gone.empty() ? std::string(old) : WithKeys(old, set, gone);
+  if (now.empty() || now == replacement) return std::string(old);
+  const auto valuesOf = [](std::string_view text, std::string_view key) {
+    std::vector<std::string_view> values;
+    for (const std::string_view line : Split(text, "\n"))
+      if (KeyIn(line) == key) values.push_back(ValueIn(line));
+    return values;
+  };
+  std::string text;
+  for (const bool later : {false, true})
+    for (const std::string_view line : Split(later ? now : old, "\n"))
+      if (later == (valuesOf(now, KeyIn(line)) != valuesOf(replacement, KeyIn(line)))) text.append(line).append("\n");
+  return text;
 }
 
 // A key's value without its quotes; empty when it is absent.
 inline std::string KeyOf(std::string_view text, std::string_view key) {
-  for (const std::string_view line : Split(text, "\n")) {
-    if (line.find('=') == std::string_view::npos || Trim(line.substr(0, line.find('='))) != key) continue;
-    std::string_view value = Trim(line.substr(line.find('=') + 1));
-    if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) value = value.substr(1, value.size() - 2);
-    return std::string(value);
-  }
+  for (const std::string_view line : Split(text, "\n"))
+    if (line.find('=') != std::string_view::npos && KeyIn(line) == key) return std::string(ValueIn(line));
   return {};
 }

@@ -11,6 +11,7 @@ struct Replacement {
   std::string stamp;  // what the old file was, "" for none
   std::string fresh;  // the new file, until it takes its place
   std::string kept;   // a second name of the old one, from then on
+  bool goes = false;  // in the end, as the new one is empty
 };
 
 struct Journal {
@@ -31,7 +32,8 @@ std::string Written(const Journal &journal) {
   const auto add = [&](std::initializer_list<std::string_view> fields) {
     for (const std::string_view field : fields) text.append(field).push_back('\0');
   };
-  for (const Replacement &file : journal.files) add({"file", file.path, file.stamp, file.fresh, file.kept});
+  for (const Replacement &file : journal.files)
+    add({file.goes ? "gone" : "file", file.path, file.stamp, file.fresh, file.kept});
   for (const Patch &patch : journal.patches)
     add({"patch", patch.path, std::to_string(patch.offset), patch.old, patch.now});
   return text;
@@ -43,8 +45,8 @@ Journal Parsed(std::string_view text) {
     fields.emplace_back(text.substr(0, end));
   Journal journal;
   for (size_t i = 0; i + 5 <= fields.size(); i += 5) {
-    if (fields[i] == "file")
-      journal.files.push_back({fields[i + 1], fields[i + 2], fields[i + 3], fields[i + 4]});
+    if (fields[i] != "patch")
+      journal.files.push_back({fields[i + 1], fields[i + 2], fields[i + 3], fields[i + 4], fields[i] == "gone"});
     else if (const auto offset = ParseNumber<off_t>(fields[i + 2]))
       journal.patches.push_back({fields[i + 1], *offset, fields[i + 3], fields[i + 4]});
   }
@@ -118,6 +120,15 @@ void CleanUp(const Journal &journal, const std::string &path) {
   }
 }
 
+bool RemoveGone(const Journal &journal) {
+  struct stat status;
+  bool done = true;
+  for (const Replacement &file : journal.files)  // another program may have made a new one already
+    if (file.goes && stat(file.path.c_str(), &status) == 0 && status.st_size == 0)
+      done &= unlink(file.path.c_str()) == 0;
+  return done;
+}
+
 std::string UndoingOf(const std::string &journal) { return journal + ".undo"; }
 
 }  // namespace
@@ -138,7 +149,8 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
     const std::string target = FollowLinks(text.path);
     struct stat old;
     const bool exists = stat(target.c_str(), &old) == 0;
-    journal.files.push_back({target, Stamp(target), Beside(target, ".new"), Beside(target, ".old")});
+    journal.files.push_back(
+        {target, Stamp(target), Beside(target, ".new"), Beside(target, ".old"), text.mode == kGone});
     written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, target, exists ? &old : nullptr);
   }
   const std::string fresh = path + ".new";
@@ -158,7 +170,7 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
   for (const Patch &patch : patches)
     if (!failed && !Write(patch.path, patch.offset, patch.old, patch.now, false)) failed = patch.path.c_str();
   if (!failed) {
-    CleanUp(journal, path);
+    if (RemoveGone(journal)) CleanUp(journal, path);
     return 0;
   }
   const int saved = errno;
@@ -191,6 +203,6 @@ int FinishTogether(const std::string &path, Place caller) {
   for (const Patch &patch : journal.patches)
     if (!Write(patch.path, patch.offset, patch.old, patch.now, true))
       return FAIL_AT(caller, kErrWrite, "Failed to write %s, errno=%m", patch.path.c_str());
-  CleanUp(journal, path);
+  if (RemoveGone(journal)) CleanUp(journal, path);
   return 0;
 }

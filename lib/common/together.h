@@ -9,11 +9,12 @@
 #include "base/change.h"
 #include "common/failure.h"
 
-// A file that is replaced as a whole. One that exists keeps its owner and mode.
+// A file that is replaced as a whole. One that exists keeps its owner and mode; with kGone, and no text, it goes.
 struct NewText {
   std::string path, text;
   mode_t mode;
 };
+inline constexpr mode_t kGone = 0;
 // Bytes that change where they stand, for files that other programs write in place. Both texts have one length.
 struct Patch {
   std::string path;

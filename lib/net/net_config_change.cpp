@@ -30,14 +30,13 @@ int ReplaceInterfaceConfigs(const InterfacePlan &plan, const std::vector<NewText
     const std::string path = InterfaceFile(interface.c_str());
     files.emplace_back(path, 30);
     if (files.back().Code()) return FAIL_AT(caller, files.back().Code(), "Failed to lock %s, errno=%m", path.c_str());
+    if (!ReadFile(path) && errno != ENOENT)
+      return FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
   }
-  const InterfaceConfigs configs = plan();  // others may have changed one until now
   std::vector<NewText> texts = more;
-  for (const auto &[interface, text] : configs) texts.push_back({InterfaceFile(interface.c_str()), text, 0644});
-  if (ReplaceTogether(kInterfaceJournal, texts, {}, caller) < 0) return -1;
-  for (const auto &[interface, text] : configs)
-    if (text.empty()) unlink(InterfaceFile(interface.c_str()).c_str());
-  return 0;
+  for (const auto &[interface, text] : plan())  // others may have changed one until now
+    texts.push_back({InterfaceFile(interface.c_str()), text, text.empty() ? kGone : 0644});
+  return ReplaceTogether(kInterfaceJournal, texts, {}, caller);
 }
 
 // Whether the interfaces have the addresses that their configurations give them.
@@ -99,14 +98,39 @@ static int GiveRoutesBack(Chores &routes) {
   }
   return 0;
 }
-static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"route", GiveRoutesBack}};
 
+// The virtual networks on a bond go with it each time it is made anew.
+static int StartMissing(Chores &networks) {
+  std::erase_if(networks,
+                [](const Chore &each) { return if_nametoindex(each[1].c_str()) || !if_nametoindex(each[2].c_str()); });
+  return networks.empty() ? 0 : Start(networks);
+}
+static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"network", StartMissing}, {"route", GiveRoutesBack}};
+
+// Those of some interfaces, and of the virtual networks on them.
 static Chores GatewayRoutesOf(const std::vector<std::string> &interfaces) {
   Chores routes = GatewayRoutes();
   std::erase_if(routes, [&](const Chore &route) {
-    return std::find(interfaces.begin(), interfaces.end(), route[1]) == interfaces.end();
+    const std::string base = route[1].substr(0, route[1].find('.'));
+    return std::none_of(interfaces.begin(), interfaces.end(),
+                        [&](const std::string &each) { return each == route[1] || each == base; });
   });
   return routes;
+}
+
+static Chores NetworksOn(const std::vector<std::string> &interfaces) {
+  Chores networks;
+  const KeepRecord keep;
+  NET_VLAN_INFO *list;
+  int count;
+  if (TLIBNetVlanEnum(&list, &count) < 0) return networks;
+  const Heap<NET_VLAN_INFO> owner(list);
+  const auto has = [&](const char *name) {
+    return std::find(interfaces.begin(), interfaces.end(), name) != interfaces.end();
+  };
+  for (int i = 0; i < count; i++)
+    if (has(list[i].base) && !has(list[i].name)) networks.push_back({"network", list[i].name, list[i].base});
+  return networks;
 }
 
 int NoteRoutes(const std::vector<std::string> &interfaces, Place caller) {
@@ -169,28 +193,29 @@ static Fd KeepWatch(Place caller) {
 
 int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const std::function<bool()> &isInForce,
                      Place caller) {
-  std::vector<std::string> names;
-  for (const auto &[interface, text] : plan()) names.push_back(interface);
-  const auto stored = [&] {
-    InterfaceConfigs now;
-    for (const std::string &interface : names) now.emplace_back(interface, ReadInterfaceConfig(interface));
-    return now;
+  const auto stored = [](InterfaceConfigs configs) {
+    for (auto &[interface, text] : configs) text = ReadInterfaceConfig(interface);
+    return configs;
   };
-  InterfaceConfigs before = stored(), made;
+  InterfaceConfigs before, made;
   const auto make = [&] {
-    before = stored();
-    return made = plan();
+    made = plan();
+    before = stored(made);
+    return made;
   };
   const auto takeBack = [&] {
-    InterfaceConfigs now = stored();
+    InterfaceConfigs now = stored(made);
     for (size_t i = 0; i < now.size(); i++)
       now[i].second = WithLaterChanges(before[i].second, made[i].second, now[i].second);
     return now;
   };
+  std::vector<std::string> names;
+  for (const auto &[interface, text] : make()) names.push_back(interface);
   const std::string notedBefore = ReadFile(kStoredChores).value_or("");
   std::vector<NewText> note;
   if (NoteChores(note, kStoredChores, following, caller) < 0) return -1;
-  Chores down = GatewayRoutesOf(names);
+  Chores down = GatewayRoutesOf(names), networks = NetworksOn(names);
+  down.insert(down.end(), networks.begin(), networks.end());
   for (const std::string &interface : names) down.push_back({"start", interface});
 
   const auto replace = [&](const InterfacePlan &now) -> int {
@@ -202,7 +227,7 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
   };
   const auto complete = [&]() -> int {
     if (ComesInForce(names, isInForce)) return DoChores(kStoredChores, kStoredSteps, caller);
-    FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: all is as before", names.front().c_str());
+    FAIL_AT(caller, kErrCommand, "The network did not take the change of %s: it is taken back", names.front().c_str());
     const KeepRecord keep;
     if (!note.empty()) note.front().text = notedBefore;
     replace(takeBack);
@@ -220,6 +245,5 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
   // That process was killed.
   FinishTogether(kInterfaceJournal, caller);
   BringBack(caller);
-  made = stored();
-  return made == before ? -1 : complete();
+  return stored(made) == before ? -1 : complete();
 }

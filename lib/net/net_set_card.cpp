@@ -4,7 +4,6 @@
 
 #include <arpa/inet.h>
 
-#include "base/change.h"
 #include "common/lines.h"
 #include "net/net_internal.h"
 
@@ -20,15 +19,6 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
   const in_addr broadcast = {ip.s_addr | ~netmask.s_addr};
   return Run({"/sbin/ifconfig", interface, ToText(ip), "netmask", ToText(netmask), "broadcast", ToText(broadcast)}) ==
          0;
-}
-
-// Others who ask for names and addresses wait for this alone, and not for the tools that follow.
-template <class Change>
-int Store(const char *interface, const Change &change, Place caller = Here()) {
-  const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
-  if (!lock) return FAIL_AT(caller, kErrLock, "Set %s error.", interface);
-  const int code = ChangeFile(InterfaceFile(interface), change, {.create = true});
-  return code ? FAIL_AT(caller, code, "Set %s error.", interface) : 0;
 }
 
 // The routes come back at once: whatever follows takes its time, or may be the end of the caller.
@@ -56,22 +46,13 @@ struct LiveAddress {
 };
 
 // Gives an interface back what it had, in its file and in the kernel. What others have set in the file meanwhile stays.
-void Restore(const char *interface, const std::string &config, const LiveAddress &address) {
-  const AsRoot root;
+void Restore(const char *interface, const std::string &config, const std::string &refused, const LiveAddress &address) {
   const KeepRecord keep;
-  ConfigKeys had;
-  std::vector<std::string_view> hadNot;
-  for (const char *key : {"DEVICE", "ONBOOT", "IPADDR", "NETMASK", "BOOTPROTO", "MASTER", "SLAVE"})
-    if (std::string value = KeyOf(config, key); value.empty())
-      hadNot.emplace_back(key);
-    else
-      had.emplace_back(key, std::move(value));
-  const auto change = [&](std::string &text) {
-    text = WithKeys(text, had, hadNot);
-    return !text.empty() || unlink(InterfaceFile(interface).c_str()) != 0;
+  const auto plan = [&]() -> InterfaceConfigs {
+    return {{interface, WithLaterChanges(config, refused, ReadInterfaceConfig(interface))}};
   };
-  if (ChangeFile(InterfaceFile(interface), change, {.create = true}) != 0) LOG(LOG_ERR, "rename fail.");
-  if (address.ip.s_addr) ChangeAddress(interface, address.ip, address.netmask);
+  if (ReplaceInterfaceConfigs(plan) < 0) LOG(LOG_ERR, "rename fail.");
+  ChangeAddress(interface, address.ip, address.netmask);  // 0.0.0.0 takes the new one away
   if (KeyOf(config, "BOOTPROTO") == "dhcp") Run({"/sbin/start", kDhcp, OfInterface(interface)});
 }
 
@@ -86,25 +67,25 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   const InterfacesLock lock;
   if (!lock) return -1;
   const LiveAddress before(interface);
-  std::string old;
-  const auto change = [&](std::string &text) {
-    old = text;
-    text = WithKeys(old,
-                    {{"DEVICE", interface},
-                     {"ONBOOT", "yes"},
-                     {"IPADDR", ToText(address)},
-                     {"NETMASK", ToText(mask)},
-                     {"BOOTPROTO", "static"}},
-                    {"MASTER", "SLAVE"});
-    return true;
+  std::string old, now;
+  const auto plan = [&]() -> InterfaceConfigs {
+    old = ReadInterfaceConfig(interface);
+    now = WithKeys(old,
+                   {{"DEVICE", interface},
+                    {"ONBOOT", "yes"},
+                    {"IPADDR", ToText(address)},
+                    {"NETMASK", ToText(mask)},
+                    {"BOOTPROTO", "static"}},
+                   {"MASTER", "SLAVE"});
+    return {{interface, now}};
   };
-  if (Store(interface, change) < 0) return -1;
+  if (ReplaceInterfaceConfigs(plan) < 0) return FAILED("Set %s error.", interface);
   if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
     LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
   const bool isApplied = ChangeAddress(interface, address, mask);
   if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
   if (isApplied && RefreshHostName()) return 0;
-  Restore(interface, old, before);
+  Restore(interface, old, now, before);
   return -1;
 }
 
@@ -118,12 +99,14 @@ int TEBOILnxSetDHCP(const char *interface) {
     LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
   if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
     return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
-  const auto change = [interface](std::string &text) {
-    text = WithKeys(text, {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
-                    {"IPADDR", "NETMASK", "MASTER", "SLAVE"});
-    return true;
+  const auto plan = [interface]() -> InterfaceConfigs {
+    return {{interface,
+             WithKeys(ReadInterfaceConfig(interface), {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
+                      {"IPADDR", "NETMASK", "MASTER", "SLAVE"})}};
   };
-  return Store(interface, change) < 0 ? -2 : 0;
+  if (ReplaceInterfaceConfigs(plan) == 0) return 0;
+  LOG(LOG_ERR, "Set %s error.", interface);
+  return -2;
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <tebosdk/net.h>
 
+#include "base/change.h"
 #include "tests/emulated.h"
 #include "tests/faults.h"
 #include "tests/test.h"
@@ -51,6 +52,11 @@ TEST("an interface has its new address, or the old one when that is refused") {
   constexpr const char *kOfDialled[] = {"/etc/ppp/old_gateway.bak", "/etc/resolv.conf.bak"};  // it would put them back
   PutHosts();
   NET_CARD_INFO card = Card("10.1.0.1");
+  Shell("mv /sbin/initctl /sbin/none");
+  EQUAL(TEBONetSetCard1(&card), -1);  // the host's name can't follow
+  EQUAL(Address(), "");
+  EQUAL(access(kLan1, F_OK), -1);
+  Shell("mv /sbin/none /sbin/initctl");
   EQUAL(TEBONetSetCard1(&card), 0);
   Shell("ip route add default via 10.1.0.9 metric 5; ip route add 10.7.0.0/16 via 10.1.0.8 src 10.1.0.1");
   const auto routes = [] { return Shell("ip route show dev lan1 | grep via || :"); };
@@ -78,10 +84,24 @@ TEST("an interface has its new address, or the old one when that is refused") {
   card = Card("10.1.0.3");
   EQUAL(TEBONetSetCard1(&card), -1);
   EQUAL(TLIBCErrGet(), 0x2A00);
-  EQUAL(Text(kLan1), "IPV6INIT=off\n" + old);
+  EQUAL(Text(kLan1), old + "IPV6INIT=off\n");
   Put(kLan1, old);
   EQUAL(Address(), "10.1.0.2");
   EQUAL(routes(), gateways);
+  // Another process has the file, and writes something else while this one waits.
+  const pid_t other = fork();
+  if (other == 0) {
+    FileChange file(kLan1);
+    Put("/tmp/held", "");
+    sleep(1);
+    file.text += "IPV6INIT=off\n";
+    _exit(file.Save());
+  }
+  Shell("until [ -e /tmp/held ]; do sleep 0.05; done");
+  card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  CHECK(Text(kLan1).find("IPV6INIT=off\n") != std::string::npos);
+  Put(kLan1, old);
   EQUAL(TEBOILnxSetIPNetmask("lan1", "0.0.0.0", "255.255.0.0"), -1);  // it would take the address away
   EQUAL(TEBOILnxSetIPNetmask("a\nIPADDR=$(id)", "10.1.0.4", "255.255.0.0"), -1);
   EQUAL(Address(), "10.1.0.2");
@@ -167,7 +187,7 @@ TEST("whatever interrupts a setting, the old or the new one is there, whole, and
 
 TEST("several interfaces whose change is interrupted are the old or the new ones when the machine starts") {
   PutHosts();
-  const auto all = [] { return Shell("cd /etc/sysconfig/network-scripts; grep -s . ifcfg-* || :"); };
+  const auto all = [] { return Shell("cd /etc/sysconfig/network-scripts; ls; grep -s . ifcfg-* || :"); };
   const auto join = [] {
     const std::string path = "/etc/sysconfig/network-scripts/ifcfg-";
     Put(path + "bond0", "BOOTPROTO=static\nIPADDR=10.1.0.2\n");
@@ -176,6 +196,10 @@ TEST("several interfaces whose change is interrupted are the old or the new ones
   NET_LINK_AGGR_INFO bond = {};
   CopyText(bond.name, sizeof bond.name, "bond0");
   for (const char *port : {"eth0", "eth1"}) TEBONetLinkAggrOptSlsaveAdd(&bond, port);
+  bond.count = 4;  // with one that has no name, and one that leads elsewhere
+  CopyText(bond.slaves[3], sizeof bond.slaves[3], "/../../eth2");
+  EQUAL(TEBONetLinkAggrConfDel(&bond), -1);
+  bond.count = 3;
   const auto free = [&] { return TEBONetLinkAggrConfDel(&bond) == 0; };
   join();
   const std::string joined = all();
@@ -193,6 +217,38 @@ TEST("several interfaces whose change is interrupted are the old or the new ones
           join();
         },
         15);
+}
+
+TEST("what the network refuses leaves its interfaces as they were, and what others have set for them meanwhile") {
+  PutHosts();
+  Shell("ip link add lan2 type veth peer name loose");
+  for (const char *port : {"lan1", "lan2"})
+    Put(Format("/etc/sysconfig/network-scripts/ifcfg-%s", port), Format("DEVICE=%s\nBOOTPROTO=dhcp\n", port));
+  Put("/etc/rc.network",  // makes no bond; the process that wants one is killed, and its caller goes on
+      "#!/bin/bash\n[ $1 = start ] && mkdir /tmp/started || exit\ncd /etc/sysconfig/network-scripts\n"
+      "for i in lan1 bond0; do echo IPV6DNS=fd00::1 >> ifcfg-$i; done\nkill -9 $(cut -d ' ' -f 4 /proc/$PPID/stat)\n");
+  NET_LINK_AGGR_INFO bond = {};
+  CopyText(bond.name, sizeof bond.name, "bond0");
+  bond.mode = BOND_ACTIVE_BACKUP;
+  for (const char *port : {"lan1", "lan2"}) EQUAL(TEBONetLinkAggrOptSlsaveAdd(&bond, port), 0);
+  EQUAL(TEBONetLinkAggrSet(&bond), -1);
+  EQUAL(Shell("cd /etc/sysconfig/network-scripts; grep . ifcfg-*"),
+        "ifcfg-bond0:IPV6DNS=fd00::1\nifcfg-lan1:DEVICE=lan1\nifcfg-lan1:BOOTPROTO=dhcp\n"
+        "ifcfg-lan1:IPV6DNS=fd00::1\nifcfg-lan2:DEVICE=lan2\nifcfg-lan2:BOOTPROTO=dhcp\n");
+
+  // A virtual network: the rules stay, too.
+  const std::string old = Text(kLan1);
+  Shell("mkdir -p /etc/firewall; rm /etc/sysconfig/network-scripts/ifcfg-bond0");
+  Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
+  NET_CARD_INFO card = Card(" 10.2.0.2");  // a shell would read another line
+  EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
+  EQUAL(TLIBCErrGet(), 0x0D00);
+  card = Card(nullptr);
+  EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
+  EQUAL(TEBONetIpv6Init(), 0);  // completes what is left
+  EQUAL(Text(kLan1), old);
+  EQUAL(Shell("ls /etc/sysconfig/network-scripts /etc/firewall"),
+        "/etc/firewall:\nlan1.conf\n\n/etc/sysconfig/network-scripts:\nifcfg-lan1\nifcfg-lan2\n");
 }
 
 TEST("the host has one name everywhere") {
@@ -297,8 +353,12 @@ TEST("name servers come from the one who is to tell them") {
   char first[64];
   EQUAL(TEBONetDNSGet(first, sizeof first), 0);
   EQUAL(first, "8.8.8.8");
+  // A dialled connection has put a link to its own servers there.
+  Put("/etc/ppp/resolv.conf", "nameserver 192.0.2.1\n");
+  Shell("ln -sf /etc/ppp/resolv.conf /etc/resolv.conf");
   EQUAL(TEBONetDNSModeSet("auto"), 0);
   EQUAL(Text("/etc/resolv.conf"), "nameserver fd00::1\n");
+  EQUAL(Text("/etc/ppp/resolv.conf"), "nameserver 192.0.2.1\n");
 }
 
 TEST("IPv6 is set by hand, by routers or not at all") {
@@ -312,6 +372,12 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(Format("%d %s/%d %s", mode, ip, prefix, gateway), "3 fd00:1::2/64 fd00:1::9");
   EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
   EQUAL(Shell("ip -6 route show default | cut -d' ' -f1-5"), "default via fd00:1::9 dev lan1\n");
+  // Each interface has its own way out.
+  Shell("ip link add lan2 type veth peer name loose; ip link set lan2 up; ip link set loose up");
+  Shell("ip -6 addr add fd00:2::2/64 dev lan2 nodad; until ip -6 route | grep -q fd00:2; do sleep 0.1; done");
+  EQUAL(TEBONetIPv6IPAction(IPV6_ADD, "lan2", "fd00:2::2", 64, "fd00:2::9"), 0);
+  EQUAL(Shell("ip -6 route show default | cut -d' ' -f1-5; ip link del lan2"),
+        "default via fd00:1::9 dev lan1\ndefault via fd00:2::9 dev lan2\n");
   // The same address again, in another net; what others gave goes, and the gateway.
   Shell("ip -6 addr add fd00:1::77/64 dev lan1 nodad");
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1:0::2", 60, "fd00:2::9"), 3);
@@ -425,7 +491,8 @@ TEST("a DHCPv6 server gives an address and name servers, and has the address bac
 KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable, and are freed again") {
   PutHosts();
   Shell(
-      "modprobe bonding max_bonds=0; ip link del lan1; ip -n other link add lan type bridge; ip -n other link set lan "
+      "modprobe bonding max_bonds=0; modprobe 8021q; ip link del lan1; ip -n other link add lan type bridge; ip -n "
+      "other link set lan "
       "up; "
       "ip -n other addr add 10.1.0.9/16 dev lan; for n in 0 1 2; do ip link add eth$n type veth peer name port$n netns "
       "other "
@@ -490,10 +557,16 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   CHECK(isReached());
   Shell("ip -n other link set port0 up; ip -n other link set port1 up");
 
-  // A port goes and another one comes. The network refuses a further change: all is as before.
+  // A port goes and another one comes; the virtual network on the bond stays. The network refuses a further change: all is
+  // as before.
+  Put("/etc/sysconfig/network-scripts/ifcfg-bond0.10",
+      "VLAN_ROW_DEVICE=bond0\nVLAN_ID=10\nBOOTPROTO=static\nIPADDR=10.2.0.2\nNETMASK=255.255.0.0\n");
+  Shell("/etc/rc.network start bond0.10");
   CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
   CHECK(isReached());
+  EQUAL(Address("bond0.10"), "10.2.0.2");
+  Shell("ip link del bond0.10; rm /etc/sysconfig/network-scripts/ifcfg-bond0.10");
   EQUAL(Text("/etc/sysconfig/network-scripts/ifcfg-eth1"), "DEVICE=eth1\nBOOTPROTO=dhcp\n");
   Shell(
       "sed -i 's/^for i in .*bonds before/[ ! -e \\/tmp\\/refuse ] || ! rm \\/tmp\\/refuse || exit 1\\n&/' "
@@ -549,6 +622,14 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(count, 1);
   EQUAL(Format("%s %s %d", vlans->name, vlans->base, vlans->id), "lan1.10 lan1 10");
   free(vlans);
+
+  // Others come and go, and this one still leads to the gateway.
+  Shell("ip route add default via 10.2.0.9");
+  card = Card("10.3.0.2");
+  EQUAL(TLIBNetVlanCreate("lan1", 20, &card), 0);
+  EQUAL(TLIBNetVlanRemove("lan1.20"), 0);
+  EQUAL(Shell("ip route show default"), "default via 10.2.0.9 dev lan1.10 \n");
+  card = Card("10.2.0.2");
 
   EQUAL(TLIBNetVlanRemove("lan1.10"), 0);
   EQUAL(TLIBNetVlanRemove("lan1.10"), -1);
