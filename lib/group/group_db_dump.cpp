@@ -26,17 +26,6 @@ std::string WithGroups(std::string_view text, const LineChanges &groups) {
   return changed;
 }
 
-// A group's rights go with its name, too.
-int NoteNames(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
-  Chores chores = changes.chores;
-  for (const auto &[name, line] : changes.lines[kGroupLines].All()) {
-    const std::string now(line ? AccountName(*line) : "");
-    if (!name.empty() && name != now)
-      chores.push_back(AccountChore("lists", "@" + name, now.empty() ? now : "@" + now));
-  }
-  return NoteChores(texts, kAccountChores, chores);
-}
-
 }  // namespace
 
 int TEBOGroupDbGetFreeGid(GROUP_DB *db, uint32_t *gid) {
@@ -64,7 +53,9 @@ int TEBOGroupDbDump(GROUP_DB *db) {
   if (!secrets && errno != ENOENT) return FAIL(kErrOpen, "Failed to open %s, errno=%m", kGroupShadow);
   if (secrets && !changes[kGroupLines].IsEmpty())
     texts.push_back({kGroupShadow, WithGroups(*secrets, changes[kGroupLines]), 0640});
-  if (NoteNames(texts, *db->changes) < 0 || ReplaceTogether(kGroupCaches.journal, texts) < 0)
+  Chores chores = db->changes->chores;
+  if (FollowInLists(changes[kGroupLines], "@", chores) < 0 || NoteChores(texts, kAccountChores, chores) < 0 ||
+      ReplaceTogether(kGroupCaches.journal, texts) < 0)
     return FAILED_BY("Failed to dump group DB");
   *db->changes = {};
   if (TEBOGroupDbSyncTimeSet(db) < 0) LOG(LOG_ERR, "TEBOGroupDbSyncTimeSet failed");  // then they are built anew

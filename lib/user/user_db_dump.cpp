@@ -1,7 +1,5 @@
 #include "common/common.h"
 
-#include <set>
-
 #include "user/user_internal.h"
 
 namespace {
@@ -12,33 +10,15 @@ namespace {
 int AddFollowing(std::vector<NewText> &texts, const ACCOUNT_CHANGES &changes) {
   StringHash replacements;
   Chores chores = changes.chores;
-  struct NewName {
-    std::string old, now, oldKey, nowKey;
-  };
-  std::vector<NewName> renamed;
-  for (const auto &[name, line] : changes.lines[kPasswdLines].All()) {
-    const std::string now(line ? AccountName(*line) : "");
-    if (name == now) continue;
-    const auto oldKey = AccountKey(name), nowKey = AccountKey(now);
-    if (!oldKey || !nowKey) return -1;
-    renamed.push_back({name, now, *oldKey, *nowKey});
-  }
-  for (const NewName &each : renamed)
-    if (!each.now.empty() && !replacements.Set(each.nowKey, "")) return -1;
-  std::set<std::string> taken;  // old names that the lists still have
-  for (const NewName &each : renamed) taken.insert(each.oldKey);
-  Chores last;
-  for (const NewName &each : renamed) {
-    if (each.old.empty()) continue;
-    if (!replacements.Set(each.oldKey, each.now)) return -1;
-    taken.erase(each.oldKey);
-    // Where users change names with each other, one has a name meanwhile that no account can have.
-    const std::string now = !each.now.empty() && taken.contains(each.nowKey) ? "/" + each.now : each.now;
-    chores.push_back(AccountChore("lists", each.old, now));
-    if (now != each.now) last.push_back(AccountChore("lists", now, each.now));
-  }
-  chores.insert(chores.end(), last.begin(), last.end());
-  if (NoteChores(texts, kAccountChores, chores) < 0) return -1;
+  const LineChanges &lines = changes.lines[kPasswdLines];
+  for (const bool isOld : {false, true})
+    for (const auto &[name, line] : lines.All()) {
+      const std::string now(line ? AccountName(*line) : "");
+      const auto key = AccountKey(isOld ? name : now);
+      if (!key) return -1;
+      if (name != now && !key->empty() && !replacements.Set(*key, isOld ? now : "")) return -1;
+    }
+  if (FollowInLists(lines, "", chores) < 0 || NoteChores(texts, kAccountChores, chores) < 0) return -1;
   return TLIBCSzHashPairNum(replacements.get) == 0 ? 0 : AddGroupFiles(texts, replacements.get);
 }
 

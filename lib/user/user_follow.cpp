@@ -180,6 +180,33 @@ constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
 
 }  // namespace
 
+int FollowInLists(const LineChanges &accounts, const std::string &mark, Chores &chores) {
+  struct NewName {
+    std::string old, now, oldKey, nowKey;
+  };
+  std::vector<NewName> renamed;
+  std::set<std::string> listed;  // old names that the lists still have
+  for (const auto &[name, line] : accounts.All()) {
+    const std::string now(line ? AccountName(*line) : "");
+    if (name.empty() || name == now) continue;
+    const auto oldKey = AccountKey(name), nowKey = AccountKey(now);
+    if (!oldKey || !nowKey) return -1;
+    renamed.push_back({name, now, *oldKey, *nowKey});
+    listed.insert(*oldKey);
+  }
+  Chores last;
+  for (const NewName &each : renamed) {
+    listed.erase(each.oldKey);
+    // Where accounts change names with each other, one has a name meanwhile that no account can have.
+    const std::string now = each.now.empty() ? "" : mark + each.now;
+    const std::string first = listed.contains(each.nowKey) ? Format("%s/%s", mark.c_str(), each.now.c_str()) : now;
+    chores.push_back(AccountChore("lists", mark + each.old, first));
+    if (first != now) last.push_back(AccountChore("lists", first, now));
+  }
+  chores.insert(chores.end(), last.begin(), last.end());
+  return 0;
+}
+
 int FollowAccounts(Place caller) { return FinishAccountFiles(caller) ? DoChores(kAccountChores, kSteps, caller) : -1; }
 
 static void FinishKilledChange(Fd accountFiles) {

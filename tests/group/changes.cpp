@@ -206,12 +206,49 @@ TEST("what a group may do with shares follows its name and goes with it, also wh
   EQUAL(TLIBCErrGet(), 0x1700);
 }
 
+TEST("groups that change names with each other in one step keep what they may do with shares") {
+  PutTeams();
+  EQUAL(StoreShare({.szName = "data",
+                    .szPath = "/volume1/data",
+                    .szDeny = "",
+                    .szReadWrite = "@Sales",
+                    .szReadOnly = "@Salesforce"}),
+        0);
+  GROUP_DB *db = TEBOGroupDbOpen();
+  const char *const bob[] = {"bob", nullptr};
+  const struct {
+    const char *old, *name;
+    uint32_t gid;
+  } changes[] = {{"SALES", "other", 65539}, {"SALESFORCE", "Sales", 65540}, {"OTHER", "Salesforce", 65539}};
+  for (const auto &[old, name, gid] : changes) {
+    TEBOGROUP *group = nullptr;
+    EQUAL(TEBOGroupAlloc(&group, name, gid, bob), 0);
+    EQUAL(TEBOGroupDbSet(db, old, group), 0);
+    TEBOGroupFree(group);
+  }
+  EQUAL(TEBOGroupDbDump(db), 0);
+  TEBOGroupDbClose(db);
+  EQUAL(SetGroup(nullptr, "new", {"bob"}), 0);  // who comes next does what follows
+  const TestShare now = ReadShare("data");
+  EQUAL(std::string(now->szReadWrite) + ' ' + now->szReadOnly, "@Salesforce @Sales");
+}
+
 TEST("a group's applications go with it to another number, and the next one of the old number has none") {
   PutTeams();
   EQUAL(TLIBAppPrivGroupAddOne("Sales", "TEBO.FTP"), 0);
   uint32_t gid = 65600, old = 65539;
   EQUAL(SetGroup("Sales", "Sales", {"Ann"}, &gid) + SetGroup(nullptr, "new", {"bob"}, &old), 0);
   EQUAL(TLIBUserPrivilegeHas("Ann", "TEBO.FTP") - TLIBUserPrivilegeHas("bob", "TEBO.FTP"), 1);
+}
+
+TEST("nobody gets the number of a deleted group while applications still go by it") {
+  PutTeams();
+  Shell("rm -rf /etc/teboappprivilege.db; mkdir -p /etc/teboappprivilege.db/unreadable");
+  const char *names[] = {"Sales"};
+  EQUAL(TEBOGroupDelete(names, 1), -1);
+  uint32_t gid = 65539;
+  EQUAL(SetGroup(nullptr, "new", {"bob"}, &gid), -1);
+  EQUAL(TLIBCErrGet(), 0x1700);
 }
 
 TEST("who becomes an administrator can log in with a shell, and who is none no longer can't") {

@@ -14,6 +14,9 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
   return {step, oldName, name, std::to_string(id)};
 }
 
+// What becomes of the accounts' names in the lists of shares. Those of groups begin with a mark. 0, or -1 recorded.
+int FollowInLists(const LineChanges &accounts, const std::string &mark, Chores &chores);
+
 int FollowAccounts(Place caller = Here());  // does what is noted: 0, or -1 recorded
 
 // The locks for a change of accounts, or of shares by what accounts say, taken in such an order that no process waits for
