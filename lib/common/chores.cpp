@@ -68,27 +68,33 @@ int DoChores(const std::string &note, std::span<const ChoreStep> steps, Place ca
     return (left.empty() ? unlink(note.c_str()) : ReplaceFile(note, Written(left), 0600)) == 0;
   };
 
-  // The old names in what is done, but still noted. Something else gets one of them only when that can't be done again.
-  std::unordered_set<std::string> done;
   int result = 0;
   bool isSaved = true;
-  for (size_t i = 0; i < todo.size() && isSaved; i++) {
+  for (size_t i = 0; i < todo.size(); i++) {
     Chores &own = todo[i];
-    while (!own.empty()) {
-      size_t next = 0;
-      for (; next < own.size(); next++) {
-        const std::string name = NameIn(own[next], 2);
-        if (!name.empty() && done.contains(name)) break;
-        done.insert(NameIn(own[next], 1));
+    size_t triedInVain = 0;                // at the beginning of the list
+    std::unordered_set<std::string> done;  // old names of what is still noted: that can be done again
+    while (isSaved && triedInVain < own.size()) {
+      std::unordered_set<std::string> left = done, taken;
+      Chores now, later;
+      for (Chore &chore : own) {
+        const std::string from = NameIn(chore, 1), to = NameIn(chore, 2);
+        const bool waits = (!to.empty() && left.contains(to)) || (!from.empty() && taken.contains(from));
+        left.insert(from);
+        taken.insert(to);
+        (waits || later.size() < triedInVain ? later : now).push_back(std::move(chore));
       }
-      const auto end = own.begin() + static_cast<ptrdiff_t>(next);
-      Chores now(own.begin(), end);
-      own.erase(own.begin(), end);
-      if (!now.empty() && steps[i].run(now) < 0) result = -1;
-      own.insert(own.begin(), now.begin(), now.end());
-      if (!now.empty() || own.empty()) break;
-      if (!(isSaved = save())) break;
-      done.clear();
+      own = std::move(later);
+      if (now.empty()) {
+        if (done.empty()) break;  // they wait for what can't be done
+        isSaved = save();
+        done.clear();
+        continue;
+      }
+      for (const Chore &chore : now) done.insert(NameIn(chore, 1));
+      if (steps[i].run(now) < 0) result = -1;
+      own.insert(own.begin() + static_cast<ptrdiff_t>(triedInVain), now.begin(), now.end());
+      triedInVain += now.size();
     }
   }
   isSaved = isSaved && save();

@@ -22,8 +22,9 @@ using Chores = std::vector<Chore>;
 
 struct ChoreStep {
   const char *name;
-  // Does what is in the list, the oldest first, and leaves there what can't be done now. It may have been done before. 0; or
-  // -1, recorded, when the caller should be told.
+  // Does what is in the list, and leaves there what can't be done now. It may have been done before. Of two with a name in common,
+  // as when a renamed user is renamed again, the later one comes once the first is done. 0; or -1, recorded, when the caller should
+  // be told.
   int (*run)(Chores &chores);
 };
 

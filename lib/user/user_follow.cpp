@@ -18,19 +18,13 @@
 namespace {
 
 int ChangeLists(Chores &chores) {
-  for (size_t i = 0; i < chores.size();) {
-    StringHash replacements;
-    std::set<std::string> fresh;
-    for (; i < chores.size(); i++) {
-      const auto key = AccountKey(chores[i][1]), now = AccountKey(chores[i][2]);
-      if (!key || !now) return -1;
-      if (fresh.contains(*key)) break;  // a user who is renamed again: in the next round
-      if (!replacements.Set(*key, chores[i][2])) return -1;
-      fresh.insert(*now);
-    }
-    if (TEBOUserModifySmbConf(replacements.get) < 0)
-      return FAILED_BY("The lists of shares have accounts by their old names");
+  StringHash replacements;
+  for (const Chore &each : chores) {
+    const auto key = AccountKey(each[1]);
+    if (!key || !replacements.Set(*key, each[2])) return -1;
   }
+  if (TEBOUserModifySmbConf(replacements.get) < 0)
+    return FAILED_BY("The lists of shares have accounts by their old names");
   chores.clear();
   return 0;
 }
@@ -61,32 +55,31 @@ bool MoveHome(const Fd &homes, const std::string &from, const std::string &to) {
   return begun && move(begun.Get(), from);
 }
 
+bool MakeNewHome(const std::string &homes, USER_DB *users, const std::string &name) {
+  const auto key = AccountKey(name);
+  User user;
+  if (!key || !IsEntryName(name)) return true;
+  if (TEBOUserDbGet(users, key->c_str(), Out(user), 0) < 0) return TLIBCErrGet() == kErrNoSuchUser;
+  return MakeHome((homes + '/' + user->szName).c_str(), user->uid, user->gid) == 0;
+}
+
 int FollowInHomes(Chores &chores) {
   const HomesFolder homes;
+  std::optional<UsersToRead> users;
   if (!homes.IsAway() && !homes.Folder()) chores.clear();
   if (homes.Folder())
     std::erase_if(chores, [&](const Chore &each) {
-      return !IsEntryName(each[1]) || (each[2].empty() ? TakeHomeAway(homes.Folder(), homes.Path(), each[1])
-                                                       : MoveHome(homes.Folder(), each[1], each[2]));
+      const std::string &from = each[1], &to = each[2];
+      if (!from.empty())
+        return !IsEntryName(from) ||
+               (to.empty() ? TakeHomeAway(homes.Folder(), homes.Path(), from) : MoveHome(homes.Folder(), from, to));
+      const KeepRecord keep;
+      if (!users) users.emplace();
+      return *users && MakeNewHome(homes.Path(), users->Get(), to);
     });
-  const bool isMissed = std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[2].empty(); });
+  const bool isMissed =
+      std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[1].empty() && !each[2].empty(); });
   return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;
-}
-
-int MakeNewHomes(Chores &chores) {
-  const HomesFolder homes;
-  if (homes.IsAway()) return 0;
-  const KeepRecord keep;
-  const UsersToRead users;
-  if (!users) return 0;
-  std::erase_if(chores, [&](const Chore &each) {
-    const auto key = AccountKey(each[2]);
-    User user;
-    if (!homes.Folder() || !key || !IsEntryName(each[2])) return true;
-    if (TEBOUserDbGet(users.Get(), key->c_str(), Out(user), 0) < 0) return TLIBCErrGet() == kErrNoSuchUser;
-    return MakeHome((homes.Path() + '/' + user->szName).c_str(), user->uid, user->gid) == 0;
-  });
-  return 0;
 }
 
 // Preferences take the new name, tasks and searches only go.
@@ -168,7 +161,6 @@ int ChangeShells(Chores &chores) {
 constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
                                 {"lists", ChangeLists},
                                 {"home", FollowInHomes},
-                                {"new home", MakeNewHomes},
                                 {"folders", FollowInFolders},
                                 {"new uid", MoveRights<APPPRIV_USER>},
                                 {"new gid", MoveRights<APPPRIV_GROUP>},

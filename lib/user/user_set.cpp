@@ -130,7 +130,7 @@ class UserSet {
   // What follows in all that knows a user by name.
   void Note(const Item &item, Chores &chores) {
     const char *name = item.user->szName;
-    if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("new home", "", name));
+    if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("home", "", name));
     if (item.oldName && item.storedUid != item.user->uid)
       chores.push_back(
           AccountChore("new uid", std::to_string(item.storedUid), std::to_string(item.user->uid), item.storedUid));

@@ -68,6 +68,28 @@ TEST("who is deleted while the homes move leaves nothing where they go") {
   waitpid(mover, nullptr, 0);
   EQUAL(Belongings("bob"), "");
   CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+
+  // The mover was killed: nobody knows where they are until that is put in order.
+  PutBob();
+  Put(kHomesMove, "homes\n/volume2");
+  EQUAL(Delete({"bob"}), "0 0000");
+  EQUAL(Text("/volume1/homes/bob/letter"), "dear diary\n");
+  EQUAL(Set({{nullptr, "bob"}}), "0 0000");
+  EQUAL(Belongings("bob"), "");
+}
+
+TEST("a home that can't be moved now follows its user through all names, and is nobody else's") {
+  PutBob();
+  Shell("mount --bind /volume1/homes/bob /volume1/homes/bob");
+  EQUAL(Set({{"bob", "rob"}, {nullptr, "bob"}}), "-1 0000 0000");
+  EQUAL(Set({{"rob", "bert"}}), "-1 0000");
+  EQUAL(Set({{nullptr, "rob"}}), "-1 1C00");
+  EQUAL(Set({{nullptr, "kim"}}), "-1 0000");
+  EQUAL(Shell("stat -c %U /volume1/homes/bob /volume1/homes/kim"), "root\nkim\n");  // others needn't wait
+  Shell("umount /volume1/homes/bob");
+  EQUAL(Set({{nullptr, "rob"}}), "0 0000");
+  EQUAL(Belongings("bert") + Belongings("bob") + Belongings("rob"), "letter preferences FTP");
+  EQUAL(Shell("stat -c %U /volume1/homes/bob"), "bob\n");
 }
 
 // The next change by anybody completes what was interrupted.
@@ -152,6 +174,26 @@ TEST("who gets another number keeps his applications, and leaves none to the nex
   PutBob();
   EQUAL(Set({{"bob", "bob", "x", -1, 1050}, {nullptr, "new", "x", -1, 1027}}), "0 0000 0000");
   EQUAL(Belongings("bob") + Belongings("new"), "letter preferences FTP");
+}
+
+TEST("nobody gets the number of a deleted user while rights still go by it") {
+  PutBob();
+  Shell("rm /etc/teboappprivilege.db; mkdir -p /etc/teboappprivilege.db/unreadable");
+  EQUAL(Delete({"bob"}), "-1 0000");
+  Shell("sed -i '1i #$_@UID__INDEX@_$1026$' /etc/tebouser.conf");  // it would be the next one
+  EQUAL(Set({{"ann", "ann", "x", -1, 1027}, {nullptr, "new"}}), "-1 1C00 0000");
+  EQUAL(Shell("id -u new"), "1029\n");
+}
+
+TEST("a change that the end of the machine cut off doesn't undo what another program has written since") {
+  PutMachine({"ann"});
+  constexpr char kJournal[] =
+      "file\0/etc/passwd\0"
+      "1.000000001/1\0/etc/.passwd.new\0/etc/.passwd.old";
+  Put("/etc/.passwd.new", "root:x:0:0::/root:/bin/sh\n");
+  Put("/etc/.tebouser.journal", {kJournal, sizeof kJournal});
+  CHECK(Exists("ann"));
+  EQUAL(Shell("ls /etc/.tebouser.journal* /etc/.passwd.* 2> /dev/null || true"), "");
 }
 
 // It has the files as soon as the killed one has lost them.
