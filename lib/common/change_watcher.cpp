@@ -46,27 +46,11 @@ bool JoinWatcher() {
   return false;
 }
 
-// A client of this process would wait for the end of a connection that is still open here.
-void CloseOthers(const Fd &kept) {
-  closelog();
-  const Fd null = Open("/dev/null", O_RDWR), all = Open("/proc/self/fd", O_RDONLY | O_DIRECTORY);
-  for (int standard = 0; standard <= STDERR_FILENO; standard++) dup2(null.Get(), standard);
-  for (const FolderEntry &entry : ListFolder(all.Get()).value_or(std::vector<FolderEntry>()))
-    if (const int fd = ParseNumber<int>(entry.name).value_or(0);
-        fd > STDERR_FILENO && fd != life.Get() && fd != kept.Get() && fd != null.Get() && fd != all.Get())
-      close(fd);
-}
-
 // Until the process ends, or has changed nothing for a second.
 void Watch() {
   struct sigaction wake {};
   wake.sa_handler = [](int) {};
-  sigset_t none;
-  sigemptyset(&none);
-  for (int number = 1; number < NSIG; number++) signal(number, SIG_DFL);
-  signal(SIGPIPE, SIG_IGN);
   sigaction(SIGALRM, &wake, nullptr);
-  sigprocmask(SIG_SETMASK, &none, nullptr);
   constexpr itimerval kEachSecond = {{1, 0}, {1, 0}}, kNever = {};
   setitimer(ITIMER_REAL, &kEachSecond, nullptr);
   for (unsigned seen = 0; !LockLife(F_SETLKW); seen = shared->begun) {
@@ -77,6 +61,25 @@ void Watch() {
 }
 
 }  // namespace
+
+void BecomeWatcher(std::initializer_list<int> kept) {
+  setsid();
+  prctl(PR_SET_NAME, "tebo-watcher");
+  sigset_t none;
+  sigemptyset(&none);
+  for (int number = 1; number < NSIG; number++) signal(number, SIG_DFL);
+  signal(SIGPIPE, SIG_IGN);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+  TLIBCFileCloseLock();
+  closelog();
+  const Fd null = Open("/dev/null", O_RDWR), all = Open("/proc/self/fd", O_RDONLY | O_DIRECTORY);
+  for (int standard = 0; standard <= STDERR_FILENO; standard++) dup2(null.Get(), standard);
+  for (const FolderEntry &entry : ListFolder(all.Get()).value_or(std::vector<FolderEntry>()))
+    if (const int fd = ParseNumber<int>(entry.name).value_or(0); fd > STDERR_FILENO && fd != null.Get() &&
+                                                                 fd != all.Get() &&
+                                                                 std::find(kept.begin(), kept.end(), fd) == kept.end())
+      close(fd);
+}
 
 ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)) {
   if (!isNew && JoinWatcher()) return;
@@ -91,10 +94,7 @@ ChangeWatcher::ChangeWatcher(const Fd &kept, bool isNew, void (*finish)(Fd kept)
   const pid_t watcher = TLIBCProcForkChildNoWait();
   if (watcher > 0) watchedProcess = getpid();
   if (watcher != 0) return;
-  setsid();  // so that a kill of the caller's group, or of all with its name, spares this one
-  prctl(PR_SET_NAME, "tebo-watcher");
-  TLIBCFileCloseLock();
-  CloseOthers(copy);
+  BecomeWatcher({life.Get(), copy.Get()});
   Watch();
   if (shared->changes > 0) finish(std::move(copy));
   _exit(0);

@@ -2,7 +2,14 @@
 // them, as a LastWill does, takes longer than the change. One watcher stays for all that follow each other within a second.
 #pragma once
 
+#include <initializer_list>
+
 #include "base/system.h"
+
+// The first step of a forked child that outlives its parent: no kill of the parent's group, or of all with its name, ends it
+// too, no signal calls the parent's handlers, and nothing of the parent's stays open but these descriptors. A client would wait
+// for the end of its connection.
+void BecomeWatcher(std::initializer_list<int> kept);
 
 class ChangeWatcher {
  public:

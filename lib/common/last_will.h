@@ -6,10 +6,10 @@
 #pragma once
 
 #include <poll.h>
-#include <sys/prctl.h>
 #include <tebocore.h>
 
 #include "base/pipe.h"
+#include "common/change_watcher.h"
 #include "common/common.h"
 
 class LastWill {
@@ -40,24 +40,24 @@ class LastWill {
   int Make(const Execute &execute, Place caller = Here()) {
     Pipe life;
     if (!life) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
-    life_ = std::move(life.in);
     const pid_t child = TLIBCProcForkChildNoWait();
     if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
-    if (child > 0) return 0;
-    life_.Reset();
-    setsid();  // so that a kill of the caller's group, or of all with its name, spares this one
-    prctl(PR_SET_NAME, "tebo-watcher");
-    TLIBCFileCloseLock();
+    if (child > 0) {
+      life_ = std::move(life.in), otherEnd_ = std::move(life.out);
+      return 0;
+    }
+    life.in.Reset();
+    BecomeWatcher({life.out.Get()});
     execute(Maker(std::move(life.out)));
     _exit(0);
   }
 
-  void Execute() { life_.Reset(); }  // as if this process had been killed
+  void Execute() { life_.Reset(), otherEnd_.Reset(); }  // as if this process had been killed
   void Revoke() {
     if (life_) WriteAll(life_.Get(), "\n");
-    life_.Reset();
+    Execute();
   }
 
  private:
-  Fd life_;
+  Fd life_, otherEnd_;  // should the other process be killed, a pipe without this end would end who writes to it
 };

@@ -1,5 +1,6 @@
 // A change of accounts that waits for another program doesn't block processes that only look users up.
 #include <crypt.h>
+#include <poll.h>
 #include <sys/wait.h>
 #include <tebosdk/group.h>
 
@@ -8,6 +9,7 @@
 
 #include "base/deadline.h"
 #include "base/lock_file.h"
+#include "tests/faults.h"
 #include "tests/user/accounts.h"
 
 namespace {
@@ -98,21 +100,75 @@ TEST("users are looked up while one is deleted and a domain's server, whose user
   ExpectLookups(worker);
 }
 
-TEST("a deleted user doesn't stay connected though the process that deletes the user is killed before the end") {
+TEST("a deleted user doesn't stay connected though the process that deletes the user is killed with its group") {
   PutMachine({"ann", "bob"});
   Put("/usr/tebo/etc/smb.conf", "[global]\n");
   Put("/usr/tebo/etc/teboservice.d/samba.cfg",
       "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
   const auto connect = [] { return Start([] { pause(); }); };
+  const auto await = [](const char *path) {
+    while (access(path, F_OK) != 0) usleep(10000);
+  };
   const pid_t ann = connect(), bob = connect();
   Put("/usr/bin/smbstatus", Format("#!/bin/sh\n[ -e /run/asked ] || { touch /run/asked; sleep 20; }\n"
+                                   "touch /run/asked-again; while [ ! -e /run/read ]; do sleep .1; done\n"
                                    "echo '{\"pid\": \"%d\", \"uid\": 1026, \"pid\": \"%d\", \"uid\": 1027}'\n",
                                    ann, bob));
-  const pid_t worker = Start([] { Delete({"bob"}); });
-  while (access("/run/asked", F_OK) != 0) usleep(10000);
+  int client[2];
+  CHECK(pipe2(client, O_CLOEXEC) == 0);
+  const pid_t worker = Start([] {
+    setpgid(0, 0);
+    Delete({"bob"});
+  });
+  close(client[1]);
+  await("/run/asked");
+  kill(-worker, SIGKILL);
   Stop(worker);
-  for (Deadline end(30); waitpid(bob, nullptr, WNOHANG) == 0;) CHECK(end.Sleep());
+  await("/run/asked-again");
+  pollfd end = {.fd = client[0], .events = POLLIN, .revents = 0};
+  EQUAL(poll(&end, 1, 10'000), 1);  // a client of the killed process doesn't wait for who goes on
+  Put("/run/read", "");
+  for (Deadline patience(30); waitpid(bob, nullptr, WNOHANG) == 0;) CHECK(patience.Sleep());
   EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
+}
+
+TEST("whenever the deletion of a user is cut off, who is gone is disconnected, and who is still there is not") {
+  const auto connect = [] { return Start([] { pause(); }); };
+  const pid_t ann = connect();
+  pid_t bob = connect();
+  const auto put = [&] {
+    PutMachine({"ann", "bob"});
+    Put("/usr/bin/smbstatus",
+        Format("#!/bin/sh\necho '{\"pid\": \"%d\", \"uid\": 1026, \"pid\": \"%d\", \"uid\": 1027}'\n", ann, bob));
+  };
+  put();
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
+  SpoilEachWrite(
+      kKilled, [] { return Delete({"bob"}) == "0 0000"; },
+      [&](bool, bool) {
+        for (Deadline end(60); Shell("ps -eo stat,comm | grep -v ^Z | grep -c tebo-watcher || true") != "0\n";)
+          CHECK(end.Sleep());
+        TEBOUSER *user = nullptr;
+        const bool isThere = TEBOUserGetLocal("bob", &user) == 0;
+        TEBOUserFree(user);
+        EQUAL(waitpid(bob, nullptr, WNOHANG) == 0, isThere);
+        EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
+        if (!isThere) bob = connect();
+        put();
+      },
+      31);
+}
+
+TEST("who deletes a user lives on when the process that watches over it is killed") {
+  PutMachine({"ann", "bob"});
+  Put("/usr/tebo/etc/teboservice.d/samba.cfg",
+      "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
+  Put("/usr/bin/smbstatus", "#!/bin/sh\nkill -9 $(ps -eo pid,comm | sed -n 's/ tebo-watcher//p')\n");
+  const pid_t worker = Start([] { EQUAL(Delete({"bob"}), "0 0000"); });
+  int status;
+  waitpid(worker, &status, 0);
+  EQUAL(status, 0);
 }
 
 TEST("users are looked up while Samba's file is held by a program that hangs, and a change was cut off") {
@@ -120,7 +176,9 @@ TEST("users are looked up while Samba's file is held by a program that hangs, an
   constexpr char kJournal[] = "/etc/.tebouser.journal", kSmbPasswd[] = "/usr/tebo/etc/private/smbpasswd";
   constexpr char kPatch[] =
       "patch\0/usr/tebo/etc/private/smbpasswd\0"
-      "0\0admin:1024\0admin:1025";
+      "0\0admin:1024\0admin:1025\0"
+      "patch\0/usr/tebo/etc/private/smbpasswd\0"
+      "0\0other:1024\0other:1025";  // somebody has written something else there since
   Put(kJournal, {kPatch, sizeof kPatch});
   const Fd other = Open(kSmbPasswd, O_RDWR);
   CHECK(SetLock(other, F_WRLCK));
