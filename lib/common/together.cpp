@@ -175,8 +175,8 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
   }
   const int saved = errno;
   const std::string undoing = UndoingOf(path);
-  rename(path.c_str(), undoing.c_str());
-  if (Undo(journal, false)) CleanUp(journal, undoing);
+  const bool isNoted = rename(path.c_str(), undoing.c_str()) == 0;  // a full disk may have no room for the name
+  if (Undo(journal, false)) CleanUp(journal, isNoted ? undoing : path);
   errno = saved;
   return FAIL_AT(caller, kErrRename, "Failed to replace %s, errno=%m", failed);
 }
