@@ -2,6 +2,7 @@
 #include "common/common.h"
 
 #include <tebosdk/log.h>
+#include <tebosdk/servicectl.h>
 #include <tebosdk/sysevent.h>
 
 #include "base/deadline.h"
@@ -18,9 +19,9 @@ bool IsNoService(const char *service, Place caller = Here()) {
 }
 
 // It starts with the system, also when it was off until now.
-int SetPaused(const char *service, int why) {
+int SetPaused(const char *service, int why, bool wasOff) {
   const KeepRecord record;
-  if (TLIBServicecfgRunKeySet(service, TLIB_SERVICE_RUNKEY_PAUSE) < 0 || ServiceSetOverride(service, 1) < 0)
+  if (SetServiceRunKey(service, TLIB_SERVICE_RUNKEY_PAUSE, !wasOff) < 0 || ServiceSetOverride(service, 1) < 0)
     FAILED_BY("Failed to set service [%s] runekey to pause.", service);
   else
     LOG(LOG_INFO, "teboservice: required resource/service is not ready, change [%s] status to pause.[0x%04X]", service,
@@ -43,14 +44,15 @@ struct Switched {
   int runKey;  // as it was before
 };
 
-// Starts them in turn, each marked before: when it can't be marked nothing runs that is off.
-int SwitchOn(const Names &order, std::vector<Switched> *switched) {
+// Starts them in turn, each marked before: when it can't be marked nothing runs that is off. Of those that are off only
+// these are switched on: another caller may have decided on the others since.
+int SwitchOn(const Names &order, const Names &off, std::vector<Switched> *switched) {
   for (const std::string &service : order) {
     int runKey;
     const char *name = service.c_str();
     if (TLIBServicecfgRunKeyGet(name, &runKey) < 0) return -1;
-    if (TLIBServicecfgRunKeySet(name, TLIB_SERVICE_RUNKEY_ENABLE) == 0 &&
-        ActOnJobsOfEnabled(name, ACTION_SERVICE_START) == 0) {
+    if (SetServiceRunKey(service, TLIB_SERVICE_RUNKEY_ENABLE, !HasName(off, service)) == 0 &&
+        ActAsDecided(name, ACTION_SERVICE_START) == 0) {
       switched->push_back({service, runKey});
       continue;
     }
@@ -65,7 +67,7 @@ int SwitchOn(const Names &order, std::vector<Switched> *switched) {
 }
 
 // Switches off what may not run beside those, and on again when they don't start.
-int SwitchOver(const Names &rivals, const Names &order) {
+int SwitchOver(const Names &rivals, const Names &order, const Names &wereOff) {
   std::vector<Switched> off, on;
   const auto change = [&] {
     for (const std::string &rival : rivals) {
@@ -79,7 +81,7 @@ int SwitchOver(const Names &rivals, const Names &order) {
       }
       if (TLIBServiceStop(rival.c_str(), 1) < 0) return -1;
     }
-    return SwitchOn(order, &on) == 0 && EndedOf({order.back()}).empty() ? 0 : -1;
+    return SwitchOn(order, wereOff, &on) == 0 && EndedOf({order.back()}).empty() ? 0 : -1;
   };
   if (change() == 0) return 0;
   const KeepRecord record;
@@ -87,33 +89,43 @@ int SwitchOver(const Names &rivals, const Names &order) {
     if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE) SwitchOff(each->service, each->runKey);
   for (auto each = off.rbegin(); each != off.rend(); ++each) {
     const char *name = each->service.c_str();
+    if (TLIBServicecfgRunKeySet(name, each->runKey) < 0) continue;
     if (each->runKey != TLIB_SERVICE_RUNKEY_ENABLE)
       SwitchOff(each->service, each->runKey);
-    else if (TLIBServicecfgRunKeySet(name, each->runKey) == 0 && ActOnJobsOfEnabled(name, ACTION_SERVICE_START) == 0)
+    else if (ActAsDecided(name, ACTION_SERVICE_START) == 0)
       TLIBServiceEventEmit(name, ACTION_SERVICE_START);
   }
   return -1;
 }
 
-int Start(const char *service, bool force, bool *wasRunning) {
+// A start that was interrupted may have left this out.
+bool StartsWithSystem(const char *service) {
+  const auto config = ReadServiceConfig(service);
+  const Names jobs = config ? config->List(TLIB_SERVICECFG_UPSTART) : Names();
+  return std::all_of(jobs.begin(), jobs.end(), [](auto &job) { return TLIBServicectlIsJobEnabled(job.c_str()); });
+}
+
+int Start(const char *service, bool force, bool staysOff, bool *wasRunning) {
   int status;
   if (IsNoService(service) || TLIBServiceStatusGet(service, &status) < 0) return -1;
-  if (status == SERVICE_STATUS_RUNNING) return *wasRunning = true, 0;
+  const bool isOff = status == SERVICE_STATUS_DISABLED;
+  if (isOff ? staysOff : status == SERVICE_STATUS_RUNNING && StartsWithSystem(service)) return *wasRunning = true, 0;
 
   const StringList requirements, conflicts;
   PTLIBSZLIST needed = requirements.get, conflicting = conflicts.get;
   if (ServicecfgPreStartCheck(service, &needed, &conflicting) < 0)
-    return TLIBCErrGet() == kErrNotReady ? SetPaused(service, kErrNotReady) : -1;
+    return TLIBCErrGet() == kErrNotReady ? SetPaused(service, kErrNotReady, isOff) : -1;
   const Names required = TakeNames(needed);
-  const auto disabled = WithStatus(required, SERVICE_STATUS_DISABLED);
+  auto disabled = WithStatus(required, SERVICE_STATUS_DISABLED);
   auto order = WithStatus(required, ~SERVICE_STATUS_RUNNING);
   const auto rivals = WithStatus(TakeNames(conflicting), ~SERVICE_STATUS_DISABLED);
   if (!disabled || !order || !rivals) return -1;
-  if (!force && !disabled->empty()) return RECORD(kErrDependency), SetPaused(service, kErrDependency);
+  if (!force && !disabled->empty()) return RECORD(kErrDependency), SetPaused(service, kErrDependency, isOff);
   if (!force && !rivals->empty()) return RECORD(kErrConflict);
   order->emplace_back(service);
+  if (isOff) disabled->emplace_back(service);
   std::vector<Switched> on;
-  return rivals->empty() ? SwitchOn(*order, &on) : SwitchOver(*rivals, *order);
+  return rivals->empty() ? SwitchOn(*order, *disabled, &on) : SwitchOver(*rivals, *order, *disabled);
 }
 
 int Stop(const char *service, bool force, bool *wasStopped) {
@@ -139,7 +151,7 @@ int ActOnEnabled(const char *service, int action, const char *word) {
   if (TLIBServicecfgRunKeyGet(service, &runKey) < 0) return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   if (runKey != TLIB_SERVICE_RUNKEY_ENABLE)
     return LOG(LOG_INFO, "teboservice: [%s] is not enabled, skip %s action ...", service, word), 0;
-  if (ActOnJobsOfEnabled(service, action) < 0 || (action == ACTION_SERVICE_RESTART && !EndedOf({service}).empty()))
+  if (ActAsDecided(service, action) < 0 || (action == ACTION_SERVICE_RESTART && !EndedOf({service}).empty()))
     return FAILED_BY("teboservice: failed to %s [%s].", word, service);
   TLIBServiceEventEmit(service, action);
   LOG(LOG_INFO, "teboservice: finish %s [%s].", word, service);
@@ -165,8 +177,8 @@ bool IsHalfOff(const ServiceConfig &config) { return config.Text(kHalfOff) == "y
 int SwitchOff(const std::string &service, int runKey) {
   const char *name = service.c_str();
   const int action = runKey == TLIB_SERVICE_RUNKEY_PAUSE ? ACTION_SERVICE_PAUSE : ACTION_SERVICE_STOP;
-  if (TLIBServicecfgStrSet(name, kHalfOff, "yes", kRunTime) < 0 || TLIBServicecfgRunKeySet(name, runKey) < 0 ||
-      ServiceInitJobAction(name, action) < 0)
+  if (TLIBServicecfgStrSet(name, kHalfOff, "yes", kRunTime) < 0 || SetServiceRunKey(service, runKey, true) < 0 ||
+      ActAsDecided(name, action) < 0)
     return -1;
   return TLIBServicecfgStrSet(name, kHalfOff, nullptr, kRunTime);
 }
@@ -187,10 +199,10 @@ std::optional<Names> UsersToStop(const std::string &service, bool pausedToo) {
   return users;
 }
 
-int BeginStart(const char *service, bool force, Names *begun) {
+int BeginStart(const char *service, bool force, Names *begun, bool staysOff) {
   LOG(LOG_INFO, "teboservice: [%s] starting ...", service);
   bool wasRunning = false;
-  const int result = Start(service, force, &wasRunning);
+  const int result = Start(service, force, staysOff, &wasRunning);
   if (wasRunning) {
     LOG(LOG_INFO, "teboservice: [%s] is already started.", service);
   } else if (result == 0) {

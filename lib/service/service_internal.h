@@ -40,12 +40,13 @@ bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running 
 Names EndedOf(const Names &started, Place caller = Here());
 
 // Starts a service as TLIBServiceStart does, but adds it to those that are to be looked at afterwards, all at once, by
-// FinishStarts. 0, -1 or -2.
-int BeginStart(const char *service, bool force, Names *begun);
+// FinishStarts. With `staysOff` one that is off by now is left alone. 0, -1 or -2.
+int BeginStart(const char *service, bool force, Names *begun, bool staysOff = false);
 // Tells the system which have started. 0, or -1 when one has ended at once.
 int FinishStarts(const Names &begun);
 
-// Switches a service off or lets it pause (TLIB_SERVICE_RUNKEY_...). One that a failure or a kill leaves half-way is noted.
+// Switches a service off or lets it pause (TLIB_SERVICE_RUNKEY_...): one that is off stays off. What a failure or a kill
+// leaves half-way is noted.
 int SwitchOff(const std::string &service, int runKey);
 bool IsHalfOff(const ServiceConfig &config);
 // What has to go before a service can: those that need it and are on, each before what it needs, and those that are half
@@ -77,5 +78,6 @@ enum {
 };
 // Stops the jobs of a service that is off or paused, as far as they run and no service uses them that is on. 0 or -1.
 int StopUnusedJobs(const ServiceConfig &config);
-// As ServiceInitJobAction, for a service that is on: its jobs don't start if another caller has switched it off since.
-int ActOnJobsOfEnabled(const char *service, int action);
+// As ServiceInitJobAction, for a service whose run key says so: it fails to start one that another caller has switched off
+// since, and leaves one alone that was switched on.
+int ActAsDecided(const char *service, int action);

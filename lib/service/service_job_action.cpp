@@ -14,6 +14,8 @@ constexpr const char *kHooks[] = {"start_hook", "stop_hook", "restart_hook", "re
 
 constexpr char kRestartedJobs[] = "hup-replace-by-restart-job";
 
+bool Stops(int action) { return action == ACTION_SERVICE_STOP || action == ACTION_SERVICE_PAUSE; }
+
 // Jobs for which another order is to be given; the framework's settings name them.
 Names SpecialJobs(const char *setting) {
   const StringList jobs;
@@ -69,9 +71,9 @@ int StopJobs(const Names &jobs, bool stopOnError = true) {
     const int users = Users(job, &isPaused);
     if (users < 0) return -1;
     if (users > 0 && !HasName(brandNew, job)) continue;
-    const int result = users > 0                         ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART)
-                       : TLIBServicectlJobStop(name) < 0 ? -1
-                                                         : KeepOff(job, isPaused);
+    // Kept off first: the system may start anew before the job has ended.
+    int result = users > 0 ? TLIBServicectlRestart(name, SERVICE_JOB_UPSTART) : KeepOff(job, isPaused);
+    if (users == 0 && TLIBServicectlJobStop(name) < 0) result = -1;
     if (result == 0) continue;
     failed = FAILED_BY("Failed to %s job [%s]", users > 0 ? "restart" : "stop", name);
     if (stopOnError) return -1;
@@ -141,6 +143,27 @@ int RunHook(const std::string &hook, int action) {
   return Run({hook, word}) == 0 ? 0 : FAIL(kErrCommand, "Failed to exec [%s] [%s]", hook.c_str(), word);
 }
 
+constexpr int kOvertaken = 1;  // another caller has decided otherwise
+
+// Runs the hook that a service has for an action, one of its hooks after the other. One that hangs, or acts on its own
+// service, holds the next one up for a moment only. 0, -1 or, only with `asDecided`, kOvertaken.
+int RunHookInTurn(const ServiceConfig &config, int action, bool asDecided) {
+  constexpr char kInside[] = "TEBOSERVICE_HOOK";  // what a hook starts finds here whose it is
+  const char *const outer = getenv(kInside);
+  const ChangeLock turn(Format("/run/teboservice.%s.hook", config.name.c_str()),
+                        config.name == (outer ? outer : "") ? 0 : 60);
+  if (const auto now = asDecided ? ReadServiceConfig(config.name) : std::nullopt) {
+    if ((now->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE) == Stops(action)) return kOvertaken;
+  } else if (asDecided && !Stops(action)) {
+    return -1;
+  }
+  int result = Stops(action) ? SetOverrides(config, true) : 0;  // when that fails it stops all the same
+  setenv(kInside, config.name.c_str(), 1);
+  if (RunHook(config.Text(kHooks[action]), action) < 0) result = -1;
+  unsetenv(kInside);
+  return result == 0 && action == ACTION_SERVICE_START ? SetOverrides(config, false) : result;
+}
+
 }  // namespace
 
 JobLocks::JobLocks(Names jobs, Place caller) {
@@ -168,24 +191,21 @@ int ServiceSetOverride(const char *service, int off) {
   return config ? SetOverrides(*config, off == 1) : -1;
 }
 
-// Only a service that is still on gets its jobs started, where it was on when the caller began.
-static int ActOnJobs(const char *service, int action, bool wasOn) {
+// Nothing starts for a service that was on when its caller began, and isn't any more.
+static int ActOnJobs(const char *service, int action, bool asDecided) {
   const auto config = ReadServiceConfig(service);
   if (!config) return FAILED_BY("Failed to get action hook for service [%s]", service);
-  if (const std::string hook = config->Text(kHooks[action]); !hook.empty()) {
-    const bool stops = action == ACTION_SERVICE_STOP || action == ACTION_SERVICE_PAUSE;
-    if ((stops && SetOverrides(*config, true) < 0) || RunHook(hook, action) < 0) return -1;
-    return action == ACTION_SERVICE_START ? SetOverrides(*config, false) : 0;
+  const bool mustBeOn = !Stops(action) && (asDecided || config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE);
+  const auto fail = [=] { return FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service); };
+  if (!config->Text(kHooks[action]).empty()) {
+    const int result = RunHookInTurn(*config, action, asDecided || mustBeOn);
+    return result != kOvertaken ? result : mustBeOn ? fail() : 0;
   }
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
   const JobLocks locks(jobs);
   if (!locks) return -1;
-  if (action != ACTION_SERVICE_STOP && action != ACTION_SERVICE_PAUSE &&
-      (wasOn || config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE)) {
-    const auto now = ReadServiceConfig(service);
-    if (!now || now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE)
-      return now ? FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service) : -1;
-  }
+  const auto now = mustBeOn ? ReadServiceConfig(service) : std::nullopt;
+  if (mustBeOn && (!now || now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE)) return now ? fail() : -1;
   const int result = action == ACTION_SERVICE_START     ? StartJobs(jobs, true)
                      : action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, true)
                      : action == ACTION_SERVICE_RELOAD  ? ReloadJobs(jobs, true)
@@ -199,14 +219,15 @@ int ServiceInitJobAction(const char *service, int action) {
   return OutliveCaller([&] { return ActOnJobs(service, action, false); }).value_or(-1);
 }
 
-int ActOnJobsOfEnabled(const char *service, int action) {
+int ActAsDecided(const char *service, int action) {
   const AsRoot root;
   return OutliveCaller([&] { return ActOnJobs(service, action, true); }).value_or(-1);
 }
 
 int ServicecfgInitJobStart(PTLIBSZLIST jobs, int stopOnError) {
   const AsRoot root;
-  return INVALID(!jobs) ? -1 : StartJobs(TakeNames(jobs), stopOnError != 0);
+  if (INVALID(!jobs)) return -1;
+  return OutliveCaller([&] { return StartJobs(TakeNames(jobs), stopOnError != 0); }).value_or(-1);
 }
 
 int ServicecfgInitJobStop(PTLIBSZLIST jobs, int stopOnError) {
@@ -235,7 +256,12 @@ int StopUnusedJobs(const ServiceConfig &config) {
   Names running;
   for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
     if (TLIBServicectlIsJobRunning(job.c_str(), SERVICE_JOB_UPSTART)) running.push_back(job);
-  return config.Text("stop_hook").empty() ? StopJobs(running) : 0;
+  if (config.Text("stop_hook").empty()) return StopJobs(running);
+  // The system has started them anew, as an earlier stop couldn't keep them off.
+  const bool isBack = std::any_of(running.begin(), running.end(), [](const std::string &job) {
+    return TLIBServicectlIsJobEnabled(job.c_str()) && Users(job) == 0;
+  });
+  return isBack ? ActAsDecided(config.name.c_str(), ACTION_SERVICE_STOP) : 0;
 }
 
 int TLIBServiceInitJobRefCount(const char *job, int category) {
@@ -275,16 +301,18 @@ static int ActOnTypes(int types, int action) {
     if (config->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE) continue;
     LOG(LOG_INFO, "teboservice: service [%s] %s", name.c_str(), kWords[action]);
     enabled.push_back(name);
-    const std::string hook = config->Text(kHooks[action]);
-    if (!hook.empty() && RunHook(hook, action) < 0) result = -1;
-    for (const std::string &job : hook.empty() ? config->List(TLIB_SERVICECFG_UPSTART) : Names())
+    const bool hasHook = !config->Text(kHooks[action]).empty();
+    if (hasHook && RunHookInTurn(*config, action, true) < 0) result = -1;
+    for (const std::string &job : hasHook ? Names() : config->List(TLIB_SERVICECFG_UPSTART))
       if (!HasName(jobs, job)) jobs.push_back(job);
   }
-  const JobLocks locks(jobs);
-  if (!locks) return -1;
-  std::erase_if(jobs, [](const std::string &job) { return Users(job) == 0; });  // switched off meanwhile
-  if ((action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, false) : ReloadJobs(jobs, false)) < 0)
-    result = FAILED_BY("Failed to %s service.", kWords[action]);
+  const auto act = [&] {
+    const JobLocks locks(jobs);
+    if (!locks) return -1;
+    std::erase_if(jobs, [](const std::string &job) { return Users(job) == 0; });  // switched off meanwhile
+    return action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, false) : ReloadJobs(jobs, false);
+  };
+  if (act() < 0) result = FAILED_BY("Failed to %s service.", kWords[action]);
   return action == ACTION_SERVICE_RESTART && !EndedOf(enabled).empty() ? -1 : result;
 }
 

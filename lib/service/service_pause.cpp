@@ -33,10 +33,8 @@ int Pause(const char *service, bool *wasOff) {
   auto order = UsersToStop(service, false);
   if (!order) return -1;
   order->emplace_back(service);
-  for (const std::string &each : *order) {
-    const bool isOff = !TLIBServiceIsEnabled(each.c_str());
-    if (SwitchOff(each, isOff ? TLIB_SERVICE_RUNKEY_DISABLE : TLIB_SERVICE_RUNKEY_PAUSE) < 0) return -1;
-  }
+  for (const std::string &each : *order)
+    if (SwitchOff(each, TLIB_SERVICE_RUNKEY_PAUSE) < 0) return -1;
   TLIBServiceEventEmit(service, ACTION_SERVICE_PAUSE);
   return 0;
 }
@@ -71,11 +69,11 @@ int BeginResume(const std::string &service, Names *begun) {
       continue;
     }
     if (status == SERVICE_STATUS_RUNNING || status == SERVICE_STATUS_DISABLED) continue;
-    const int started = BeginStart(name->c_str(), false, begun);
+    const int started = BeginStart(name->c_str(), false, begun, true);
     if (started == 0 || started == kStillPaused) continue;
     result = -1;
     const KeepRecord record;
-    if (TLIBServicecfgRunKeySet(service.c_str(), TLIB_SERVICE_RUNKEY_ENABLE) < 0)
+    if (SetServiceRunKey(service, TLIB_SERVICE_RUNKEY_ENABLE, true) < 0)
       FAILED_BY("fail to set %s runkey to yes", service.c_str());
   }
   return result;
@@ -180,7 +178,7 @@ int TLIBServicePauseAllByReason(const char *reason, const char *scenario, int st
     LOG(LOG_INFO, "teboservice: pause [%s] by reason [%s] ...", name, reason);
     const int runKey = each.RunKey();
     if (runKey == 0 ||
-        (runKey == TLIB_SERVICE_RUNKEY_ENABLE && TLIBServicecfgRunKeySet(name, TLIB_SERVICE_RUNKEY_PAUSE) < 0))
+        (runKey == TLIB_SERVICE_RUNKEY_ENABLE && SetServiceRunKey(each.name, TLIB_SERVICE_RUNKEY_PAUSE, true) < 0))
       return FAILED_BY("Faild to set service [%s] runkey", name);
     if (!ChangeReasons(each.name, reason, true))
       return FAILED_BY("Faild to add pause reason [%s] to service [%s]", reason, name);

@@ -3,6 +3,7 @@
 #include <tebosdk/servicectl.h>
 
 #include "common/services/service_jobs.h"
+#include "common/time_limit.h"
 #include "service/service_internal.h"
 
 namespace {
@@ -60,8 +61,8 @@ static int Runs(const ServiceConfig &config, const std::optional<Names> &running
 
 bool HasComeUp(const ServiceConfig &config, const std::optional<Names> &running) {
   const std::string hook = config.Text("status_hook");
-  if (!hook.empty()) return Run({hook, "status"}) == 0;
-  if (!config.Text("start_hook").empty()) return true;  // it has said so, and nobody else can tell
+  if (!hook.empty()) return Run(WithinSeconds(60, {hook, "status"})) == 0;  // others wait for the locks of its jobs
+  if (!config.Text("start_hook").empty()) return true;                      // it has said so, and nobody else can tell
   const Names jobs = config.List(TLIB_SERVICECFG_UPSTART);
   return std::all_of(jobs.begin(), jobs.end(),
                      [&](const std::string &job) { return IsJobRunning(job, running) || IsTask(job); });
@@ -80,7 +81,7 @@ Names EndedOf(const Names &started, Place caller) {
   const auto running = started.size() > 1 ? RunningJobs() : std::nullopt;
   for (const std::string &service : started) {
     const auto config = ReadServiceConfig(service, caller);
-    if (config && HasComeUp(*config, running)) continue;
+    if (config && config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE && HasComeUp(*config, running)) continue;
     FAIL_AT(caller, kErrJobNotRunning, "teboservice: [%s] has ended at once", service.c_str());
     ended.push_back(service);
   }

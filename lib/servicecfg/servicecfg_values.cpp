@@ -55,10 +55,7 @@ int TLIBServicecfgRunKeyGet(const char *service, int *runKey) {
 }
 
 int TLIBServicecfgRunKeySet(const char *service, int runKey) {
+  const AsRoot root;
   if (INVALID(!service || runKey < TLIB_SERVICE_RUNKEY_ENABLE || runKey > TLIB_SERVICE_RUNKEY_PAUSE)) return -1;
-  const bool isOff = runKey == TLIB_SERVICE_RUNKEY_DISABLE;
-  if (TLIBServicecfgStrSet(service, "auto_start", isOff ? "no" : "yes", kDecided) < 0) return -1;
-  if (isOff) return 0;
-  const bool isPaused = runKey == TLIB_SERVICE_RUNKEY_PAUSE || ServiceIsContainPauseReason(service) == 1;
-  return TLIBServicecfgStrSet(service, "pause", isPaused ? "yes" : "no", kRunTime);
+  return SetServiceRunKey(service, runKey, false);
 }

@@ -231,6 +231,7 @@ TEST("a service whose start is interrupted runs, or is off now and after each st
           if (ended && isOff) CHECK(access("/tmp/running/db", F_OK) != 0 && access("/etc/init/db.override", F_OK) == 0);
           EQUAL(TLIBServiceStart("db", 0), 0);
           EQUAL(TLIBServiceIsRunning("db"), 1);
+          EQUAL(access("/etc/init/db.override", F_OK), -1);
           EQUAL(TLIBServiceStop("db", 0), 0);
         },
         3, true);

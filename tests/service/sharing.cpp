@@ -1,6 +1,9 @@
 // Several processes that change services at once.
+#include <signal.h>
 #include <sys/resource.h>
 
+#include "base/change.h"
+#include "base/deadline.h"
 #include "tests/forking_thread.h"
 #include "tests/service/services.h"
 
@@ -74,4 +77,94 @@ TEST("a caller with hardly a descriptor left is served or refused, and nothing i
       CHECK(WIFEXITED(status));
       EQUAL(Done(), status == 0 ? each.done : "");
     }
+}
+
+// Two calls, the second of which comes while the first one is at work; what the first one gave.
+template <class First, class Moment, class Second>
+static int CallMeanwhile(const First &first, const Moment &isTime, const Second &second) {
+  const pid_t other = fork();
+  if (other == 0) _exit(first() == 0 ? 0 : 1);
+  for (Deadline end(60); !isTime();) CHECK(end.Sleep());
+  second();
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0 ? 0 : -1;
+}
+
+TEST("a service with hooks is what the last one wanted who switched it while another hook was at work") {
+  PutInit();
+  Put("/tmp/hook",
+      "#!/bin/sh\necho $1 > /tmp/busy\nsleep 1\nrm -f /tmp/busy\n[ $1 = stop ] && exec rm -f /tmp/up\ntouch /tmp/up\n");
+  std::string hooks = ", \"ip_sensitive\": \"yes\"";
+  for (const char *hook : {"start", "stop", "restart"}) hooks += Format(", \"%s_hook\": \"/tmp/hook\"", hook);
+  PutService("ftp", "", nullptr, hooks.c_str());
+  const auto start = +[] { return TLIBServiceStart("ftp", 0); };
+  const auto stop = +[] { return TLIBServiceStop("ftp", 0); };
+  const auto pause = +[] { return TLIBServicePause("ftp"); };
+  const auto restart = +[] { return TLIBServiceRestart("ftp"); };
+  const auto restartAll = +[] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); };
+  const struct {
+    int (*before)(), (*first)(), (*second)();
+    bool isOn;
+  } cases[] = {{stop, start, stop, false},
+               {start, stop, start, true},
+               {start, pause, start, true},
+               {start, restart, stop, false},
+               {start, restartAll, pause, false}};
+  for (const auto &each : cases) {
+    EQUAL(each.before(), 0);
+    CallMeanwhile(
+        each.first, [] { return access("/tmp/busy", F_OK) == 0; }, [&] { EQUAL(each.second(), 0); });
+    const auto state = [](bool isOn, bool isUp, bool comesBack) { return Format("%d %d %d", isOn, isUp, comesBack); };
+    int status;
+    EQUAL(TLIBServicecfgRunKeyGet("ftp", &status), 0);
+    EQUAL(
+        Format("case %td: ", &each - cases) + state(status == TLIB_SERVICE_RUNKEY_ENABLE, access("/tmp/up", F_OK) == 0,
+                                                    access("/etc/init/ftp.override", F_OK) != 0),
+        Format("case %td: ", &each - cases) + state(each.isOn, each.isOn, each.isOn));
+  }
+}
+
+TEST("what pauses or resumes many services doesn't undo that one of them was switched off meanwhile") {
+  PutInit();
+  PutService("db");
+  PutService("web", "\"db\"");
+  const struct {
+    int (*before)(), (*change)();
+    int runKey;  // of the first service, which is held up
+  } cases[] = {
+      {[] { return TLIBServiceStart("web", 1); }, [] { return TLIBServicePauseAllByReason("upgrade", nullptr, 0); },
+       TLIB_SERVICE_RUNKEY_PAUSE},
+      {[] { return TLIBServicePause("db"); }, [] { return TLIBServiceResume("web"); }, TLIB_SERVICE_RUNKEY_ENABLE}};
+  for (const auto &each : cases) {
+    Shell("rm -rf /run/teboservice");
+    EQUAL(TLIBServiceStart("web", 1), 0);
+    EQUAL(each.before(), 0);
+    std::optional<ChangeLock> lock(std::in_place, "/run/teboservice.db", 0);
+    EQUAL(lock->Code(), 0);
+    const auto isHeldUp = [&] {
+      int runKey;
+      return TLIBServicecfgRunKeyGet("db", &runKey) == 0 && runKey == each.runKey;
+    };
+    CallMeanwhile(each.change, isHeldUp, [&] {
+      EQUAL(TLIBServiceStop("web", 0), 0);
+      lock.reset();
+    });
+    EQUAL(TLIBServiceIsEnabled("web"), 0);
+    CHECK(access("/tmp/running/web", F_OK) != 0 && access("/etc/init/web.override", F_OK) == 0);
+  }
+}
+
+TEST("services of a type restart while another one restarts that shares their jobs") {
+  PutInit();
+  PutService("dns", "", "b", ", \"ip_sensitive\": \"yes\"");
+  PutService("nfs", "", "a", ", \"ip_sensitive\": \"yes\", \"restart_hook\": \"/bin/true\"");
+  PutService("web", "", "a\", \"b");
+  for (const char *service : {"dns", "nfs", "web"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  Done();
+  alarm(60);
+  const int result =
+      CallMeanwhile([] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); },
+                    [] { return access("/tmp/done", F_OK) == 0; }, [] { EQUAL(TLIBServiceRestart("web"), 0); });
+  EQUAL(result, 0);
 }

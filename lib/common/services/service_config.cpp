@@ -223,6 +223,25 @@ int ChangeServiceList(const std::string &service, int category,
   return layer.Save();
 }
 
+int SetServiceRunKey(const std::string &service, int runKey, bool staysOff, Place caller) {
+  const auto set = [](json_object *object, const char *key, bool isYes) {
+    json_object_object_del(object, key);
+    json_object_object_add(object, key, json_object_new_string(isYes ? "yes" : "no"));
+  };
+  const auto decide = [&](json_object *object) {
+    const auto now = staysOff ? ReadServiceConfig(service, caller) : std::nullopt;
+    if (!staysOff || (now && now->RunKey() != TLIB_SERVICE_RUNKEY_DISABLE))
+      set(object, "auto_start", runKey != TLIB_SERVICE_RUNKEY_DISABLE);
+  };
+  if (ChangeServiceLayer(service, kDecided, decide, caller) < 0) return -1;
+  if (runKey == TLIB_SERVICE_RUNKEY_DISABLE) return 0;
+  const auto pause = [&](json_object *object) {
+    const bool hasReason = !JsonTexts(JsonGet(object, "custom")).empty();
+    set(object, "pause", runKey == TLIB_SERVICE_RUNKEY_PAUSE || hasReason);
+  };
+  return ChangeServiceLayer(service, kRunTime, pause, caller);
+}
+
 std::string ServiceConfig::Text(const char *key) const {
   json_object *value = JsonGet(root.get(), key);
   return json_object_is_type(value, json_type_string) ? json_object_get_string(value) : "";

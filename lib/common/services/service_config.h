@@ -31,6 +31,9 @@ int ChangeServiceLayer(const std::string &service, int layer, const Change &chan
 int ChangeServiceList(const std::string &service, int category,
                       const std::function<void(std::vector<std::string> &)> &change, Place caller = Here());
 
+// As TLIBServicecfgRunKeySet. With `staysOff` a service that was switched off since its caller looked stays off.
+int SetServiceRunKey(const std::string &service, int runKey, bool staysOff, Place caller = Here());
+
 // The lists of names in a configuration, up to a row of zeroes.
 extern const TLIB_SERVICECFG_ROW kServiceCategories[];
 const TLIB_SERVICECFG_ROW *FindServiceCategory(int bit);
