@@ -152,6 +152,16 @@ TEST("a stop or a pause whose hook failed is made up for by the next one") {
   Shell("rm /tmp/refuse");
   EQUAL(TLIBServicePause("ftp"), 0);
   EQUAL(TLIBServiceIsEnabled("ftp"), 0);
+  // It stops also when its job can't be kept from starting with the system, which does so then.
+  EQUAL(TLIBServiceStart("ftp", 0), 0);
+  Done();
+  Shell("mkdir /etc/init/ftp.override");
+  EQUAL(TLIBServiceStop("ftp", 0), -1);
+  EQUAL(Done(), "hook:stop ");
+  Shell("rmdir /etc/init/ftp.override && rm -r /run/teboservice && touch /tmp/running/ftp");
+  EQUAL(TLIBServiceStop("ftp", 0), 0);
+  EQUAL(Done(), "hook:stop ");
+  EQUAL(access("/etc/init/ftp.override", F_OK), 0);
 }
 
 TEST("a paused service comes back with the system, whoever else has its job") {
@@ -396,8 +406,10 @@ TEST("jobs are reloaded, or restarted where the settings say so") {
   EQUAL(ServicecfgInitJobReload(jobs, 0), 0);
   EQUAL(Done(), "=a -b +b ");
   EQUAL(jobs->count, 1);
+  EQUAL(seteuid(1000), 0);  // a program that acts for a user
   EQUAL(ServicecfgInitJobStop(jobs, 1), 0);
   EQUAL(ServicecfgInitJobStart(jobs, 1), 0);
+  EQUAL(seteuid(0), 0);
   EQUAL(Done(), "-b +b ");
   TLIBCSzListFree(jobs);
   // One that is starting has not started.

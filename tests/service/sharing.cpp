@@ -125,6 +125,19 @@ TEST("a service with hooks is what the last one wanted who switched it while ano
   }
 }
 
+TEST("a hook may act on its own service") {
+  constexpr char kName[] = "service/sharing: a hook may act on its own service";
+  if (getenv("INSIDE")) _exit(TLIBServiceReload("ftp") == 0 ? 0 : 1);
+  PutInit();
+  Put("/tmp/hook", Format("#!/bin/sh\n[ $1 = reload ] && exec touch /tmp/reread\ncd %s\nINSIDE=yes exec %s '%s'\n",
+                          std::string(Trim(Shell("pwd"))).c_str(), CaseCommand().c_str(), kName));
+  PutService("ftp", "", nullptr, ", \"restart_hook\": \"/tmp/hook\", \"reload_hook\": \"/tmp/hook\"");
+  EQUAL(TLIBServiceStart("ftp", 0), 0);
+  const Deadline end(60);  // as long as one that hangs holds others up
+  EQUAL(TLIBServiceRestart("ftp"), 0);
+  CHECK(!end.IsOver() && access("/tmp/reread", F_OK) == 0);
+}
+
 TEST("what pauses or resumes many services doesn't undo that one of them was switched off meanwhile") {
   PutInit();
   PutService("db");
