@@ -1,3 +1,7 @@
+#include <poll.h>
+#include <sys/single_threaded.h>
+#include <syslog.h>
+
 #include <list>
 
 #include "base/program.h"
@@ -134,11 +138,6 @@ int TLIBCPclose(FILE *file) {
   return status;
 }
 
-pid_t TLIBCProcFork() {
-  const pid_t pid = fork();
-  return pid < 0 ? RECORD(TLIBC_ERR_EXEC) : pid;
-}
-
 // Carries one number from a child to its parent.
 static void Send(const Pipe &pipe, int number) {
   WriteAll(pipe.in.Get(), {reinterpret_cast<const char *>(&number), sizeof number});
@@ -149,27 +148,66 @@ static int Receive(Pipe &pipe) {  // 0 when the child ended without sending
   return TEMP_FAILURE_RETRY(read(pipe.out.Get(), &number, sizeof number)) == sizeof number ? number : 0;
 }
 
-pid_t TLIBCProcForkChildNoWait() {
-  Pipe answer;
-  sigset_t all, mask;
-  sigfillset(&all);
-  sigprocmask(SIG_SETMASK, &all, &mask);  // a handler would run in the process between, and on this one's memory
-  // The process between ends at once: so the child is an orphan, for which the caller needn't wait. Of a large caller
-  // only one copy is made.
-  const pid_t between = answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
-  if (between == 0) {
-    const pid_t child = fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies what is there, and leaves it as it was
-    if (child == 0) {
-      sigprocmask(SIG_SETMASK, &mask, nullptr);
-      return 0;
-    }
-    Send(answer, child < 0 ? -errno : child);
-    _exit(0);
-  }
-  const int child = between < 0 ? -errno : Receive(answer);
-  if (between > 0) TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
-  sigprocmask(SIG_SETMASK, &mask, nullptr);
-  if (child > 0) return child;
+// What other threads of the caller have locked in the C library at the moment of a fork, as they write to the log or ask for
+// the time, stays locked in the child. So that tries these locks first, and another one takes the place of one that hangs.
+static void TryLocks(const Pipe &answer) {
+  tzset();
+  setlogmask(0);
+  Send(answer, getpid());
+}
+static bool EndIfItHangs(pid_t child, Pipe &answer, int patience) {
+  answer.in.Reset();
+  pollfd begins = {.fd = answer.out.Get(), .events = POLLIN, .revents = 0};
+  return poll(&begins, 1, patience) == 0 && kill(child, SIGKILL) == 0;
+}
+// Calls fork(patience), in milliseconds, until its child doesn't hang: it gives the child's number, 0 in the child, or -errno.
+template <class Fork>
+static pid_t ForkUntilItWorks(const Fork &fork) {
+  constexpr int kLongest = 3000;  // a busy machine may be as slow to begin
+  pid_t child = -EAGAIN;
+  for (int patience = 20; child == -EAGAIN && patience < kLongest; patience += patience / 2) child = fork(patience);
+  if (child >= 0) return child;
   errno = -child;
   return RECORD(TLIBC_ERR_EXEC);
+}
+
+pid_t TLIBCProcFork() {
+  return ForkUntilItWorks([hasThreads = !__libc_single_threaded](int patience) -> pid_t {
+    std::optional<Pipe> answer;
+    if (hasThreads) answer.emplace();
+    const pid_t child = !answer || *answer ? fork() : -1;
+    if (child < 0) return -errno;
+    if (child == 0 && answer) TryLocks(*answer);
+    if (child == 0 || !answer || !EndIfItHangs(child, *answer, patience)) return child;
+    TEMP_FAILURE_RETRY(waitpid(child, nullptr, 0));
+    return -EAGAIN;
+  });
+}
+
+pid_t TLIBCProcForkChildNoWait() {
+  return ForkUntilItWorks([hasThreads = !__libc_single_threaded](int patience) -> pid_t {
+    Pipe answer;
+    sigset_t all, mask;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, &mask);  // a handler would run in the process between, and on this one's memory
+    // The process between ends at once: so the child is an orphan, for which the caller needn't wait. Of a large caller
+    // only one copy is made.
+    const pid_t between = answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
+    if (between == 0) {
+      const pid_t child =
+          fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies what is there, and leaves it as it was
+      if (child == 0) {
+        if (hasThreads) TryLocks(answer);
+        sigprocmask(SIG_SETMASK, &mask, nullptr);
+        return 0;
+      }
+      Send(answer, child < 0 ? -errno : child);
+      _exit(0);
+    }
+    const int child = between < 0 ? -errno : Receive(answer);
+    if (between > 0) TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
+    const bool hangs = hasThreads && child > 0 && EndIfItHangs(child, answer, patience);
+    sigprocmask(SIG_SETMASK, &mask, nullptr);
+    return hangs ? -EAGAIN : child;
+  });
 }

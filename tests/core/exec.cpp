@@ -1,11 +1,14 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
+#include <syslog.h>
 #include <time.h>
 
 #include <atomic>
 #include <thread>
 
+#include "base/deadline.h"
+#include "base/pipe.h"
 #include "tests/emulated.h"
 #include "tests/forking_thread.h"
 #include "tests/machine/disks.h"
@@ -232,6 +235,29 @@ TEST("nobody has to wait for a child that was started so") {
   int status = -1;
   waitpid(caller, &status, 0);
   EQUAL(status, 0);
+}
+
+TEST("a forked child can write to the log and ask for the time, whatever the caller's other threads do just then") {
+  std::atomic<bool> ends{false};
+  std::thread other([&] {
+    for (; !ends; usleep(20)) syslog(LOG_DEBUG, "work"), tzset();
+  });
+  for (int i = 0; i < 40; i++) {
+    Pipe pipe;
+    const pid_t child = TLIBCProcForkChildNoWait();
+    if (child == 0) {
+      syslog(LOG_DEBUG, "child");
+      tzset();
+      _exit(!WriteAll(pipe.in.Get(), "done"));
+    }
+    CHECK(child > 0);
+    pipe.in.Reset();
+    if (Deadline(30).WaitFor(pipe.out.Get())) continue;
+    kill(child, SIGKILL);
+    TestFailed(__FILE__, __LINE__, "a child hangs");
+  }
+  ends = true;
+  other.join();
 }
 
 TEST("a forked child can become a program, whose status its parent gets") {
