@@ -313,6 +313,10 @@ static int ActOnTypes(int types, int action) {
     return action == ACTION_SERVICE_RESTART ? RestartJobs(jobs, false) : ReloadJobs(jobs, false);
   };
   if (act() < 0) result = FAILED_BY("Failed to %s service.", kWords[action]);
+  std::erase_if(enabled, [](const std::string &service) {
+    const auto now = ReadServiceConfig(service);
+    return now && now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE;
+  });
   return action == ACTION_SERVICE_RESTART && !EndedOf(enabled).empty() ? -1 : result;
 }
 

@@ -51,6 +51,12 @@ int PauseAndTell(const char *service) {
   return result;
 }
 
+bool IsOff(const std::string &service) {
+  const KeepRecord record;
+  const auto config = ReadServiceConfig(service);
+  return config && config->RunKey() == TLIB_SERVICE_RUNKEY_DISABLE;
+}
+
 // Starts a service, and those that need it, unless they are off: also when it runs itself, and only one of them was left.
 int BeginResume(const std::string &service, Names *begun) {
   const auto config = ReadServiceConfig(service);
@@ -70,7 +76,7 @@ int BeginResume(const std::string &service, Names *begun) {
     }
     if (status == SERVICE_STATUS_RUNNING || status == SERVICE_STATUS_DISABLED) continue;
     const int started = BeginStart(name->c_str(), false, begun, true);
-    if (started == 0 || started == kStillPaused) continue;
+    if (started == 0 || started == kStillPaused || IsOff(*name)) continue;
     result = -1;
     const KeepRecord record;
     if (SetServiceRunKey(service, TLIB_SERVICE_RUNKEY_ENABLE, true) < 0)

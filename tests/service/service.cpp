@@ -222,7 +222,14 @@ TEST("a change that is interrupted leaves each service on or off, and the next o
   EQUAL(TLIBServiceStart("db", 0), 0);
   for (const Fault fault : {kKilled, kRefused}) {
     SpoilEachWrite(
-        fault, [&] { return TLIBServiceStop("db", 0) == 0; }, checkStopped, 3, true);
+        fault, [&] { return TLIBServiceStop("db", 0) == 0; },
+        [&](bool ended, bool done) {
+          const bool isDown = access("/tmp/running/db", F_OK) != 0;
+          if (fault == kKilled && isDown)
+            EQUAL(access("/etc/init/db.override", F_OK), 0);  // the next start is the system's
+          checkStopped(ended, done);
+        },
+        3, true);
     SpoilEachWrite(
         fault, [&] { return TLIBServiceShareRegister("web", "music") == 0; }, checkShares);
   }
@@ -393,6 +400,27 @@ TEST("a job that two services share runs as long as one of them is on") {
   EQUAL(Done(), "+httpd ");
   EQUAL(TLIBServicePause("photo"), 0);
   EQUAL(Done(), "-httpd ");
+  // A hook that stops one of them doesn't keep the other one's job off.
+  PutService("ftp", "", "httpd", ", \"stop_hook\": \"/bin/true\"");
+  for (const char *service : {"web", "ftp"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  for (const char *service : {"ftp", "web"}) {
+    EQUAL(access("/etc/init/httpd.override", F_OK), -1);
+    EQUAL(TLIBServiceStop(service, 0), 0);
+  }
+  EQUAL(access("/etc/init/httpd.override", F_OK), 0);
+  Done();
+  // One that reads only when it starts whom it serves begins anew each time.
+  Put("/usr/tebo/etc/teboservice.d/global.setting", "{\"brand-new-start-stop-job\": [\"named\"]}");
+  for (const char *service : {"dhcp", "dns"}) PutService(service, "", "named");
+  for (const auto change : {TLIBServiceStart, TLIBServiceStop})
+    for (const char *service : {"dhcp", "dns"}) EQUAL(change(service, 0), 0);
+  EQUAL(Done(), "+named -named +named -named +named -named ");
+  // Nobody knows whether one is on whose settings can't be read.
+  for (const char *service : {"web", "photo"}) EQUAL(TLIBServiceStart(service, 0), 0);
+  Done();
+  Shell("cd /usr/tebo/etc/teboservice.override && rm photo.cfg && mkdir photo.cfg");
+  EQUAL(TLIBServiceStop("web", 0), -1);
+  EQUAL(Done(), "");
 }
 
 TEST("jobs are reloaded, or restarted where the settings say so") {
@@ -411,6 +439,8 @@ TEST("jobs are reloaded, or restarted where the settings say so") {
   EQUAL(ServicecfgInitJobStart(jobs, 1), 0);
   EQUAL(seteuid(0), 0);
   EQUAL(Done(), "-b +b ");
+  Shell("sed -i 's/^  start,\\*/  start,b) ;;\\n&/' /sbin/initctl");  // it ends at once
+  EQUAL(ServicecfgInitJobReload(jobs, 0), -1);
   TLIBCSzListFree(jobs);
   // One that is starting has not started.
   Put("/sbin/initctl",

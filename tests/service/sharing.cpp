@@ -2,6 +2,8 @@
 #include <signal.h>
 #include <sys/resource.h>
 
+#include <functional>
+
 #include "base/change.h"
 #include "base/deadline.h"
 #include "tests/forking_thread.h"
@@ -138,34 +140,52 @@ TEST("a hook may act on its own service") {
   CHECK(!end.IsOver() && access("/tmp/reread", F_OK) == 0);
 }
 
-TEST("what pauses or resumes many services doesn't undo that one of them was switched off meanwhile") {
+TEST("what pauses, resumes or restarts many services doesn't undo that one of them was switched off meanwhile") {
   PutInit();
-  PutService("db");
-  PutService("web", "\"db\"");
+  Put("/tmp/hook", "#!/bin/sh\ntouch /tmp/begun\n");
+  constexpr char kType[] = ", \"ip_sensitive\": \"yes\"";
+  PutService("db", "", nullptr, kType);
+  PutService("web", "\"db\"", nullptr, kType);
+  PutService("zoo", "", nullptr, Format("%s, \"restart_hook\": \"/tmp/hook\"", kType).c_str());
+  const auto isNow = [](int wanted) {
+    int runKey;
+    return TLIBServicecfgRunKeyGet("db", &runKey) == 0 && runKey == wanted;
+  };
   const struct {
-    int (*before)(), (*change)();
-    int runKey;  // of the first service, which is held up
+    int (*before)(const char *), (*change)();
+    std::function<bool()> isHeldUp;  // at the first service's job
   } cases[] = {
-      {[] { return TLIBServiceStart("web", 1); }, [] { return TLIBServicePauseAllByReason("upgrade", nullptr, 0); },
-       TLIB_SERVICE_RUNKEY_PAUSE},
-      {[] { return TLIBServicePause("db"); }, [] { return TLIBServiceResume("web"); }, TLIB_SERVICE_RUNKEY_ENABLE}};
+      {nullptr, [] { return TLIBServicePauseAllByReason("upgrade", nullptr, 0); },
+       [=] { return isNow(TLIB_SERVICE_RUNKEY_PAUSE); }},
+      {TLIBServicePause, [] { return TLIBServiceResume("web"); }, [=] { return isNow(TLIB_SERVICE_RUNKEY_ENABLE); }},
+      {nullptr, [] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); },
+       [] { return access("/tmp/begun", F_OK) == 0; }}};
   for (const auto &each : cases) {
     Shell("rm -rf /run/teboservice");
-    EQUAL(TLIBServiceStart("web", 1), 0);
-    EQUAL(each.before(), 0);
+    for (const char *service : {"web", "zoo"}) EQUAL(TLIBServiceStart(service, 1), 0);
+    if (each.before) EQUAL(each.before("db"), 0);
     std::optional<ChangeLock> lock(std::in_place, "/run/teboservice.db", 0);
     EQUAL(lock->Code(), 0);
-    const auto isHeldUp = [&] {
-      int runKey;
-      return TLIBServicecfgRunKeyGet("db", &runKey) == 0 && runKey == each.runKey;
-    };
-    CallMeanwhile(each.change, isHeldUp, [&] {
+    const int result = CallMeanwhile(each.change, each.isHeldUp, [&] {
       EQUAL(TLIBServiceStop("web", 0), 0);
       lock.reset();
     });
+    EQUAL(result, 0);
     EQUAL(TLIBServiceIsEnabled("web"), 0);
     CHECK(access("/tmp/running/web", F_OK) != 0 && access("/etc/init/web.override", F_OK) == 0);
   }
+}
+
+TEST("who asks for a change whose process is killed hears of it when its tools have ended, too") {
+  PutInit();
+  Put("/tmp/hook",
+      "#!/bin/sh\n[ -e /tmp/ended ] && exit\nread -r _ _ _ _ _ session _ < /proc/$$/stat\nkill -s KILL $session\n"
+      "sleep 1\ntouch /tmp/ended\n");
+  PutService("ftp", "", nullptr, ", \"stop_hook\": \"/tmp/hook\"");
+  EQUAL(TLIBServiceStart("ftp", 0), 0);
+  EQUAL(TLIBServiceStop("ftp", 0), -1);
+  EQUAL(access("/tmp/ended", F_OK), 0);
+  EQUAL(TLIBServiceStop("ftp", 0), 0);
 }
 
 TEST("services of a type restart while another one restarts that shares their jobs") {
