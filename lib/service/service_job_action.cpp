@@ -3,6 +3,7 @@
 
 #include <tebosdk/servicectl.h>
 
+#include "base/deadline.h"
 #include "common/outlive_caller.h"
 #include "common/services/service_jobs.h"
 #include "service/service_internal.h"
@@ -143,7 +144,8 @@ int RunHook(const std::string &hook, int action) {
   return Run({hook, word}) == 0 ? 0 : FAIL(kErrCommand, "Failed to exec [%s] [%s]", hook.c_str(), word);
 }
 
-constexpr int kOvertaken = 1;  // another caller has decided otherwise
+constexpr int kOvertaken = 1;      // another caller has decided otherwise
+constexpr int kHookPatience = 60;  // seconds
 
 // Runs the hook that a service has for an action, one of its hooks after the other. One that hangs, or acts on its own
 // service, holds the next one up for a moment only. 0, -1 or, only with `asDecided`, kOvertaken.
@@ -151,7 +153,7 @@ int RunHookInTurn(const ServiceConfig &config, int action, bool asDecided) {
   constexpr char kInside[] = "TEBOSERVICE_HOOK";  // what a hook starts finds here whose it is
   const char *const outer = getenv(kInside);
   const ChangeLock turn(Format("/run/teboservice.%s.hook", config.name.c_str()),
-                        config.name == (outer ? outer : "") ? 0 : 60);
+                        config.name == (outer ? outer : "") ? 0 : kHookPatience);
   if (const auto now = asDecided ? ReadServiceConfig(config.name) : std::nullopt) {
     if ((now->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE) == Stops(action)) return kOvertaken;
   } else if (asDecided && !Stops(action)) {
@@ -198,7 +200,13 @@ static int ActOnJobs(const char *service, int action, bool asDecided) {
   const bool mustBeOn = !Stops(action) && (asDecided || config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE);
   const auto fail = [=] { return FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service); };
   if (!config->Text(kHooks[action]).empty()) {
-    const int result = RunHookInTurn(*config, action, asDecided || mustBeOn);
+    const Deadline patience(kHookPatience);
+    int result = RunHookInTurn(*config, action, asDecided || mustBeOn);
+    const auto now = result == 0 && mustBeOn && patience.IsOver() ? ReadServiceConfig(service) : std::nullopt;
+    if (now && now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE) {  // who has switched it off didn't wait for the hook's end
+      ActOnJobs(service, ACTION_SERVICE_STOP, true);
+      result = kOvertaken;
+    }
     return result != kOvertaken ? result : mustBeOn ? fail() : 0;
   }
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);

@@ -95,8 +95,17 @@ static int CallMeanwhile(const First &first, const Moment &isTime, const Second 
 
 TEST("a service with hooks is what the last one wanted who switched it while another hook was at work") {
   PutInit();
-  Put("/tmp/hook",
-      "#!/bin/sh\necho $1 > /tmp/busy\nsleep 1\nrm -f /tmp/busy\n[ $1 = stop ] && exec rm -f /tmp/up\ntouch /tmp/up\n");
+  Put("/tmp/hook", R"sh(#!/bin/sh
+keys() { cat /usr/tebo/etc/teboservice.override/ftp.cfg /run/teboservice/service/ftp.cfg | grep -o '"\(auto_start\|pause\)":[^,]*'; }
+if rm /tmp/first; then
+  old=$(keys)
+  touch /tmp/busy
+  for i in $(seq 600); do [ "$(keys)" = "$old" ] || break; sleep 0.1; done
+  sleep 0.5
+fi
+[ $1 = stop ] && exec rm -f /tmp/up
+touch /tmp/up
+)sh");
   std::string hooks = ", \"ip_sensitive\": \"yes\"";
   for (const char *hook : {"start", "stop", "restart"}) hooks += Format(", \"%s_hook\": \"/tmp/hook\"", hook);
   PutService("ftp", "", nullptr, hooks.c_str());
@@ -106,24 +115,26 @@ TEST("a service with hooks is what the last one wanted who switched it while ano
   const auto restart = +[] { return TLIBServiceRestart("ftp"); };
   const auto restartAll = +[] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); };
   const struct {
-    int (*before)(), (*first)(), (*second)();
+    int (*before)(), (*first)(), result, (*second)();
     bool isOn;
-  } cases[] = {{stop, start, stop, false},
-               {start, stop, start, true},
-               {start, pause, start, true},
-               {start, restart, stop, false},
-               {start, restartAll, pause, false}};
+  } cases[] = {{stop, start, -1, stop, false},
+               {start, stop, 0, start, true},
+               {start, pause, 0, start, true},
+               {start, restart, -1, stop, false},
+               {start, restartAll, 0, pause, false}};
   for (const auto &each : cases) {
     EQUAL(each.before(), 0);
-    CallMeanwhile(
+    Shell("rm -f /tmp/busy && touch /tmp/first");
+    const int result = CallMeanwhile(
         each.first, [] { return access("/tmp/busy", F_OK) == 0; }, [&] { EQUAL(each.second(), 0); });
-    const auto state = [](bool isOn, bool isUp, bool comesBack) { return Format("%d %d %d", isOn, isUp, comesBack); };
-    int status;
-    EQUAL(TLIBServicecfgRunKeyGet("ftp", &status), 0);
-    EQUAL(
-        Format("case %td: ", &each - cases) + state(status == TLIB_SERVICE_RUNKEY_ENABLE, access("/tmp/up", F_OK) == 0,
-                                                    access("/etc/init/ftp.override", F_OK) != 0),
-        Format("case %td: ", &each - cases) + state(each.isOn, each.isOn, each.isOn));
+    int runKey;
+    EQUAL(TLIBServicecfgRunKeyGet("ftp", &runKey), 0);
+    const auto describe = [&](int first, bool isOn, bool isUp, bool comesBack) {
+      return Format("case %td: %d, on %d, up %d, comes back %d", &each - cases, first, isOn, isUp, comesBack);
+    };
+    EQUAL(describe(result, runKey == TLIB_SERVICE_RUNKEY_ENABLE, access("/tmp/up", F_OK) == 0,
+                   access("/etc/init/ftp.override", F_OK) != 0),
+          describe(each.result, each.isOn, each.isOn, each.isOn));
   }
 }
 
