@@ -1,7 +1,9 @@
 #include <poll.h>
+#include <sys/mman.h>
 #include <sys/single_threaded.h>
 #include <syslog.h>
 
+#include <atomic>
 #include <list>
 
 #include "base/program.h"
@@ -150,20 +152,39 @@ static int Receive(Pipe &pipe) {  // 0 when the child ended without sending
 
 // What other threads of the caller have locked in the C library at the moment of a fork, as they write to the log or ask for
 // the time, stays locked in the child. So that tries these locks first, and another one takes the place of one that hangs.
-static void TryLocks(const Pipe &answer) {
-  tzset();
-  setlogmask(0);
-  Send(answer, getpid());
-}
-static bool EndIfItHangs(pid_t child, Pipe &answer, int patience) {
-  answer.in.Reset();
-  pollfd begins = {.fd = answer.out.Get(), .events = POLLIN, .revents = 0};
-  return poll(&begins, 1, patience) == 0 && kill(child, SIGKILL) == 0;
-}
+class Trial {
+ public:
+  Trial()
+      : memory_(mmap(nullptr, sizeof(std::atomic_flag), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) {}
+  Trial(const Trial &) = delete;
+  ~Trial() {
+    if (*this) munmap(memory_, sizeof(std::atomic_flag));
+  }
+  explicit operator bool() const { return memory_ != MAP_FAILED; }
+
+  void Pass(const Pipe &answer) const {  // in the child
+    tzset();
+    setlogmask(0);
+    if (!IsFirst()) _exit(0);
+    Send(answer, getpid());
+  }
+  bool EndIfItHangs(pid_t child, Pipe &answer, int patience) const {
+    answer.in.Reset();
+    pollfd begins = {.fd = answer.out.Get(), .events = POLLIN, .revents = 0};
+    return poll(&begins, 1, patience) == 0 && IsFirst() && kill(child, SIGKILL) == 0;
+  }
+
+ private:
+  // A child that is only slow either works or is given up, never both.
+  bool IsFirst() const { return !static_cast<std::atomic_flag *>(memory_)->test_and_set(); }
+
+  void *memory_;
+};
+
 // Calls fork(patience), in milliseconds, until its child doesn't hang: it gives the child's number, 0 in the child, or -errno.
 template <class Fork>
 static pid_t ForkUntilItWorks(const Fork &fork) {
-  constexpr int kLongest = 3000;  // a busy machine may be as slow to begin
+  constexpr int kLongest = 20000;  // a busy machine may be as slow to begin
   pid_t child = -EAGAIN;
   for (int patience = 20; child == -EAGAIN && patience < kLongest; patience += patience / 2) child = fork(patience);
   if (child >= 0) return child;
@@ -172,13 +193,17 @@ static pid_t ForkUntilItWorks(const Fork &fork) {
 }
 
 pid_t TLIBCProcFork() {
-  return ForkUntilItWorks([hasThreads = !__libc_single_threaded](int patience) -> pid_t {
-    std::optional<Pipe> answer;
-    if (hasThreads) answer.emplace();
-    const pid_t child = !answer || *answer ? fork() : -1;
+  if (__libc_single_threaded) {
+    const pid_t child = fork();
+    return child < 0 ? RECORD(TLIBC_ERR_EXEC) : child;
+  }
+  return ForkUntilItWorks([](int patience) -> pid_t {
+    const Trial trial;
+    Pipe answer;
+    const pid_t child = trial && answer ? fork() : -1;
     if (child < 0) return -errno;
-    if (child == 0 && answer) TryLocks(*answer);
-    if (child == 0 || !answer || !EndIfItHangs(child, *answer, patience)) return child;
+    if (child == 0) trial.Pass(answer);
+    if (child == 0 || !trial.EndIfItHangs(child, answer, patience)) return child;
     TEMP_FAILURE_RETRY(waitpid(child, nullptr, 0));
     return -EAGAIN;
   });
@@ -186,18 +211,18 @@ pid_t TLIBCProcFork() {
 
 pid_t TLIBCProcForkChildNoWait() {
   return ForkUntilItWorks([hasThreads = !__libc_single_threaded](int patience) -> pid_t {
+    const Trial trial;
     Pipe answer;
     sigset_t all, mask;
     sigfillset(&all);
     sigprocmask(SIG_SETMASK, &all, &mask);  // a handler would run in the process between, and on this one's memory
     // The process between ends at once: so the child is an orphan, for which the caller needn't wait. Of a large caller
     // only one copy is made.
-    const pid_t between = answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
+    const pid_t between = trial && answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
     if (between == 0) {
-      const pid_t child =
-          fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies what is there, and leaves it as it was
+      const pid_t child = fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies all, and leaves it as it was
       if (child == 0) {
-        if (hasThreads) TryLocks(answer);
+        if (hasThreads) trial.Pass(answer);
         sigprocmask(SIG_SETMASK, &mask, nullptr);
         return 0;
       }
@@ -206,7 +231,7 @@ pid_t TLIBCProcForkChildNoWait() {
     }
     const int child = between < 0 ? -errno : Receive(answer);
     if (between > 0) TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
-    const bool hangs = hasThreads && child > 0 && EndIfItHangs(child, answer, patience);
+    const bool hangs = hasThreads && child > 0 && trial.EndIfItHangs(child, answer, patience);
     sigprocmask(SIG_SETMASK, &mask, nullptr);
     return hangs ? -EAGAIN : child;
   });
