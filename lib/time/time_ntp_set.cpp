@@ -11,8 +11,7 @@ static int Switch(const char *service, bool on) {
   return TLIBServiceIsEnabled(service) ? TLIBServiceRestart(service) : TLIBServiceStart(service, 0);
 }
 
-int ApplyNtpSettings(const NtpSettings &wanted) {
-  if (const int result = WriteNtpConf(wanted); result < 0) return result;
+int SwitchNtpServices(const NtpSettings &wanted) {
   const int client = Switch(kNtpClient, wanted.isClient), server = Switch(kNtpServer, wanted.isServer);
   return client < 0 || server < 0 ? FAILED_BY("Failed to switch the time services. ") : 0;
 }
@@ -20,7 +19,7 @@ int ApplyNtpSettings(const NtpSettings &wanted) {
 int TEBONtpSet(const TEBONTP *ntp) {
   const AsRoot root;
   if (INVALID(!ntp || !IsText(ntp->server) || !IsText(ntp->backupServer))) return -1;
-  return ApplyNtpSettings({ntp->clientEnabled == 1, ntp->serverEnabled == 1, {}, ntp->server, ntp->backupServer}) < 0
-             ? -1
-             : 1;
+  const NtpSettings wanted = {ntp->clientEnabled == 1, ntp->serverEnabled == 1, {}, ntp->server, ntp->backupServer};
+  const NtpTurn turn;
+  return turn && WriteNtpConf(wanted) == 0 && SwitchNtpServices(wanted) == 0 ? 1 : -1;
 }

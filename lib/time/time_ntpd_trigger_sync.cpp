@@ -8,13 +8,26 @@ int IsTimeUp(long seconds, long fraction, long thanSeconds, long thanFraction) {
   return seconds != thanSeconds ? seconds > thanSeconds : fraction > thanFraction;
 }
 
+// 1; 0 when nothing is to be synchronised; -1. Others may set something else at any moment, which stays.
+static int ApplyAgain() {
+  const NtpTurn turn;
+  if (!turn) return -1;
+  std::optional<NtpSettings> ntp;
+  {
+    const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
+    if (!lock) return RECORD(kErrLock);
+    ntp = ReadNtpSettings();
+    if (!ntp) return -1;
+    if (!ntp->isClient) return 0;
+    if (WriteNtpConf(*ntp) < 0) return -1;
+  }
+  return SwitchNtpServices(*ntp) < 0 ? -1 : 1;
+}
+
 int TEBONtpdTriggerSync(int seconds) {
   const AsRoot root;
   constexpr long kPause = 100'000'000, kSecond = 1'000'000'000;
-  const auto ntp = ReadNtpSettings();
-  if (!ntp) return -1;
-  if (!ntp->isClient) return 0;
-  if (ApplyNtpSettings(*ntp) < 0) return -1;
+  if (const int begun = ApplyAgain(); begun < 1) return begun;
   for (timespec waited = {}; seconds < 0 || !IsTimeUp(waited.tv_sec, waited.tv_nsec, seconds, 0);) {
     TEBONTPDSTATUS status;
     if (TEBONtpdStatusGet(&status) < 0) return -1;

@@ -1,5 +1,6 @@
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <tebosdk/time.h>
 
 #include "tests/machine/bios_device.h"
@@ -269,4 +270,24 @@ TEST("the port of the time service is described once") {
   Put(kFile, "[ntp]\n");
   EQUAL(TEBONTPConfCreate(), 0);
   EQUAL(Text(kFile), "[ntp]\n");
+}
+
+TEST("who asks for synchronisation takes back nothing that others have just set") {
+  PutTimeServices();
+  const TEBONTP ntp = {1, "", "old.example.org", "", 0};
+  EQUAL(TEBONtpSet(&ntp), 1);
+  EQUAL(TLIBCFileLock(LOCK_TEBOINFO | TLIBC_LOCK_SHARED, 5), 0);
+  const pid_t other = fork();
+  if (other == 0) _exit(TEBONtpdTriggerSync(0) != 0);
+  sleep(1);  // it waits for the lock
+  EQUAL(TLIBServiceStop("ntpd-client", 0), 0);
+  EQUAL(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "ntpdate_server", "new.example.org", nullptr), 1);
+  TLIBCFileUnlock(LOCK_TEBOINFO);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  EQUAL(TLIBServiceIsEnabled("ntpd-client"), 0);
+  TEBONTP read;
+  EQUAL(TEBONtpGet(&read), 1);
+  EQUAL(read.server, "new.example.org");
 }
