@@ -1,6 +1,8 @@
 // The rules of an adapter, in a file of sections: one of the adapter, then one for each rule.
+#include "base/change.h"
 #include "common/common.h"
 #include "common/lines.h"
+#include "common/time_limit.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
@@ -174,11 +176,14 @@ int TEBOFwRuleClose(const char *folder, FILE *stream, const char *adapter) {
   File file(stream);
   if (!folder || !file || !IsAdapterName(adapter)) return FAIL(kErrBadParameter, "Bad parameters");
   const std::string path = RuleFile(folder, adapter), draft = path + ".tmp";
-  const bool isWritten = !ferror(file.get()) && fflush(file.get()) == 0 && fsync(fileno(file.get())) == 0;
-  if (isWritten && fclose(file.release()) == 0 && rename(draft.c_str(), path.c_str()) == 0) return 0;
-  FAIL(kErrRename, "failed to rename %s to %s, errno=%m", draft.c_str(), path.c_str());
+  const bool isWritten = !ferror(file.get()) && fflush(file.get()) == 0;
+  // An editor may have put a copy in the folder's place, and another writer a draft in that of this one.
+  const ChangeLock lock(folder, 60);
+  const auto text = isWritten && !lock.Code() ? ReadFile(Format("/proc/self/fd/%d", fileno(file.get()))) : std::nullopt;
+  const bool isPlaced = text && ReplaceFile(path, *text) == 0;
+  if (!isPlaced) FAIL(kErrRename, "failed to rename %s to %s, errno=%m", draft.c_str(), path.c_str());
   unlink(draft.c_str());
-  return -1;
+  return isPlaced ? 0 : -1;
 }
 
 int TEBOFwRuleDump2File(const char *folder, const char *adapter, const TEBO_FW_ADAPTER_RULES *rules) {
@@ -193,7 +198,10 @@ int TEBOFwRuleDump2File(const char *folder, const char *adapter, const TEBO_FW_A
 int TEBOFwRestart() {
   const AsRoot root;
   constexpr char kTool[] = "/usr/tebo/sbin/tebofirewalltool";
-  return Run({kTool, "--reload"}) == 0 ? 0 : FAIL(kErrCommand, "Failed to do command '%s --reload", kTool);
+  constexpr int kSeconds = 120;  // an editor keeps all others waiting meanwhile
+  return Run(WithinSeconds(kSeconds, {kTool, "--reload"})) == 0
+             ? 0
+             : FAIL(kErrCommand, "Failed to do command '%s --reload", kTool);
 }
 
 int TEBOFwRuleReload(const char *folder, const void *options) {

@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/firewall.h>
 
 #include "tests/faults.h"
@@ -424,4 +425,30 @@ KERNEL_TEST("traffic is limited as the rules say") {
   TEBOFwTcReset();
   EQUAL(TEBOFwTcIsRun(), 0);
   EQUAL(Shell("grep -c enabled=0 /etc/tc/eth1.conf"), "3\n");
+}
+
+TEST("a tool that never answers holds up no change of the firewall for long") {
+  PutTools();
+  PutTool("exec sleep 1000");
+  Shell("mv /usr/bin/timeout /tmp");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /tmp/timeout -k 1 1 \"$@\"\n");  // less patient
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  EQUAL(TEBOFwReset(), -1);
+}
+
+TEST("rules that are written stay while others are edited") {
+  PutTools();
+  PutRules({{"SYS:ssh", "all", "all", 1, 0}}, 1);
+  Shell("sed s/global/eth0/ /etc/firewall/global.conf > /etc/firewall/eth0.conf");
+  // An editor has made its copy of the folder, and goes on when the rules are there.
+  Shell("mv /bin/cp /tmp/cp");
+  Put("/bin/cp", "#!/bin/sh\n/tmp/cp \"$@\"\ntouch /tmp/copied\nsleep 1\n");
+  const pid_t other = fork();
+  if (other == 0) _exit(TEBOFwServRemoveByAdapter("eth0", "ftp", 0) != 0);
+  while (access("/tmp/copied", F_OK) != 0) usleep(1000);
+  PutRules({{"SYS:afp", "all", "all", 1, 0}}, 1);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  EQUAL(PortsOf(), "1:SYS:afp ");
 }
