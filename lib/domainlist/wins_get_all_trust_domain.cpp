@@ -86,6 +86,10 @@ bool IsListable(const Domain &domain, bool was) {
 
 int UpdateDomains() {
   const AsRoot root;
+  const auto own = SambaGlobal("workgroup");
+  const auto isSame = [&own] {  // a join forgets the old domain's lists, and they must not come back
+    return SambaGlobal("workgroup") == own || (RECORD(kErrWrongDomain), false);
+  };
   auto domains = DomainsOfWinbind();
   for (int seconds = 120; !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
     if (seconds-- == 0) return FAILED("Can't get domain trust info");
@@ -93,11 +97,12 @@ int UpdateDomains() {
   }
   if (TEBOWinADSJoined() && !AddTrusted(*domains) && access(kListable, F_OK) == 0)
     return FAIL(kErrHostDown, "The domain doesn't say whom it trusts");
-  if (WriteTrustInfo(*domains) < 0) return -1;
+  if (!isSame() || WriteTrustInfo(*domains) < 0) return -1;
   const std::string old = '\n' + ReadFile(kListable).value_or("");
   std::string list;
   for (const Domain &domain : *domains)
     if (IsListable(domain, old.find('\n' + domain.name + '\n') != std::string::npos)) list += domain.name + '\n';
+  if (!isSame()) return -1;
   const int code = ReplaceFile(kListable, list, 0644, Links::kReplace);
   return code ? FAIL(code, "Failed to replace %s, errno=%m", kListable) : 0;
 }

@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "base/change.h"
 #include "common/accounts/colon_files.h"
 #include "common/run_with_input.h"
 #include "ldap/ldap_internal.h"
@@ -92,6 +93,11 @@ int TEBOLDAPBuildUGList(int type) {
   if (found.status != 0 && found.status != kPartOnly) return FAIL(kErrCommand, "The directory doesn't answer");
   std::string list;
   const int count = ListNames(found.text, option->szAttr, suffix, list);
+  const ChangeLock lock(kAccountLists[type], 10);
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kAccountLists[type]);
+  char now[1024];
+  if (KeyValue(kSettings, "ldapbinded") != "yes" || TEBOLDAPBaseDNGet(now, sizeof now) < 0 || strcmp(now, base) != 0)
+    return FAIL(kErrFailure, "The machine has left %s meanwhile", base);
   const int code = ReplaceFile(kAccountLists[type], list, 0644, Links::kReplace);
   return code ? FAIL(code, "Failed to replace %s, errno=%m", kAccountLists[type]) : count;
 }

@@ -5,6 +5,7 @@
 #include <tebosdk/home.h>
 #include <tebosdk/user.h>
 
+#include "base/change.h"
 #include "common/plugin_event.h"
 #include "ldap/ldap_internal.h"
 
@@ -18,7 +19,10 @@ int TEBOLDAPResetConfig() {
   const AsRoot root;
   if (StopClient() < 0 || TEBOLDAPSetSMBSupportDisable() < 0) return -1;
   const KeepRecord keep;
-  for (const char *list : kAccountLists) unlink(list);
+  for (const char *list : kAccountLists) {
+    const ChangeLock lock(list, 10);  // whoever fetches one looks under it whether it is still wanted
+    unlink(list);
+  }
   TEBOUserDbRebuild();
   TEBOGroupDbRebuild();
   return 0;

@@ -255,3 +255,14 @@ TEST("a database of names is replaced whole or not at all") {
     SpoilEachWrite(
         fault, [] { return TEBOWinsBuildDomainDB(0) == 0; }, check, 2);
 }
+
+TEST("what is learnt of a domain that the machine has left meanwhile is dropped") {
+  PutDomain("yes");
+  PutAnswer("LAB.user", {"ann"});
+  const std::string net = Text("/usr/bin/net");
+  Put("/usr/bin/net", "#!/bin/bash\nsed -i s/workgroup=Lab/workgroup=Other/ /usr/tebo/etc/smb.conf\n" + net);
+  EQUAL(TEBOWinUpdateAllDomains(), -1);
+  EQUAL(access("/usr/tebo/etc/private/domain_list", F_OK), -1);
+  Put("/usr/bin/net", net);
+  EQUAL(TEBOWinUpdateAllDomains(), 0);
+}

@@ -91,3 +91,13 @@ TEST("a list is fresh for five minutes") {
   EQUAL(TEBOLDAPBdbIsNeedToRebuild(db), 0);
   TLIBCBdbClose(db);
 }
+
+TEST("a list that arrives when the machine has left its directory is dropped") {
+  for (const char *change : {"echo > /etc/teboinfo.conf", "sed -i s/corp/other/ /usr/tebo/etc/nslcd.conf"}) {
+    PutBinding("");
+    unlink("/usr/tebo/bin/ldapsearch");
+    Put("/usr/tebo/bin/ldapsearch", Format("#!/bin/sh\nprintf 'dn: uid=ann\\nuid: ann\\n\\n'\n%s\n", change));
+    EQUAL(TEBOLDAPBuildUGList(0), -1);
+    EQUAL(access(kUsers, F_OK), -1);
+  }
+}
