@@ -24,10 +24,18 @@ static bool HoldsShare(const char *reader) {
   return false;
 }
 
+// Which disk has a name: the next one may get it while this one leaves.
+static std::string Holder(const ExternalTables &tables, const char *name) {
+  return OwnKeyValue(tables.devices, name).value_or("") + ' ' + OwnKeyValue(tables.guids, name).value_or("");
+}
+
 int USBBKPHotPullOut(const char *disk, int portType) {
   const AsRoot root;
   if (!disk) return RECORD(kErrBadParameter);
+  const ExternalTables &tables = IsUsbPort(portType) ? kUsbTables : kEsataTables;
+  const std::string leaving = Holder(tables, disk);
   Run({"/usr/tebo/bin/backup_local_hotpull", "-out", disk});
+  if (Holder(tables, disk) != leaving) return 0;
   const bool isUsb = IsUsbPort(portType), isReader = portType == EXTERNAL_USB_DEVICE && TEBOUsbIsCardreader(disk);
   if ((!isReader || HoldsShare(disk)) && TLIBVolumeExternalUnmount(disk, 1) < 0)
     return FAIL(kErrUnmount, "Fail to un-mount [%s] %s device, errno=[0x%04X]", disk, isUsb ? "usb" : "sata",
@@ -36,7 +44,7 @@ int USBBKPHotPullOut(const char *disk, int portType) {
 
   const FileLock lock(LOCK_USBIDMAP | TLIBC_LOCK_EXCLUSIVE, 510);
   if (!lock) return FAIL(kErrLock, "TLIBCFileLock() failed.");
-  const ExternalTables &tables = isUsb ? kUsbTables : kEsataTables;
+  if (Holder(tables, disk) != leaving) return 0;
   // Disks that are gone are looked for in the table of devices, so this comes last.
   if (IsOwnFile(tables.guids) && TLIBCFileRemoveKey(tables.guids, disk) < 0)
     return FAILED("Remove %s [%s] failed.", tables.guids, disk);

@@ -6,6 +6,7 @@
 #include <tebosdk/log.h>
 #include <tebosdk/volume.h>
 
+#include "base/change.h"
 #include "common/tmp_files.h"
 #include "common/volumes/external_disks.h"
 #include "usbcopy/usbcopy_internal.h"
@@ -71,8 +72,11 @@ int TLIBUSBCopyStartup(const char *disk, USB_DEV_INFO *info) {
       USBCOPYIsDeviceAtFrontPort(info) != 1)
     return -1;
   const int kind = TEBOUsbIsCardreader(disk) ? COPY_FROM_CARD : COPY_FROM_USB;
-  SetOwnKeyValue(kApplying, kCopies[kind - 1].device, disk);
-  SetOwnKeyValue(kApplying, kCopies[kind - 1].path, volume.sharePath);
+  {
+    const ChangeLock lock(kApplying, 10);
+    SetOwnKeyValue(kApplying, kCopies[kind - 1].device, disk);
+    SetOwnKeyValue(kApplying, kCopies[kind - 1].path, volume.sharePath);
+  }
   char name[492];
   if (USBCopyGetDestFolder(kind, name, sizeof name) < 0) return Report(0x12600001), -1;
   Owned<TEBOSHARE, TEBOShareFree> destination;
@@ -88,6 +92,7 @@ int TLIBUSBCopyDevRemove(const char *disk) {
   const AsRoot root;
   if (INVALID(!disk)) return -1;
   for (const CopyKeys &copy : kCopies) {
+    const ChangeLock lock(kApplying, 10);  // the next disk may be plugged in this moment
     if (OwnKeyValue(kApplying, copy.device) != disk) continue;
     if (OwnKeyValue(kApplying, disk) == "usbcopy") {
       LOG(LOG_WARNING, "Calling USBCOPYCancelTask()");

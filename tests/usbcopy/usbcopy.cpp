@@ -1,5 +1,6 @@
 #include <tebosdk/usbcopy.h>
 
+#include "tests/meanwhile.h"
 #include "tests/share/shares.h"
 
 namespace {
@@ -59,4 +60,21 @@ TEST("copies go to a share that is there") {
   Shell("for i in $(seq 50); do [ -e /tmp/stopped ] && break; sleep 0.1; done");
   EQUAL(Text("/tmp/stopped"), "stopped\n");
   EQUAL(Text("/tmp/usbdiskapplying"), "usbcopydev=\"\"\nusbcopypath=\"\"\nsdq=\"usbcopy\"\n");
+}
+
+TEST("a disk that goes leaves the copy to the one that was just plugged in") {
+  Put("/etc/teboinfo.conf", "");
+  Put("/tmp/usbdiskapplying", "");
+  const auto plugIn = [](const char *disk) {
+    EQUAL(TLIBCFileSetKeyValue("/tmp/usbdiskapplying", "usbcopydev", disk, "%s=\"%s\"\n"), 1);
+  };
+  const Meanwhile others([] { TLIBUSBCopyDevRemove("sdq"); });
+  for (int i = 0; i < 200; i++) {
+    plugIn("sdq");
+    plugIn("sdr");
+    usleep(1500);
+    char disk[8];
+    TLIBCFileGetKeyValue("/tmp/usbdiskapplying", "usbcopydev", disk, sizeof disk, 0);
+    EQUAL(disk, "sdr");
+  }
 }
