@@ -22,8 +22,6 @@ int WriteWins(const std::string &server, const char *source) {
 }
 
 int WinsWinsServerApply(const std::string &present, const std::string &server) {
-  const FileLock lock(kLocks | TLIBC_LOCK_EXCLUSIVE, 10);
-  if (!lock) return FAIL(kErrLock, "Failed to lock file.");
   const auto source = KeyValue(kSettings, "wins");
   if (!source) return FAIL(kErrKeyAbsent, "%s has no wins", kSettings);
   const bool followsDhcp = strcasecmp(source->c_str(), "dhcp") == 0;
@@ -62,6 +60,8 @@ int TEBOWinsSet(const char *server) {
   const AsRoot root;
   char present[256];
   if (INVALID(!server || strlen(server) >= sizeof present || strpbrk(server, "\r\n"))) return -1;
+  const FileLock lock(kLocks | TLIBC_LOCK_EXCLUSIVE, 10);
+  if (!lock) return FAIL(kErrLock, "Failed to lock file.");
   if (TEBOWinsGet(present, sizeof present) < 0) return FAILED("Failed to get old wins setting.");
   return WinsWinsServerApply(present, server);
 }

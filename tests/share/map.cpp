@@ -1,3 +1,4 @@
+#include "tests/meanwhile.h"
 #include "tests/share/shares.h"
 
 namespace {
@@ -79,4 +80,20 @@ TEST("shares that can't leave are not kept apart; those in the folder of a disk 
   EQUAL(WriteSamba(), 0);
   EQUAL(ShareMapSet("below", below.get(), nullptr), 0);
   EQUAL(Sections(), "1-2|under under ");
+}
+
+TEST("a share is remembered as it is now, whoever notes it at the same moment") {
+  MakeAccounts();
+  EQUAL(StoreShare("docs", "/volumeSATA1/satashare"), 0);
+  EQUAL(WriteSamba(), 0);
+  const Meanwhile others([] { ShareMapSet("docs", nullptr, "disk|1"); });
+  for (int i = 0; i < 60; i++) {
+    const std::string comment = std::to_string(i);
+    CHECK(TLIBCFileSetSectionValue("/usr/tebo/etc/smb.conf", "docs", "comment", comment.c_str(), "\t%s=%s\n") >= 0);
+    EQUAL(ShareMapSet("docs", nullptr, "disk|1"), 0);
+    usleep(3000);
+    char stored[8];
+    EQUAL(TLIBCFileGetSectionValue(kMap, "disk|1", "comment", stored, sizeof stored), 0);
+    EQUAL(stored, comment);
+  }
 }

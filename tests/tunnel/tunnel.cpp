@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/tunnel.h>
 
 #include "tests/service/services.h"
@@ -28,4 +29,28 @@ TEST("a tunnel's account is kept, whatever the cipher makes of its password") {
   EQUAL(TEBOTunnelExecute(TUNNEL_START, nullptr), 0);
   EQUAL(Shell("grep -c '^passwd=zzz\\|^userid=bob\\|^auth_method=any' /tmp/given"), "3\n");
   EQUAL(Shell("ls /usr/tebo/gogoc/bin"), "");  // the password stood in it
+}
+
+TEST("of two tunnel accounts that are set at once one is kept, with its own password") {
+  PutInit();
+  PutService("tebotunnel", "");
+  Shell("mkdir -p /etc/sysconfig/network-scripts /usr/tebo/etc");
+  const auto set = [](const char *name) {
+    TEBO_TUNNEL_CONF conf = {};
+    for (char *text : {conf.server, conf.userId, conf.password}) CopyText(text, sizeof conf.userId, name);
+    return TEBOTunnelConfigSet(&conf);
+  };
+  EQUAL(set("first"), 0);
+  for (int i = 0; i < 40; i++) {
+    const pid_t other = fork();
+    if (other == 0) _exit(set("ann") != 0);
+    EQUAL(set("bob"), 0);
+    int status;
+    EQUAL(waitpid(other, &status, 0), other);
+    EQUAL(status, 0);
+    TEBO_TUNNEL_CONF read;
+    CHECK(TEBOTunnelConfigGet(&read) >= 0);
+    EQUAL(read.password, read.userId);
+    EQUAL(read.server, read.userId);
+  }
 }

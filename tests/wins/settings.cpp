@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/wins.h>
 
 #include "tests/faults.h"
@@ -95,4 +96,22 @@ TEST("what the domain is called, and other keys, are written where Samba reads t
   EQUAL(TEBOWinsSetSectionKey("global", "log level", "3"), 0);
   EQUAL(TEBOWinsSetSectionKey("global", "log level", "3\n\troot preexec=x"), -1);
   EQUAL(Shell("grep -c -e 'log level = 3' -e preexec /usr/tebo/etc/smb.conf"), "1\n");
+}
+
+TEST("the WINS server is set also when it was another one a moment ago") {
+  Put(kSamba, "[global]\n\twins server=10.0.0.5\n");
+  Put(kSettings, "wins=\"manual\"\n");
+  constexpr unsigned kNames = 0x80;
+  EQUAL(TLIBCFileLock(kNames | TLIBC_LOCK_EXCLUSIVE, 5), 0);
+  const pid_t other = fork();
+  if (other == 0) _exit(TEBOWinsSet("10.0.0.5") != 0);
+  sleep(1);  // it waits for the lock
+  Put(kSamba, "[global]\n\twins server=10.0.0.6\n");
+  TLIBCFileUnlock(kNames);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  char server[64];
+  EQUAL(TEBOWinsGet(server, sizeof server), 0);
+  EQUAL(server, "10.0.0.5");
 }
