@@ -21,8 +21,9 @@ int SendQpdParameters(const char *page, const QpdParameters &parameters, char *r
                       PTLIBSZHASH *files = nullptr, Place caller = Here());
 
 inline bool IsConfirmed(const char *reply) { return strstr(reply, "\"success\":true"); }
-// Whether the server no longer knows the token, which then goes: the next request gets a new one.
-bool DropRefusedToken(const char *reply);
+// Whether the server no longer knows the token that a request had. It then goes, unless another process has replaced it
+// meanwhile: the next request gets a new one.
+bool DropRefusedToken(const char *reply, const std::optional<std::string> &token);
 
 // Values of parameters; nothing when they can't be had.
 std::optional<std::string> SbHostName();

@@ -2,6 +2,7 @@
 
 #include <tebosdk/net.h>
 
+#include "base/change.h"
 #include "pushservice/pushservice_internal.h"
 
 int SendQpdParameters(const char *page, const QpdParameters &parameters, char *reply, size_t size, PTLIBSZHASH *files,
@@ -16,9 +17,11 @@ int SendQpdParameters(const char *page, const QpdParameters &parameters, char *r
   return -1;
 }
 
-bool DropRefusedToken(const char *reply) {
+bool DropRefusedToken(const char *reply, const std::optional<std::string> &token) {
   if (!strstr(reply, "\"message\":\"ERR_UNAUTHORIZED\"")) return false;
   LOG(LOG_ERR, "SB token is invalid, delete current token ...");
+  const ChangeLock lock(FollowLinks(kSettings), 10);
+  if (lock.Code() || KeyValue(kSettings, kSbTokenKey) != token) return true;
   return SetSetting(kSbTokenKey, std::nullopt) == 0 && SetSetting(kSbSerialKey, std::nullopt) == 0;
 }
 

@@ -113,8 +113,8 @@ bool KnowsAccount(const Event &event, const std::string &name,
   return account && update(account->c_str(), event.category, reply, sizeof reply) == 0;
 }
 
-// 0, or -1 with the server's reply if it gave one.
-int Post(const Event &event, char *reply, size_t size) {
+// 0, or -1 with the server's reply if it gave one, and the token that it was for.
+int Post(const Event &event, char *reply, size_t size, std::optional<std::string> *token) {
   *reply = '\0';
   if (KeyValue(kSettings, kSbInfoFlag) != "yes" && TEBOPushserviceUpdateSbInfo(reply, size) < 0) return -1;
   if (!KnowsAccount(event, "msn", TEBOPushserviceUpdateMsnAccount) ||
@@ -123,11 +123,11 @@ int Post(const Event &event, char *reply, size_t size) {
   const auto text = ReadText(event);
   if (!text) return -1;
   std::string serial;
-  const auto token = SbToken(&serial);
+  *token = SbToken(&serial);
   const QpdParameters parameters = {{"local_time", Now(), ""},
                                     {"target_filter", event.targets, ""},
                                     {"event_category", event.category, ""},
-                                    {"sb_token", token, "Failed to set sb token."},
+                                    {"sb_token", *token, "Failed to set sb token."},
                                     {"sb_version", SbVersion(), "Cant get build version"},
                                     {"event_content", ShortContent(event, *text, serial), ""}};
   CheckSendingInterval();
@@ -136,9 +136,11 @@ int Post(const Event &event, char *reply, size_t size) {
 
 void Send(const Event &event) {
   char reply[4096];
-  int result = Post(event, reply, sizeof reply);
+  std::optional<std::string> token;
+  int result = Post(event, reply, sizeof reply, &token);
   // The server has refused it, and knows a new token only with the appliance's facts.
-  if (DropRefusedToken(reply) && SetSetting(kSbInfoFlag, "no") == 0) result = Post(event, reply, sizeof reply);
+  if (DropRefusedToken(reply, token) && SetSetting(kSbInfoFlag, "no") == 0)
+    result = Post(event, reply, sizeof reply, &token);
   if (result < 0 || SetSetting("pushservice_last_sending_time", std::to_string(time(nullptr))) < 0) return;
   char pause[8];
   if (TEBOPushserviceGetResponseValue(reply, "interval", pause, sizeof pause) < 1 ||

@@ -44,7 +44,7 @@ int TEBOPushserviceUpdateSbInfo(char *reply, size_t size) {
                                     {"hostname", SbHostName(), "TEBOLnxGetHostname failed."},
                                     {"lan", SbLanguage(), ""}};
   const int result = Update(kSbInfoFlag, "sb info", "register.php", parameters, reply, size);
-  if (result < 0) DropRefusedToken(reply);
+  if (result < 0) DropRefusedToken(reply, token);
   return result;
 }
 

@@ -113,3 +113,15 @@ TEST("events keep the distance that the push service wants") {
   Put("/etc/teboinfo.conf", "");
   CheckSendingInterval();
 }
+
+TEST("a refused token doesn't take along the one that another process has got meanwhile") {
+  StartPushService("200 {\"message\":\"ERR_UNAUTHORIZED\"}\n200 {\"success\":true}\n200 {\"success\":true}\n", kKnown);
+  Put("/usr/tebo/teboman/webman/texts/ger/mails", "[Disk]\nSubject: Platte\n");
+  Shell("mv /usr/bin/curl /tmp/curl");
+  Put("/usr/bin/curl", "#!/bin/sh\n/tmp/curl \"$@\"\nsed -i 's/\"T\"/\"T3\"/' /etc/teboinfo.conf\n");
+  PTLIBSZHASH values = TLIBCSzHashAlloc(8);
+  TEBOPushserviceSendNotificationEx("router", "mobile", "Disk", &values, nullptr, nullptr, 1);
+  TLIBCSzHashFree(values);
+  EQUAL(Field(2, "action"), "sb_info");
+  EQUAL(Field(3, "sb_token"), "T3");
+}
