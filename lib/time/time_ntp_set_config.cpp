@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <tebosdk/time.h>
 
+#include "base/change.h"
 #include "common/lines.h"
 #include "time/time_ntp_internal.h"
 
