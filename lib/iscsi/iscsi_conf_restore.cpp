@@ -7,6 +7,7 @@
 #include "base/change.h"
 #include "common/iscsi/iscsi_lun_files.h"
 #include "common/kernel/mounts.h"
+#include "common/spaces/space_records.h"
 #include "iscsi/iscsi_internal.h"
 
 namespace {
@@ -138,6 +139,17 @@ int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space) {
   lun.type = ISCSI_LUN_BLOCK;
   lun.pre_alloc = 1;
   CopyText(lun.rootpath, sizeof lun.rootpath, device);
+  const AsRoot root;
+  const ChangeLock ids(IscsiLunLock(0), 30);  // nobody else gives one to a new LUN meanwhile
+  if (ids.Code()) return FAIL(ids.Code(), "Failed to lock the settings of LUNs, errno=%m");
+  // The LUN that lies there may be getting another name, as its space is, or has got one since the spaces were listed.
+  IscsiConf there({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = device});
+  std::optional<ChangeLock> held;
+  SpaceInfo now;
+  if (!there) return FAILED("Failed to get lun config.");
+  if (there.Lun() && held.emplace(IscsiLunLock(there.Lun()->lid), 10).Code())
+    return FAIL(held->Code(), "Another operation works on lid:%d", there.Lun()->lid);
+  if (TEBOSpaceInfoGet(space->path, Out(now)) == 1 && strcmp(now->reference, space->reference) != 0) return 0;
   IscsiConf known({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME, .lun_name = space->reference});
   if (!known) return FAILED("Failed to get lun config.");
   for (const ISCSI_LUN_STRUCT &other : known.Luns())

@@ -16,9 +16,12 @@ int RemoveAll(const ISCSI_CONF_QUERY &query, bool mayBeNone, Place caller = Here
       return FAILED("Failed to unload mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
     if (TEBOiSCSIConfMappingRemove(mapping.tid, mapping.lid) < 0)
       return FAILED("Failed to remove mapping config with tid:%d lid:%d", mapping.tid, mapping.lid);
-    // A process that was opening the target, or changing the LUN, may have shown it again, perhaps under a new name.
+    // A process that was opening the target, or changing it or the LUN, may have shown it again, perhaps under new names.
     const KeepRecord record;
-    IscsiConf now({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LID, .lid = mapping.lid});
+    IscsiConf now({.flags = ISCSI_LOAD_TARGETS | ISCSI_LOAD_LUNS | ISCSI_BY_TID | ISCSI_BY_LID,
+                   .tid = mapping.tid,
+                   .lid = mapping.lid});
+    if (now.Target()) mapping.target_record = now.Target();
     if (now.Lun()) mapping.lun_record = now.Lun();
     TEBOiSCSIMappingUnload(mapping.tid, mapping.lid, &mapping);
   }

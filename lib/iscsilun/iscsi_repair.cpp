@@ -66,6 +66,12 @@ int RepairOnVolume(HeldLun &held, SPACE_INFO *spaces) {
   return isMissing && (isMounted == 1 || isGone) && Forget(lun) == 0;
 }
 
+// The spaces were listed before the LUN was waited for: its own may have come since, or got its name.
+bool HasNoSpace(const ISCSI_LUN_STRUCT &lun) {
+  SpaceInfo now;
+  return TEBOSpaceInfoEnum(SPACE_REF_ISCSI, Out(now)) >= 0 && !Find(now.get(), SPACE_REF_ISCSI, lun.name, nullptr);
+}
+
 int RepairOnSpace(HeldLun &held, SPACE_INFO *spaces) {
   ISCSI_LUN_STRUCT lun = *held.stored.Lun();
   SPACE_INFO *space = Find(spaces, SPACE_REF_ISCSI, lun.name, lun.rootpath);
@@ -77,7 +83,7 @@ int RepairOnSpace(HeldLun &held, SPACE_INFO *spaces) {
   }
   if (!space) {  // an interrupted change may have left it another name
     space = Find(spaces, SPACE_REF_ISCSI, nullptr, lun.rootpath);
-    if (!space || !IsIscsiLunNextName(lun.lid, space->reference)) return Forget(lun) == 0;
+    if (!space || !IsIscsiLunNextName(lun.lid, space->reference)) return HasNoSpace(lun) && Forget(lun) == 0;
     isRenamed = TEBOSpaceReferencePathChg(space, lun.name, 1) == 0;
     if (!isRenamed) return 0;
     ForgetIscsiLunNextName(lun.lid);

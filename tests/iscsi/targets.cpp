@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <tebosdk/iscsikernel.h>
 
+#include "base/change.h"
 #include "common/iscsi/iscsi_conf.h"
 #include "tests/faults.h"
 #include "tests/iscsi/initiator.h"
@@ -122,6 +123,35 @@ TEST("a batch of mappings that is refused anywhere changes nothing; one that is 
         });
     EQUAL(TEBOiSCSITargetMappingsRemove(1, lids, 2), 0);
   }
+}
+
+TEST("a LUN leaves a target also when that gets another name meanwhile") {
+  Put(kAclFile, "");
+  PutKernelType("lio");
+  ISCSI_TARGET_STRUCT target = ATarget("old");
+  EQUAL(TEBOiSCSITargetCreate(&target), 0);
+  PutLun("vm");
+  EQUAL(TEBOiSCSIMappingAdd(1, 1, 0), 0);
+  Shell(
+      Format("mount -t tmpfs config /sys/kernel; mkdir -p /sys/kernel/config/target/core/fileio_0/vm; "
+             "cd /sys/kernel/config/target; mkdir -p iscsi/%s/tpgt_0/lun/lun_0; "
+             "ln -s $PWD/core/fileio_0/vm iscsi/%s/tpgt_0/lun/lun_0/vm",
+             target.iqn, target.iqn));
+  std::optional<ChangeLock> held(std::in_place, Format("/usr/tebo/etc/iscsi_target.%s", target.iqn), 5);
+  const pid_t worker = fork();
+  if (worker == 0) {
+    held.reset();
+    _exit(TEBOiSCSIMappingRemove(1, 1) < 0);
+  }
+  usleep(300'000);  // it waits for the target
+  CopyText(target.iqn, sizeof target.iqn, "iqn.2000-01.net.example:new");
+  EQUAL(TEBOiSCSIConfTargetUpdate(&target), 0);
+  Shell("cd /sys/kernel/config/target/iscsi; mv *:old iqn.2000-01.net.example:new");
+  held.reset();
+  int status;
+  CHECK(waitpid(worker, &status, 0) == worker && status == 0);
+  EQUAL(Mappings(), "");
+  EQUAL(Shell("ls /sys/kernel/config/target/iscsi/*:new/tpgt_0/lun"), "");
 }
 
 KERNEL_TEST("an initiator sees its disks live, and nobody else does") {

@@ -171,3 +171,37 @@ TEST("a repair and a removal go by what a LUN is once nobody works on it") {
   EQUAL(AllFiles(), "\n");
   Shell("umount /volume1 /volume2");
 }
+
+TEST("a repair keeps a LUN whose space came or got its name after the spaces were listed") {
+  MountVolumes("20M");
+  Shell("truncate -s 8M /tmp/disk");
+  const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
+  const auto call = [&](const char *reference) {
+    Put("/tmp/space/space_mapping.xml",
+        Format("<spaces><space path=\"%s\" reference=\"%s\"><device><raid path=\"%s\" uuid=\"u\" level=\"raid1\" "
+               "version=\"1.2\"></raid></device></space></spaces>",
+               device.c_str(), reference, device.c_str()));
+  };
+  ISCSI_LUN_STRUCT lun = ALun("old", 0, device.c_str());
+  EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
+  SPACE_INFO before = ASpace(SPACE_REF_ISCSI, "old", device, nullptr);
+  const auto rename = [&] {
+    usleep(300'000);  // between the two steps of a renaming
+    CopyText(lun.name, sizeof lun.name, "new");
+    EQUAL(TEBOiSCSIConfLunUpdate(&lun), 0);
+  };
+  call("new");
+  SPACE_INFO renamed = ASpace(SPACE_REF_ISCSI, "new", device, nullptr);
+  ChangeBefore(
+      lun, [&] { return TEBOiSCSIRestoreSpaces(&renamed); }, rename);
+  const std::string once = Settings();
+  for (SPACE_INFO *list : {static_cast<SPACE_INFO *>(nullptr), &before}) {
+    TEBOiSCSIRepairConfig(list);
+    TEBOiSCSIRestoreSpaces(list);
+  }
+  const std::string kept = Settings();
+  Shell("losetup -d " + device + "; umount /volume1 /volume2");
+  const std::string wanted = Format("1 new %s 1048576\n0 mappings", device.c_str());
+  EQUAL(once, wanted);
+  EQUAL(kept, wanted);
+}
