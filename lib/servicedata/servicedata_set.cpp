@@ -8,7 +8,6 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/service.h>
 
-#include "base/change.h"
 #include "common/accounts/homes.h"
 #include "common/carry_rest.h"
 #include "common/kernel/mounts.h"
@@ -193,7 +192,7 @@ int TEBOServiceSet(int id, const char *volume) {
   if (INVALID(!volume || !*volume)) return -1;
   TEBO_SERVICE_SETTING setting;
   if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
-  const ChangeLock lock(Format("/run/servicedata.%d", id), 30);
+  const DataLock lock(id);
   if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the data of service %d, errno=%m", id);
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to Get info of service id = %d", id);
   auto to = DestinationOn(volume, setting);
@@ -217,8 +216,11 @@ int TEBOServiceSet(int id, const char *volume) {
 }
 
 int TEBOServiceShareSet(int id) {
+  const AsRoot root;
   TEBO_SERVICE_SETTING setting;
   char volume[PATH_MAX];
+  const DataLock lock(id);  // else what is moving now would come back
+  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the data of service %d, errno=%m", id);
   if (TEBOServiceSettingGet(id, &setting) < 0) return -1;
   CopyText(volume, sizeof volume, setting.volumePath);
   // What lies on a disk that is away would be hidden for good by another place.

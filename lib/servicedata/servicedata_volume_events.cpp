@@ -182,13 +182,17 @@ int TEBOServiceDisableSet(int id) {
 }
 
 int TEBOServiceRemovebyVolume(const char *volume) {
+  const AsRoot root;
   int ids[kLastService], count = kLastService, result = 0;
   if (INVALID(!volume || !*volume)) return -1;
   if (TEBOServiceGetbyVolume(ids, &count, volume) < 0)
     return FAILED_BY("Failed to search services on volume %s", volume);
   for (int i = 0; i < count; i++) {
     if (TEBOServiceDisableSet(ids[i]) < 0) FAILED_BY("Failed to Disable services : ID=%d", ids[i]);
-    if (TEBOServiceLinkRemove(ids[i]) < 0) result = FAILED_BY("Failed to remove link : id = %d", ids[i]);
+    const DataLock lock(ids[i]);
+    const int isThere = lock.Code() ? RECORD(lock.Code()) : TEBOServiceIsOnVolume(ids[i], volume);  // it may have moved
+    if (isThere < 0 || (isThere > 0 && TEBOServiceLinkRemove(ids[i]) < 0))
+      result = FAILED_BY("Failed to remove link : id = %d", ids[i]);
   }
   return result;
 }

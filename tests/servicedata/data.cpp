@@ -62,6 +62,32 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   EQUAL(TLIBCErrGet(), 0xE200);
 }
 
+TEST("data that moves to another volume stays there, whoever looked for it before") {
+  if (IsEmulated()) TestSkipped("the emulator can't read the folders of every file system");
+  PutInit();
+  PutExternalDisks();
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
+  Shell("mv /bin/cp /tmp/cp");
+  Put("/bin/cp", "#!/bin/sh\ntouch /tmp/moving; sleep 1; exec /tmp/cp \"$@\"\n");
+  const pid_t mover = fork();
+  if (mover == 0) _exit(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare") < 0);
+  while (access("/tmp/moving", F_OK) != 0) usleep(1000);
+  EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
+  int status;
+  CHECK(waitpid(mover, &status, 0) == mover && status == 0);
+  EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
+
+  // It moves on while its old volume is cleared.
+  PutService("pgsql");
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  Shell("mv /sbin/initctl /tmp/initctl; mkdir -p /volumeUSB1/usbshare/@sharebin/@database/pgsql");
+  Put("/sbin/initctl",
+      "#!/bin/sh\n[ $1 = stop ] && ln -sfn /volumeUSB1/usbshare/@sharebin/@database/pgsql /var/services/pgsql\n"
+      "exec /tmp/initctl \"$@\"\n");
+  EQUAL(TEBOServiceRemovebyVolume("/volumeUSB2/usbshare"), 0);
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+}
+
 TEST("what runs from a USB disk stops before that goes, and only that") {
   PutInit();
   PutExternalDisks();
