@@ -5,6 +5,7 @@
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/vspace.h>
 
+#include "common/spaces/disk_users.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -56,7 +57,21 @@ int RemoveRaid(const RAID_INFO &raid) {
   return 0;
 }
 
+// Nobody makes another space of the disks until all of this one is gone from them. Some may be in the hands of a process that
+// repairs it, or has it grow.
+void Claim(const SPACE_INFO &space, DiskClaims &claims) {
+  const KeepRecord keep;
+  StringList disks;
+  TEBOSpaceDiskEnum(&space, &disks.get);
+  for (const char *disk : disks) {
+    StringList one;
+    if (one.Push(disk)) claims.Add(one.get);
+  }
+}
+
 int RemoveFromDisks(const SPACE_INFO &space) {
+  DiskClaims claims;
+  Claim(space, claims);
   if (space.vg) {
     StringList raids;
     TEBOSpaceRAIDPathEnum(&space, &raids.get);

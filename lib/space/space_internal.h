@@ -26,6 +26,7 @@ bool IsLine(const char (&text)[size]) {
 // The same of names; else it fails.
 bool IsMetaText(const SPACE_META &meta);
 // Writes the file of names alone.
+inline constexpr char kMetaFile[] = "/tmp/space/space_meta.status";
 int WriteSpaceMeta(const char *path, const SPACE_META &meta);
 
 inline constexpr char kStoreVolume[] = "tebo_vg_reserved_area";  // the logical volume with a pool's store

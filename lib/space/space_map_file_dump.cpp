@@ -4,6 +4,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
+#include "base/change.h"
 #include "common/file_marks.h"
 #include "common/local_time.h"
 #include "common/spaces/unfinished_spaces.h"
@@ -275,7 +276,6 @@ int KeepHistory(const std::string &document) {
 }
 
 int Write(const std::string &document, const std::string &withDisks, const SPACE_META *metas) {
-  if (TEBOSpaceTmpFolderCreate() < 0) return FAILED("Failed to create '%s'", kSpaceFolder);
   if (const int code = ReplaceFile(kMappingFile, document))
     return FAIL(code, "Failed to fopen '%s', errno=%m", kMappingFile);
   if (KeepHistory(withDisks) < 0) LOG(LOG_ERR, "Failed to keep a copy of '%s'", kMappingFile);
@@ -286,13 +286,16 @@ int Write(const std::string &document, const std::string &withDisks, const SPACE
 // The number of spaces, or -1.
 int Dump() {
   for (;;) {
-    const FileMarks before({kMappingFile});
+    const FileMarks before({kMappingFile, kMetaFile});
     Rebuild rebuilt;
     if (rebuilt.Run() < 0) return -1;
     const SPACE_INFO *spaces = rebuilt.spaces.get();
     const std::string document = MappingDocument(spaces, false), withDisks = MappingDocument(spaces, true);
     const FileLock lock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 50);
     if (!lock) return FAIL(kErrLock, "Cannot lock for volume/iSCSI description file. errno=[%X]", TLIBCErrGet());
+    if (TEBOSpaceTmpFolderCreate() < 0) return FAILED("Failed to create '%s'", kSpaceFolder);
+    const ChangeLock names(kMetaFile, 30);
+    if (names.Code()) return FAIL(names.Code(), "Failed to lock %s, errno=%m", kMetaFile);
     if (before.HaveChanged()) continue;
     return Write(document, withDisks, rebuilt.metas.get()) < 0 ? -1 : rebuilt.count;
   }

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr char kMetaFile[] = "/tmp/space/space_meta.status", kLineFormat[] = "\t%s=\"%s\"\n";
+constexpr char kLineFormat[] = "\t%s=\"%s\"\n";
 constexpr char kDescription[] = "desc", kReuseId[] = "reuse_space_id";
 
 bool IsWanted(const char *wanted, const char *value) { return !wanted || (value && strcmp(wanted, value) == 0); }

@@ -29,14 +29,25 @@ int StoreInPool(const SPACE_INFO &space, const SPACE_META &meta) {
 int StoreInBlock(const SPACE_INFO &space, const SPACE_META &meta) {
   const Block block(TEBOSpaceBlockAlloc());
   if (!block) return FAILED("failed to alloc teboblock for space path [%s]", space.path);
-  const SpaceBlockLock lock(space);
-  if (!lock) return -1;
   if (TEBOSpaceBlockGet(&space, block.get()) != 1)
     return FAIL(kErrRead, "failed to get teboblock of space path [%s]", space.path);
   CopyText(block->reuseId, sizeof block->reuseId, meta.reuseId);
   CopyText(block->description, sizeof block->description, meta.description);
   if (TEBOSpaceBlockSet(&space, block.get()) == 0) return 0;
   return FAILED("failed to set teboblock of space path [%s]", space.path);
+}
+
+// Where it belongs, and in the file for quick reading: under one lock, so that both say the same. The caller holds it.
+int StoreMeta(const SPACE_INFO &space, const SPACE_META &meta) {
+  if (!MayHaveMeta(space, meta)) return RECORD(kErrBadParameter);
+  if (!IsMetaText(meta)) return -1;
+  const bool isInPool = strcmp(space.path, space.poolPath) != 0;
+  return (isInPool ? StoreInPool(space, meta) : StoreInBlock(space, meta)) < 0 ? -1 : WriteSpaceMeta(space.path, meta);
+}
+
+int TellOther(const SPACE_INFO &space) {
+  if (TEBOHAIsActive()) TEBOHASpaceMetaSetDL(reinterpret_cast<intptr_t>(space.path));
+  return 0;
 }
 
 }  // namespace
@@ -48,13 +59,12 @@ bool IsMetaText(const SPACE_META &meta) {
 
 int TEBOSpaceMetaSet(const SPACE_INFO *space, const SPACE_META *meta) {
   const AsRoot root;
-  if (!space || !meta || !MayHaveMeta(*space, *meta)) return RECORD(kErrBadParameter);
-  if (!IsMetaText(*meta)) return -1;
-  const bool isInPool = strcmp(space->path, space->poolPath) != 0;
-  if ((isInPool ? StoreInPool(*space, *meta) : StoreInBlock(*space, *meta)) < 0) return -1;
-  if (WriteSpaceMeta(space->path, *meta) < 0) return -1;
-  if (TEBOHAIsActive()) TEBOHASpaceMetaSetDL(reinterpret_cast<intptr_t>(space->path));
-  return 0;
+  if (!space || !meta) return RECORD(kErrBadParameter);
+  {
+    const SpaceBlockLock lock(*space);
+    if (!lock || StoreMeta(*space, *meta) < 0) return -1;
+  }
+  return TellOther(*space);
 }
 
 int TEBOSpaceMetaRemove(const SPACE_INFO *space) {
@@ -63,10 +73,15 @@ int TEBOSpaceMetaRemove(const SPACE_INFO *space) {
 }
 
 int TEBOSpaceMetaUpdate(const SPACE_INFO *space, const SPACE_META *meta) {
+  const AsRoot root;
   if (!space || !meta) return RECORD(kErrBadParameter);
-  Owned<SPACE_META, TEBOSpaceMetaFree> merged;
-  if (TEBOSpaceMetaGet(space->path, Out(merged)) < 0) return -1;
-  if (*meta->description) memcpy(merged->description, meta->description, sizeof merged->description);
-  if (*meta->reuseId) memcpy(merged->reuseId, meta->reuseId, sizeof merged->reuseId);
-  return TEBOSpaceMetaSet(space, merged.get());
+  {
+    const SpaceBlockLock lock(*space);
+    Owned<SPACE_META, TEBOSpaceMetaFree> merged;
+    if (!lock || TEBOSpaceMetaGet(space->path, Out(merged)) < 0) return -1;
+    if (*meta->description) memcpy(merged->description, meta->description, sizeof merged->description);
+    if (*meta->reuseId) memcpy(merged->reuseId, meta->reuseId, sizeof merged->reuseId);
+    if (StoreMeta(*space, *merged) < 0) return -1;
+  }
+  return TellOther(*space);
 }

@@ -75,6 +75,8 @@ int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const cha
   const Block block(*lock ? TEBOSpaceBlockAlloc() : nullptr);
   const int found = block ? TEBOSpaceBlockGet(space, block.get()) : -1;
   if (found < 0) return FAILED_BY("Failed to get tebo-block of space [%s/%s] ", space->path, space->reference);
+  if (found == 1 && space->referenceType == SPACE_REF_UNUSED && block->referenceType != SPACE_REF_UNUSED)
+    return FAIL(kErrConflict, "%s isn't unused any more, but %s", space->path, block->reference);
   const bool isStored = found == 0 || CopyText(block->reference, sizeof block->reference, reference);
   if (!isStored || !CopyText(space->reference, sizeof space->reference, reference)) return RECORD(kErrNameTooLong);
   space->referenceType = block->referenceType = referenceType;

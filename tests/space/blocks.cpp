@@ -1,6 +1,8 @@
+#include <sys/wait.h>
 #include <tebosdk/space.h>
 #include <tebosdk/ssdcache.h>
 
+#include "base/change.h"
 #include "tests/machine/disks.h"
 #include "tests/meanwhile.h"
 
@@ -56,6 +58,28 @@ void PutDisk(const std::string &block, size_t offset = 20480) {
   Put("/dev/sda", std::string(offset, '\0') + block + std::string(600'000, '\0'));
 }
 
+// A volume whose only disk is a file.
+struct PlayedSpace {
+  RAID_DISK disk = {"/dev/sda1", 1, 1, nullptr};
+  RAID_INFO raid = {2, "/dev/md2", "raid-uuid-1"};
+  RAID_LIST raids = {};
+  SPACE_INFO space = {"/dev/md2", "/volume3", "/dev/md2"};
+
+  PlayedSpace() {
+    Put("/etc.defaults/teboinfo.conf", "internalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\n");
+    Shell(
+        "mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev; "
+        "mount -t tmpfs sys /sys/class/block");
+    Put("/sys/class/block/sda/sda1/start", "2048\n");
+    PutDisk(Fixture(5), 512000);
+    raid.disks = &disk;
+    raids.info = &raid;
+    space.deviceType = SPACE_DEV_RAID;
+    space.referenceType = SPACE_REF_VOLUME;
+    space.raids = &raids;
+  }
+};
+
 }  // namespace
 
 TEST("a super block of every version is read") {
@@ -95,21 +119,8 @@ TEST("a super block of every version is read") {
 }
 
 TEST("a space's disks keep what they say of its cache while the space gets a name") {
-  Put("/etc.defaults/teboinfo.conf", "internalportcfg=\"0x5f\"\nesataportcfg=\"0x20\"\nusbportcfg=\"0x80\"\n");
-  Shell(
-      "mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev; "
-      "mount -t tmpfs sys /sys/class/block");
-  Put("/sys/class/block/sda/sda1/start", "2048\n");
-  PutDisk(Fixture(5), 512000);
-  RAID_DISK disk = {"/dev/sda1", 1, 1, nullptr};
-  RAID_INFO raid = {2, "/dev/md2", "raid-uuid-1"};
-  raid.disks = &disk;
-  RAID_LIST raids = {};
-  raids.info = &raid;
-  SPACE_INFO space = {"/dev/md2", "/volume3", "/dev/md2"};
-  space.deviceType = SPACE_DEV_RAID;
-  space.referenceType = SPACE_REF_VOLUME;
-  space.raids = &raids;
+  PlayedSpace played;
+  SPACE_INFO &space = played.space;
   const Meanwhile others([&space] {
     SPACE_META meta = {};
     CopyText(meta.description, sizeof meta.description, "Photos");
@@ -127,6 +138,61 @@ TEST("a space's disks keep what they say of its cache while the space gets a nam
     EQUAL(block->cache, uuid);
   }
   EQUAL(block->description, "Photos");
+}
+
+TEST("a space keeps its description while it gets another identifier, on its disks and in the file") {
+  PlayedSpace played;
+  const auto update = [&played](const char *description, const char *reuseId) {
+    SPACE_META meta = {};
+    CopyText(meta.description, sizeof meta.description, description);
+    CopyText(meta.reuseId, sizeof meta.reuseId, reuseId);
+    return TEBOSpaceMetaUpdate(&played.space, &meta);
+  };
+  const SPACE_META first = {"/dev/md2", "reuse_1", "Photos"};
+  EQUAL(TEBOSpaceMetaRegister("/dev/md2", &first), 0);
+  const Meanwhile others([&update] { update("", "reuse_2"); });
+  const Block block = NewBlock();
+  for (int i = 0; i < 40; i++) {
+    const std::string description = std::to_string(i);
+    EQUAL(update(description.c_str(), ""), 0);
+    usleep(2000);
+    SPACE_META *meta = nullptr;
+    EQUAL(TEBOSpaceMetaGet("/dev/md2", &meta), 0);
+    EQUAL(meta->description, description);
+    TEBOSpaceMetaFree(meta);
+    EQUAL(TEBOSpaceBlockGet(&played.space, block.get()), 1);
+    EQUAL(block->description, description);
+  }
+}
+
+TEST("a space that others have given a use meanwhile isn't taken for an unused one") {
+  PlayedSpace played;
+  SPACE_INFO unused = played.space;
+  unused.referenceType = SPACE_REF_UNUSED;
+  const Block block = NewBlock();
+  EQUAL(TEBOSpaceReferencePathUpdate(&unused, SPACE_REF_ISCSI, "LUN-1"), -1);
+  EQUAL(TEBOSpaceBlockGet(&played.space, block.get()), 1);
+  EQUAL(block->reference, "/volume3");
+}
+
+TEST("the disks of a space belong to its deletion until that has cleaned them") {
+  PlayedSpace played;
+  Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs /sbin/mdadm");
+  for (const char *tool : {"pvs", "lvs", "vgs", "mdadm"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
+  Put("/sbin/lvm", "#!/bin/sh\ntouch /tmp/stopped; until [ -e /tmp/go ]; do sleep 0.05; done\n");  // the array is gone
+  const pid_t worker = fork();
+  if (worker == 0) {
+    const int result = TEBOSpaceDeleteByInfo(&played.space);
+    Put("/tmp/stopped", "");
+    _exit(result < 0);
+  }
+  Shell("until [ -e /tmp/stopped ]; do sleep 0.05; done");
+  const int isFree = ChangeLock("/dev/sda", 0).Code() == 0;  // for another space
+  Put("/tmp/go", "");
+  int status;
+  CHECK(waitpid(worker, &status, 0) == worker && status == 0);
+  EQUAL(isFree, 0);
+  EQUAL(TEBOSpaceBlockGet(&played.space, NewBlock().get()), 0);
 }
 
 KERNEL_TEST("a super block is written before the first partition of every disk that can be reached") {

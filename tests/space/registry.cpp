@@ -1,6 +1,8 @@
 #include <sys/wait.h>
 #include <tebosdk/space.h>
 
+#include <functional>
+
 #include "tests/test.h"
 
 namespace {
@@ -248,17 +250,25 @@ TEST("the registry is made anew without holding up others, and never by an older
   Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
   PutMapping();
   Put("/sbin/vgs", "#!/bin/sh\necho >> /tmp/looks; until [ -e /tmp/go ]; do sleep 0.05; done\n");
-  const pid_t worker = fork();
-  if (worker == 0) _exit(TEBOSpaceMapFileDump() < 0);
-  Shell("until [ -e /tmp/looks ]; do sleep 0.05; done");
-  EQUAL(TLIBCFileLock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 1), 0);
-  Put(kMapping, "<spaces></spaces>");
-  Put("/tmp/go", "");
-  EQUAL(TLIBCFileUnlock(LOCK_SPACE), 0);
-  int status;
-  waitpid(worker, &status, 0);
-  EQUAL(status, 0);
-  EQUAL(Shell("wc -l < /tmp/looks"), "2\n");
+  const std::function<void()> changes[] = {[] { Put(kMapping, "<spaces></spaces>"); },
+                                           [] {
+                                             const SPACE_META meta = {"/dev/md4", "", "Photos"};
+                                             EQUAL(TEBOSpaceMetaRegister("/dev/md4", &meta), 0);
+                                           }};
+  for (const auto &change : changes) {
+    Shell("rm -f /tmp/go /tmp/looks");
+    const pid_t worker = fork();
+    if (worker == 0) _exit(TEBOSpaceMapFileDump() < 0);
+    Shell("until [ -e /tmp/looks ]; do sleep 0.05; done");
+    EQUAL(TLIBCFileLock(LOCK_SPACE | TLIBC_LOCK_EXCLUSIVE, 1), 0);
+    change();
+    Put("/tmp/go", "");
+    EQUAL(TLIBCFileUnlock(LOCK_SPACE), 0);
+    int status;
+    waitpid(worker, &status, 0);
+    EQUAL(status, 0);
+    EQUAL(Shell("wc -l < /tmp/looks"), "2\n");
+  }
 }
 
 TEST("free names avoid all that are taken") {
