@@ -1,6 +1,8 @@
+#include <sys/file.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "base/system.h"
 #include "tests/machine/disks.h"
 
 namespace {
@@ -127,7 +129,11 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   EQUAL(PartitionCreate(disk.c_str(), PARTITION_SYSTEM, nullptr), 0);
   EQUAL(PartitionCreate(disk.c_str(), PARTITION_DATA, nullptr), 0);
   EQUAL(BlTEBOCheckPartitionLayout(disk.c_str(), 1, nullptr), 1);
-  EQUAL(PartitionLogicalCreate(disk.c_str(), &version, 5, 5'000'000, 0xfd), 0);
+  {
+    const Fd locked = Open(disk.c_str(), O_RDONLY);  // so the device manager doesn't tell the kernel of new partitions
+    EQUAL(flock(locked.Get(), LOCK_SH), 0);
+    EQUAL(PartitionLogicalCreate(disk.c_str(), &version, 5, 5'000'000, 0xfd), 0);
+  }
   EQUAL(Shell("lsblk -nbo NAME,SIZE,LOG-SEC --list " + disk + " | xargs"),
         "sdi 21474836480 4096 sdi1 2550005760 4096 sdi2 2147483648 4096 sdi3 4096 4096 sdi5 2560000000 4096\n");
   EQUAL(PartitionClean(disk.c_str(), PARTITION_ALL), 0);
