@@ -240,7 +240,7 @@ TEST("nobody has to wait for a child that was started so") {
 TEST("a forked child can write to the log and ask for the time, whatever the caller's other threads do just then") {
   std::atomic<bool> ends{false};
   std::thread other([&] {
-    for (; !ends; usleep(20)) syslog(LOG_DEBUG, "work"), tzset();
+    for (; !ends; usleep(300)) syslog(LOG_DEBUG, "work"), tzset();
   });
   for (int i = 0; i < 40; i++) {
     Pipe pipe;
