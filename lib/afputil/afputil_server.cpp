@@ -8,6 +8,7 @@
 #include "base/change.h"
 #include "common/lines.h"
 #include "common/time_limit.h"
+#include "common/turn.h"
 
 namespace {
 
@@ -79,8 +80,8 @@ constexpr int kStartSeconds = 60, kNetworkSeconds = 10;
 
 // Ends the servers and starts them again. It may take long: nobody calls it with a lock that others need.
 int StartAgain(std::initializer_list<const char *> servers, const Arguments &command, Place caller = Here()) {
-  const ChangeLock starting(kServer + std::string(".start"), kStartSeconds);  // else there would be two of each
-  if (starting.Code()) return FAIL_AT(caller, starting.Code(), "Others start the servers for Macs, errno=%m");
+  const Turn starting(kServer + std::string(".start"), kStartSeconds, caller);  // else there would be two of each
+  if (!starting) return -1;
   for (const char *server : servers) TLIBCKill(server, 0);
   return Run(WithinSeconds(kStartSeconds, command), caller);
 }

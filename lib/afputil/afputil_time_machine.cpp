@@ -4,7 +4,7 @@
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
 
-#include "base/change.h"
+#include "common/turn.h"
 
 namespace {
 
@@ -34,8 +34,8 @@ int TEBOAFPTimeMachineSet(const char *oldShare, const char *newShare) {
   const AsRoot root;
   if (!newShare) return FAIL(kErrBadParameter, "bad parameters");
   {
-    const ChangeLock lock(kSettings, 30);
-    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kSettings);
+    const Turn lock(kSettings, 30);
+    if (!lock) return -1;
     const std::string now = KeyValue(kSettings, kShare).value_or("");
     if (oldShare && TLIBCUnicodeUTF8StrCaseCmp(oldShare, now.c_str()) != 0) return 0;
     if (Store(kShare, newShare) < 0 || Store("time_machine_share_map", newShare) < 0) return -1;
@@ -47,8 +47,8 @@ int TEBOAFPTimeMachineDel(const char *share) {
   const AsRoot root;
   if (!share) return FAIL(kErrBadParameter, "bad parameters");
   {
-    const ChangeLock lock(kSettings, 30);
-    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kSettings);
+    const Turn lock(kSettings, 30);
+    if (!lock) return -1;
     const auto now = KeyValue(kSettings, kShare);
     if (!now || TLIBCUnicodeUTF8StrCaseCmp(share, now->c_str()) != 0) return 0;
     if (Store(kShare, "") < 0) return -1;

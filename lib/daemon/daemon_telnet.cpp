@@ -3,6 +3,7 @@
 #include "base/change.h"
 #include "base/deadline.h"
 #include "common/lines.h"
+#include "common/turn.h"
 #include "daemon/daemon_internal.h"
 
 namespace {
@@ -40,8 +41,8 @@ int Apply(const TEBO_SERVICE_INFO &service, bool on) {
 
 int Switch(const TEBO_SERVICE_INFO &service, bool on) {
   constexpr int kSeconds = 60;
-  const ChangeLock turn(kInetd + std::string(".restart"), kSeconds);  // else one would answer for what the other does
-  if (turn.Code()) return FAIL(turn.Code(), "Others switch telnet, errno=%m");
+  const Turn turn(kInetd + std::string(".restart"), kSeconds);  // else one would answer for what the other does
+  if (!turn) return -1;
   const bool wasOn = TEBONetServiceEnable(service.runkey) == 1;
   if (Apply(service, on) == 0) return 0;
   const KeepRecord record;

@@ -1,8 +1,8 @@
 #include "common/common.h"
 
-#include "base/change.h"
 #include "common/directory/domain_names.h"
 #include "common/sqlite.h"
+#include "common/turn.h"
 #include "domainlist/domainlist_internal.h"
 
 namespace {
@@ -75,8 +75,8 @@ int TEBOWinsBuildDomainDB(int type) {
   if (INVALID(type != 0 && type != 1)) return -1;
   const AsRoot root;
   const std::string path = DomainDatabasePath(type), fresh = path + ".new";
-  const ChangeLock lock(path, 60);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", path.c_str());
+  const Turn lock(path, 60);
+  if (!lock) return -1;
   StringList domains;
   if (!domains || TEBOWinsEnumAllDomains(&domains.get) < 0) return -1;
   std::vector<DomainList> lists;

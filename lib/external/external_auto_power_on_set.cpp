@@ -5,7 +5,7 @@
 int TEBOAutoPoweronSet() {
   const AsRoot root;
   const PowerOnLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
+  if (!lock) return -1;
   SCHEDULE_ENTRY entries[AUTO_POWERON_ENTRIES];
   const int count = TEBOAutoPowerConfGet(0, AUTO_POWERON_ENTRIES, entries);
   if (count < 0) return -1;

@@ -28,7 +28,7 @@ int TEBOModifyEUPStatus() {
   const int state = ioctl(bios.Get(), BIOS_EUP_STATE, &unused);
   if (state == kNotToBeChanged) return 0;
   const PowerOnLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
+  if (!lock) return -1;
   const int ports = TEBONetInternalLanNumGet();
   if (ports < 1) return RECORD(kErrCommand);
   bool isWoken = IsWokenByNetwork(ports);
@@ -46,7 +46,7 @@ int TEBOSuperioCheckAllWakeOnLanEnabled() {
   const int ports = TEBONetInternalLanNumGet();
   if (ports < 1) return FAIL(kErrCommand, "failed to get internal lan number ");
   const PowerOnLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Others set the power-on schedule, errno=%m");
+  if (!lock) return -1;
   if (IsWokenByNetwork(ports))
     TEBOSuperioEUPControl(0);
   else

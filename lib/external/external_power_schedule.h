@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/change.h"
+#include "common/turn.h"
 
 inline constexpr char kPowerSchedule[] = "/etc/power_sched.conf";
 inline constexpr char kPowerOnSection[] = "Power On schedule";
@@ -15,9 +15,8 @@ inline constexpr char kPowerOffSection[] = "Power Off schedule";
 
 // Held from before the schedules are read until the BIOS and the Super I/O chip have what follows from them: the last
 // process that writes there has read the newest ones.
-class PowerOnLock : public ChangeLock {
- public:
-  PowerOnLock() : ChangeLock(kPowerSchedule + std::string(".bios"), 30) {}
+struct PowerOnLock : Turn {
+  explicit PowerOnLock(Place caller = Here()) : Turn(kPowerSchedule + std::string(".bios"), 30, caller) {}
 };
 
 // The entries of a section in the file's text; nothing when it has no such section.

@@ -3,9 +3,9 @@
 
 #include <dirent.h>
 
-#include "base/change.h"
 #include "common/lines.h"
 #include "common/tree.h"
+#include "common/turn.h"
 #include "firewall/firewall_internal.h"
 #include "firewall/firewall_options.h"
 
@@ -51,8 +51,8 @@ void NumberRules(TEBO_FW_ADAPTER_RULES *rules) {
 
 int EditFirewall(const char *adapter, bool reload, const std::function<int(TEBO_FW_ADAPTER_RULES *)> &edit,
                  Place caller) {
-  const ChangeLock lock(kFirewall, 60);
-  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock %s, errno=%m", kFirewall);
+  const Turn lock(kFirewall, 60, caller);
+  if (!lock) return -1;
   if (!Recover()) return FAIL_AT(caller, kErrCommand, "Failed to take %s away, errno=%m", kCopy);
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;
@@ -115,7 +115,8 @@ int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, in
       rule->allow < 0 || rule->allow > 1 || !IsText(rule->source) || !IsText(rule->destination) ||
       !ParseAddresses(*rule))
     return FAIL(kErrBadParameter, "Bad parameters");
-  const ChangeLock lock(kFirewall, 60);  // they are counted and changed under one
+  const Turn lock(kFirewall, 60);  // they are counted and changed under one
+  if (!lock) return -1;
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;
   if (adapters.size() == 0) return FAIL(kErrCommand, "No adpater to be processed");
@@ -158,8 +159,8 @@ int TEBOFwChangeInterface(const char *folder, const char *oldAdapter, const char
     return FAIL(kErrBadParameter, "Bad parameters");
   const std::string_view kind = folder;
   {
-    const ChangeLock lock(folder, 60);
-    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", folder);
+    const Turn lock(folder, 60);
+    if (!lock) return -1;
     const std::string from = RuleFile(folder, oldAdapter), to = RuleFile(folder, newAdapter);
     if (access(from.c_str(), F_OK) != 0) return 0;
     auto text = ReadFile(from);

@@ -1,8 +1,8 @@
 // The rules of an adapter, in a file of sections: one of the adapter, then one for each rule.
-#include "base/change.h"
 #include "common/common.h"
 #include "common/lines.h"
 #include "common/time_limit.h"
+#include "common/turn.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
@@ -178,8 +178,8 @@ int TEBOFwRuleClose(const char *folder, FILE *stream, const char *adapter) {
   const std::string path = RuleFile(folder, adapter), draft = path + ".tmp";
   const bool isWritten = !ferror(file.get()) && fflush(file.get()) == 0;
   // An editor may have put a copy in the folder's place, and another writer a draft in that of this one.
-  const ChangeLock lock(folder, 60);
-  const auto text = isWritten && !lock.Code() ? ReadFile(Format("/proc/self/fd/%d", fileno(file.get()))) : std::nullopt;
+  const Turn lock(folder, 60);
+  const auto text = isWritten && lock ? ReadFile(Format("/proc/self/fd/%d", fileno(file.get()))) : std::nullopt;
   const bool isPlaced = text && ReplaceFile(path, *text) == 0;
   if (!isPlaced) FAIL(kErrRename, "failed to rename %s to %s, errno=%m", draft.c_str(), path.c_str());
   unlink(draft.c_str());

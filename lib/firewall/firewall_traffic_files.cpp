@@ -3,6 +3,7 @@
 
 #include "base/change.h"
 #include "common/lines.h"
+#include "common/turn.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
@@ -58,7 +59,7 @@ int TEBOFwTcRuleClose(const char *folder, FILE *file, const char *adapter) {
 void TEBOFwTcReset() {
   const AsRoot root;
   {
-    const ChangeLock lock(kTrafficControl, 60);
+    const Turn lock(kTrafficControl, 60);
     StringList adapters;
     if (getAllAdapters(kTrafficControl, &adapters.get) < 0)
       FAILED("failed to open rule file of %s errno=%m", kTrafficControl);

@@ -1,8 +1,8 @@
 #include "common/common.h"
 
-#include "base/change.h"
 #include "common/accounts/colon_files.h"
 #include "common/run_with_input.h"
+#include "common/turn.h"
 #include "ldap/ldap_internal.h"
 
 #include <tebosdk/encoding.h>
@@ -93,8 +93,8 @@ int TEBOLDAPBuildUGList(int type) {
   if (found.status != 0 && found.status != kPartOnly) return FAIL(kErrCommand, "The directory doesn't answer");
   std::string list;
   const int count = ListNames(found.text, option->szAttr, suffix, list);
-  const ChangeLock lock(kAccountLists[type], 10);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kAccountLists[type]);
+  const Turn lock(kAccountLists[type], 10);
+  if (!lock) return -1;
   char now[1024];
   if (KeyValue(kSettings, "ldapbinded") != "yes" || TEBOLDAPBaseDNGet(now, sizeof now) < 0 || strcmp(now, base) != 0)
     return FAIL(kErrFailure, "The machine has left %s meanwhile", base);

@@ -2,8 +2,8 @@
 
 #include <arpa/inet.h>
 
-#include "base/change.h"
 #include "base/pause.h"
+#include "common/turn.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -109,8 +109,8 @@ int TEBONetIpv6IsPersistedLinkLocal(const char *interface) {
 }
 
 int SetPersistedLinkLocal(const std::string &interface, bool persist) {
-  const ChangeLock lock(kLinkLocal, 30);  // others may be adding theirs
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kLinkLocal);
+  const Turn lock(kLinkLocal, 30);  // others may be adding theirs
+  if (!lock) return -1;
   const std::string list = KeyValue(kLinkLocal, "interface_list").value_or("");
   std::string now;
   for (const std::string_view name : Split(std::string_view(list), ","))

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "base/change.h"
+#include "common/turn.h"
 #include "printer/printer_internal.h"
 
 int ReadPrinterSettings(const char *printerId, StringHash *settings, Place caller) {
@@ -17,8 +17,8 @@ int ReadPrinterSettings(const char *printerId, StringHash *settings, Place calle
 int SetPrinterSettings(const std::string &section, const PrinterSettings &set, const char *remove, Place caller) {
   constexpr char kFormat[] = "\t%s = %s\n";
   const AsRoot root;
-  const ChangeLock lock(FollowLinks(kPrinterConf), 30);
-  if (lock.Code()) return FAIL_AT(caller, lock.Code(), "Failed to lock %s, errno=%m", kPrinterConf);
+  const Turn lock(kPrinterConf, 30, caller);
+  if (!lock) return -1;
   const Fd file = Open(kPrinterConf, O_RDONLY | O_CREAT, 0600);
   if (!file || fchmod(file.Get(), 0600) != 0)  // it was open to all, and may hold an account
     return FAIL_AT(caller, kErrOpen, "Failed to open %s, errno=%m", kPrinterConf);

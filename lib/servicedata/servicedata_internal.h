@@ -5,10 +5,9 @@
 
 #include <string>
 
-#include "base/change.h"
-#include "common/failure.h"
 #include "common/folders.h"
 #include "common/owned.h"
+#include "common/turn.h"
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 using Volumes = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
@@ -16,8 +15,8 @@ using Volumes = Owned<MOUNT_VOL_INFO, TEBOMountVolInfoFree>;
 constexpr int kFirstService = SERVICE_DATA_WEB, kLastService = SERVICE_DATA_PGSQL;
 
 // Held from the look at where a service's data lies until it has its place.
-struct DataLock : ChangeLock {
-  explicit DataLock(int id) : ChangeLock(Format("/run/servicedata.%d", id), 30) {}
+struct DataLock : Turn {
+  explicit DataLock(int id, Place caller = Here()) : Turn(Format("/run/servicedata.%d", id), 30, caller) {}
 };
 
 // The folder that the data of services has on a volume; it may be missing.

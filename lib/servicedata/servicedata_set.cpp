@@ -193,7 +193,7 @@ int TEBOServiceSet(int id, const char *volume) {
   TEBO_SERVICE_SETTING setting;
   if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
   const DataLock lock(id);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the data of service %d, errno=%m", id);
+  if (!lock) return -1;
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to Get info of service id = %d", id);
   auto to = DestinationOn(volume, setting);
   if (!to) return -1;
@@ -220,7 +220,7 @@ int TEBOServiceShareSet(int id) {
   TEBO_SERVICE_SETTING setting;
   char volume[PATH_MAX];
   const DataLock lock(id);  // else what is moving now would come back
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the data of service %d, errno=%m", id);
+  if (!lock) return -1;
   if (TEBOServiceSettingGet(id, &setting) < 0) return -1;
   CopyText(volume, sizeof volume, setting.volumePath);
   // What lies on a disk that is away would be hidden for good by another place.

@@ -190,7 +190,7 @@ int TEBOServiceRemovebyVolume(const char *volume) {
   for (int i = 0; i < count; i++) {
     if (TEBOServiceDisableSet(ids[i]) < 0) FAILED_BY("Failed to Disable services : ID=%d", ids[i]);
     const DataLock lock(ids[i]);
-    const int isThere = lock.Code() ? RECORD(lock.Code()) : TEBOServiceIsOnVolume(ids[i], volume);  // it may have moved
+    const int isThere = lock ? TEBOServiceIsOnVolume(ids[i], volume) : -1;  // it may have moved
     if (isThere < 0 || (isThere > 0 && TEBOServiceLinkRemove(ids[i]) < 0))
       result = FAILED_BY("Failed to remove link : id = %d", ids[i]);
   }

@@ -20,7 +20,7 @@ int TEBOServiceConfInstall(const char *path, int where) {
   const AsRoot root;
   if (TEBOFSMkdirP(folder, nullptr, 0, 0, 0, 0755) < 0) return FAIL(kErrMakeFolder, "mkdir fail for path %s", folder);
   const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!lock) return -1;
   if (ReplaceFile(Format("%s/%s", folder, BaseName(path)), *text) == 0) return 0;
   return FAIL(kErrCopy, "install configue file fail! (%s), errno=%m", path);
 }

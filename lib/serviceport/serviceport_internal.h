@@ -4,10 +4,10 @@
 
 #include <string>
 
-#include "base/change.h"
 #include "common/owned.h"
 #include "common/port_ranges.h"
 #include "common/time_limit.h"
+#include "common/turn.h"
 
 using ServiceFiles = Owned<TEBO_SERVICE_CONF, TEBOServiceConfFree>;
 using ServiceSections = Owned<TEBO_SERVICE_CONF_SECTION, TEBOServiceConfSectionFree>;
@@ -45,8 +45,8 @@ bool IsSectionName(std::string_view name);
 bool HasTexts(const TEBO_SERVICE_CONF_SECTION &section);  // all of its fields end
 
 // Whoever changes definitions looks at all of them first: one at a time.
-struct PortsLock : ChangeLock {
-  PortsLock() : ChangeLock("/run/serviceport", 30) {}
+struct PortsLock : Turn {
+  explicit PortsLock(Place caller = Here()) : Turn("/run/serviceport", 30, caller) {}
 };
 
 std::string PathOf(const TEBO_SERVICE_CONF_SET_INFO &change);  // of its file

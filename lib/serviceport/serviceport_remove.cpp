@@ -80,7 +80,7 @@ int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
   const AsRoot root;
   if (INVALID(!IsRemoval(change) || !*change->section)) return -1;
   const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!lock) return -1;
   const std::string path = PathOf(*change);
   auto services = ServicesIn(path);
   if (!services) return -1;
@@ -99,7 +99,7 @@ int TLIBServiceConfRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
   const AsRoot root;
   if (INVALID(!IsRemoval(change))) return -1;
   const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!lock) return -1;
   const auto services = ServicesIn(PathOf(*change));
   if (!services) return -1;
   return WholeOrNot(

@@ -102,7 +102,7 @@ int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TE
   const auto sources = section->srcPorts ? SoundPorts(section->srcPorts) : std::nullopt;
   if (!ports || (section->srcPorts && !sources)) return -1;
   const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!lock) return -1;
   if (!AreFree(*change, *ports, section->name)) return -1;
   if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
 
@@ -124,7 +124,7 @@ int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO
   const auto texts = SoundPorts(ports);
   if (!texts) return -1;
   const PortsLock lock;
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+  if (!lock) return -1;
   if (!AreFree(*change, *texts)) return -1;
   if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
   const char *key = ports->direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
@@ -146,7 +146,7 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
   if (!texts) return -1;
   {
     const PortsLock lock;
-    if (lock.Code()) return FAIL(lock.Code(), "Failed to lock the port definitions, errno=%m");
+    if (!lock) return -1;
     if (TLIBCFileSetSectionValue(path.c_str(), section, key, Join(*texts).c_str(), "%s=%s\n") < 0)
       return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
   }

@@ -6,9 +6,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "base/change.h"
 #include "common/accounts/name_service.h"
 #include "common/samba/samba_names.h"
+#include "common/turn.h"
 #include "common/utf8.h"
 #include "share/share_internal.h"
 
@@ -211,8 +211,8 @@ std::optional<std::string> ReservedSections(Place caller = Here()) {
 int TEBOShareDBDump(TEBOSHARE_DB *db) {
   if (!db) return RECORD(kErrBadParameter);
   const AsRoot root;
-  const ChangeLock lock(kSambaConf, 30);
-  if (lock.Code()) return FAIL(lock.Code(), "%s is locked, errno=%m", kSambaConf);
+  const Turn lock(kSambaConf, 30);
+  if (!lock) return -1;
   auto text = ReservedSections();
   if (!text) return -1;
   TLIBCBdbCursorSetType(db->shares, TLIBC_BDB_FIRST);

@@ -53,7 +53,7 @@ void FinishLeftShares() {
   const KeepRecord keep;
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_SHARED, 5);
   if (!lock) return;
-  const ChangeLock file(kSambaConf, 5);  // of many readers who come at once, one does it
+  const ChangeLock file(FollowLinks(kSambaConf), 5);  // of many readers who come at once, one does it
   if (file.Code() || !IsMarked(&byThis)) return;
   TakeMark();
   const ShareDb db(TEBOShareDBOpen());

@@ -6,7 +6,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
-#include "base/change.h"
+#include "common/turn.h"
 #include "share/share_internal.h"
 
 namespace {
@@ -56,8 +56,8 @@ int ShareMapSet(const char *oldName, const TEBOSHARE *share, const char *guid) {
   const std::string name = share ? share->szName : oldName;
   StringHash pairs, old, pointer;
   if (!pairs || !old || !pointer) return FAILED("Failed to allocate hash, errno=0x%04X", TLIBCErrGet());
-  const ChangeLock lock(FollowLinks(kShareMap), 30);  // the last one writes what the share has become
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kShareMap);
+  const Turn lock(kShareMap, 30);  // the last one writes what the share has become
+  if (!lock) return -1;
   const int read = TLIBCFileGetSection(kSambaConf, SectionName(name.c_str()).c_str(), &pairs.get);
   if (read < 1) return FAIL(kErrKeyAbsent, "Failed to get %s from %s, ret=%d", name.c_str(), kSambaConf, read);
   const char *path = pairs["path"];

@@ -3,23 +3,16 @@
 
 #include <tebosdk/sms.h>
 
-#include "base/change.h"
+#include "common/turn.h"
 
 // The user's settings and providers; it holds a password, so only root reads it. The defaults are the system's providers.
 inline constexpr char kSmsSettings[] = "/usr/tebo/etc/tebosms.conf";
 inline constexpr char kSmsDefaults[] = "/usr/tebo/etc.defaults/tebosms.conf";
 inline constexpr char kSmsSection[] = "tebosms";  // the others are a provider each
 
-// Held from the reading of a section to its writing. False: recorded.
-class SmsLock {
- public:
-  explicit SmsLock(Place caller = Here()) : lock_(FollowLinks(kSmsSettings), 30) {
-    if (lock_.Code()) FAIL_AT(caller, lock_.Code(), "Failed to lock %s, errno=%m", kSmsSettings);
-  }
-  explicit operator bool() const { return lock_.Code() == 0; }
-
- private:
-  ChangeLock lock_;
+// Held from the reading of a section to its writing.
+struct SmsLock : Turn {
+  explicit SmsLock(Place caller = Here()) : Turn(kSmsSettings, 30, caller) {}
 };
 
 using SmsConf = Owned<TEBOSMS_CONF, TEBOSmsConfFree>;

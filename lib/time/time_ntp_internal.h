@@ -3,8 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "base/change.h"
-#include "common/failure.h"
+#include "common/turn.h"
 
 inline constexpr char kNtpConf[] = "/etc/ntp.conf";
 inline constexpr char kNtpClient[] = "ntpd-client";
@@ -19,14 +18,7 @@ std::optional<NtpSettings> ReadNtpSettings();
 int WriteNtpConf(const NtpSettings &wanted);
 int SwitchNtpServices(const NtpSettings &wanted);
 
-// Held from the settings to the services. False: recorded.
-class NtpTurn {
- public:
-  explicit NtpTurn(Place caller = Here()) : lock_(std::string(kNtpConf) + ".restart", 60) {
-    if (lock_.Code()) FAIL_AT(caller, lock_.Code(), "Others switch the time services, errno=%m");
-  }
-  explicit operator bool() const { return lock_.Code() == 0; }
-
- private:
-  ChangeLock lock_;
+// Held from the settings to the services.
+struct NtpTurn : Turn {
+  explicit NtpTurn(Place caller = Here()) : Turn(std::string(kNtpConf) + ".restart", 60, caller) {}
 };

@@ -6,8 +6,8 @@
 #include <tebosdk/servicecfg.h>
 #include <tebosdk/tunnel.h>
 
-#include "base/change.h"
 #include "common/lines.h"
+#include "common/turn.h"
 
 namespace {
 
@@ -110,8 +110,8 @@ int TEBOTunnelConfigSet(const TEBO_TUNNEL_CONF *conf) {
   const AsRoot root;
   if (INVALID(!conf || !IsValid(*conf))) return -1;
   TEBO_TUNNEL_CONF now;
-  const ChangeLock lock(FollowLinks(kConfig), 30);  // of two accounts each keeps its own password
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kConfig);
+  const Turn lock(kConfig, 30);  // of two accounts each keeps its own password
+  if (!lock) return -1;
   if (access(kConfig, F_OK) != 0)
     now = {};  // the first time
   else if (!ReadSettings(&now))

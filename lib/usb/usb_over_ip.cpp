@@ -1,7 +1,7 @@
 #include "common/common.h"
 
-#include "base/change.h"
 #include "common/tmp_files.h"
+#include "common/turn.h"
 #include "usb/usb_internal.h"
 
 // A tool of the appliance binds a device to one program, of this machine or of another, and keeps a file about each.
@@ -76,8 +76,8 @@ int TEBOUSBUsbipConfigClear(const char *device) {
   constexpr char kConfig[] = "/usr/tebo/etc/usbdev.conf";
   if (INVALID(!device || !*device)) return -1;
   if (access(kConfig, F_OK) != 0) return 0;
-  const ChangeLock lock(FollowLinks(kConfig), 10);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kConfig);
+  const Turn lock(kConfig, 10);
+  if (!lock) return -1;
   StringHash keys;
   const int count = TLIBCFileGetSection(kConfig, device, &keys.get);
   if (count < 0) return FAILED("the section is not exist, usb device=%s", device);

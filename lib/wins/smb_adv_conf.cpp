@@ -1,7 +1,7 @@
 // The administrator's advanced options of the Windows file service, which stand apart from the Samba configuration.
 #include "common/common.h"
 
-#include "base/change.h"
+#include "common/turn.h"
 #include "wins/wins_internal.h"
 
 namespace {
@@ -101,8 +101,8 @@ int TEBOSMBAdvConfSet(SMB_ADV_CONF conf, int what) {
   const AsRoot root;
   if (access(kOptions, F_OK) != 0) return RECORD(kErrVanished);
   if (INVALID(what < SMB_ADV_FILE || what > (SMB_ADV_FILE | SMB_ADV_DOMAIN))) return -1;
-  const ChangeLock lock(FollowLinks(kOptions), 10);
-  if (lock.Code()) return FAIL(lock.Code(), "Failed to lock %s, errno=%m", kOptions);
+  const Turn lock(kOptions, 10);
+  if (!lock) return -1;
   StringHash options;
   if (!options) return RECORD(kErrNoMemory);
   if (TLIBCFileGetSection(kOptions, "global", &options.get) < 0) return FAILED_BY("Failed to read %s", kOptions);
