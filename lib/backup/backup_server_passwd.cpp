@@ -129,7 +129,7 @@ int ChangeBackupAccount(const char *oldName, const char *newName, const char *pa
   const AsRoot root;
   const TogetherLock both(kJournal);
   if (!both) return -1;
-  FileChange conf(kConf), secrets(kSecrets, {.create = mode != kRemove});
+  FileChange secrets(kSecrets, {.create = mode != kRemove}), conf(kConf);
   if (!conf || !secrets)
     return FAIL(conf ? secrets.Code() : conf.Code(), "Failed to read %s, errno=%m", conf ? kSecrets : kConf);
   return ReplaceTogether(

@@ -1,17 +1,21 @@
 #include "common/common.h"
 
+#include <deque>
+
 #include "base/forks.h"
 #include "base/lock_file.h"
+#include "common/lines.h"
 #include "common/together.h"
 
 namespace {
 
 struct Replacement {
   std::string path;
-  std::string stamp;  // what the old file was, "" for none
-  std::string fresh;  // the new file, until it takes its place
-  std::string kept;   // a second name of the old one, from then on
-  bool goes = false;  // in the end, as the new one is empty
+  std::string stamp;                     // what the old file was, "" for none
+  std::string fresh;                     // the new file, until it takes its place
+  std::string kept;                      // a second name of the old one, from then on
+  bool goes = false;                     // in the end, as the new one is empty
+  std::optional<std::string> text = {};  // of the new one, to see what others write there later
 };
 
 struct Journal {
@@ -32,8 +36,10 @@ std::string Written(const Journal &journal) {
   const auto add = [&](std::initializer_list<std::string_view> fields) {
     for (const std::string_view field : fields) text.append(field).push_back('\0');
   };
-  for (const Replacement &file : journal.files)
+  for (const Replacement &file : journal.files) {
     add({file.goes ? "gone" : "file", file.path, file.stamp, file.fresh, file.kept});
+    if (file.text && file.text->find('\0') == std::string::npos) add({"text", *file.text, "", "", ""});
+  }
   for (const Patch &patch : journal.patches)
     add({"patch", patch.path, std::to_string(patch.offset), patch.old, patch.now});
   return text;
@@ -45,7 +51,9 @@ Journal Parsed(std::string_view text) {
     fields.emplace_back(text.substr(0, end));
   Journal journal;
   for (size_t i = 0; i + 5 <= fields.size(); i += 5) {
-    if (fields[i] != "patch")
+    if (fields[i] == "text" && !journal.files.empty())
+      journal.files.back().text = fields[i + 1];
+    else if (fields[i] != "patch")
       journal.files.push_back({fields[i + 1], fields[i + 2], fields[i + 3], fields[i + 4], fields[i] == "gone"});
     else if (const auto offset = ParseNumber<off_t>(fields[i + 2]))
       journal.patches.push_back({fields[i + 1], *offset, fields[i + 3], fields[i + 4]});
@@ -76,8 +84,44 @@ bool TakePlace(const Replacement &file) {
          rename(file.fresh.c_str(), file.path.c_str()) == 0;
 }
 
+std::vector<std::string_view> Lines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  ForEachLine(text, [&](std::string_view line) { lines.push_back(line); });
+  return lines;
+}
+
+// The old text with what others have changed in the new one: an account more, say, or another password. Nothing where that
+// isn't in one place, which the old text has, too.
+std::optional<std::string> WithLaterLines(std::string old, std::string_view fresh, std::string_view now) {
+  if (!old.empty() && old.back() != '\n') old += '\n';
+  std::vector<std::string_view> lines = Lines(old);
+  const auto ours = Lines(fresh), theirs = Lines(now);
+  const auto [from, to] = std::mismatch(ours.begin(), ours.end(), theirs.begin(), theirs.end());
+  auto fromEnd = ours.end(), toEnd = theirs.end();
+  for (; fromEnd != from && toEnd != to && fromEnd[-1] == toEnd[-1]; fromEnd--) toEnd--;
+  if (fromEnd == from && fromEnd != ours.end()) fromEnd++, toEnd++;  // what was added stands before this line
+  auto place = lines.end();
+  if (from != fromEnd) {
+    place = std::search(lines.begin(), lines.end(), from, fromEnd);
+    if (place == lines.end() || std::search(place + 1, lines.end(), from, fromEnd) != lines.end()) return std::nullopt;
+  }
+  lines.insert(lines.erase(place, place + (fromEnd - from)), to, toEnd);
+  std::string text;
+  for (const std::string_view line : lines) text += line;
+  return text;
+}
+
 bool GiveBackPlace(const Replacement &file) {
   if (Exists(file.fresh)) return true;  // it never took the place
+  const auto now = ReadFile(file.path);
+  if (now && file.text && *now != *file.text && Stamp(file.kept) == file.stamp) {  // else the kept one has it already
+    const auto old = file.stamp.empty() ? "" : ReadFile(file.kept);
+    if (!old) return false;
+    const auto both = WithLaterLines(*old, *file.text, *now);
+    if (file.stamp.empty()) return !both || ReplaceFile(file.path, *both) == 0;
+    if (!both) LOG(LOG_ERR, "%s loses what others have changed in it", file.path.c_str());
+    if (both && ReplaceFile(file.kept, *both) != 0) return false;
+  }
   if (file.stamp.empty()) return unlink(file.path.c_str()) == 0 || errno == ENOENT;
   return !Exists(file.kept) || rename(file.kept.c_str(), file.path.c_str()) == 0;
 }
@@ -149,8 +193,10 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
     const std::string target = FollowLinks(text.path);
     struct stat old;
     const bool exists = stat(target.c_str(), &old) == 0;
+    // Of one file under two names, the last text counts.
+    std::erase_if(journal.files, [&](const Replacement &other) { return other.path == target; });
     journal.files.push_back(
-        {target, Stamp(target), Beside(target, ".new"), Beside(target, ".old"), text.mode == kGone});
+        {target, Stamp(target), Beside(target, ".new"), Beside(target, ".old"), text.mode == kGone, text.text});
     written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, target, exists ? &old : nullptr);
   }
   const std::string fresh = path + ".new";
@@ -182,21 +228,22 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
 }
 
 int FinishTogether(const std::string &path, Place caller) {
-  const std::string undoing = UndoingOf(path);
-  auto text = ReadFile(path);
-  if (!text && errno != ENOENT) return FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", path.c_str());
-  const Journal journal = Parsed(text.value_or(""));
+  std::string name = path;
+  auto text = ReadFile(name);
+  if (!text && errno == ENOENT) text = ReadFile(name = UndoingOf(path));
+  if (!text) return errno == ENOENT ? 0 : FAIL_AT(caller, kErrRead, "Failed to read %s, errno=%m", name.c_str());
+  const Journal journal = Parsed(*text);
+  std::deque<ChangeLock> held;  // who has read one of them for a change would write over the new one
+  for (const Replacement &file : journal.files)
+    if (held.emplace_back(file.path, 3).Code() == kErrLock)
+      return FAIL_AT(caller, kErrLock, "Failed to lock %s, errno=%m", file.path.c_str());
   // Where another program has written one of the old files since, that one stays, and so do the others.
   const auto isOvertaken = [](const Replacement &file) { return Exists(file.fresh) && Stamp(file.path) != file.stamp; };
-  if (std::any_of(journal.files.begin(), journal.files.end(), isOvertaken) &&
-      rename(path.c_str(), undoing.c_str()) == 0)
-    text.reset();
-  if (const auto old = ReadFile(undoing)) {
-    const Journal undone = Parsed(*old);
-    if (!Undo(undone, true)) return FAIL_AT(caller, kErrRename, "Failed to take back %s, errno=%m", path.c_str());
-    CleanUp(undone, undoing);
+  if (name != path || std::any_of(journal.files.begin(), journal.files.end(), isOvertaken)) {
+    if (!Undo(journal, true)) return FAIL_AT(caller, kErrRename, "Failed to take back %s, errno=%m", path.c_str());
+    CleanUp(journal, name);
+    return 0;
   }
-  if (!text) return 0;
   for (const Replacement &file : journal.files)
     if (Exists(file.fresh) && !TakePlace(file))
       return FAIL_AT(caller, kErrRename, "Failed to replace %s, errno=%m", file.path.c_str());

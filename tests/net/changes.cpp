@@ -200,6 +200,7 @@ TEST("several interfaces whose change is interrupted are the old or the new ones
   CopyText(bond.slaves[3], sizeof bond.slaves[3], "/../../eth2");
   EQUAL(TEBONetLinkAggrConfDel(&bond), -1);
   bond.count = 3;
+  CopyText(bond.slaves[2], sizeof bond.slaves[2], bond.slaves[1]);  // the same one twice
   const auto free = [&] { return TEBONetLinkAggrConfDel(&bond) == 0; };
   join();
   const std::string joined = all();
@@ -217,6 +218,44 @@ TEST("several interfaces whose change is interrupted are the old or the new ones
           join();
         },
         15);
+
+#ifdef __x86_64__
+  // What other programs write before that is completed stays.
+  const std::string eth0 = "/etc/sysconfig/network-scripts/ifcfg-eth0",
+                    eth1 = "/etc/sysconfig/network-scripts/ifcfg-eth1";
+  const auto isHalfFree = [&] { return Text(eth0).find("MASTER") == std::string::npos; };
+  const auto addServer = [](const std::string &path) { Put(path, Text(path) + "DNS1=192.0.2.1\n"); };
+  addServer(eth1);
+  const std::string joinedWithOne = all();
+  addServer(eth0);
+  const std::string joinedWithBoth = all();
+  join();
+  KillWhen(isHalfFree, free);
+  addServer(eth0), addServer(eth1);
+  TEBONetIpv6Init();
+  EQUAL(all(), joinedWithBoth);
+
+  // One of them has just read a file, and writes it now.
+  join();
+  KillWhen(isHalfFree, free);
+  int ready[2];
+  CHECK(pipe(ready) == 0);
+  const pid_t other = fork();
+  if (other == 0) {
+    FileChange file(eth1);
+    CHECK(file && write(ready[1], "", 1) == 1);
+    for (int i = 0; i < 100 && Text(eth1) == file.text; i++) usleep(10000);
+    file.text += "DNS1=192.0.2.1\n";
+    _exit(file.Save());
+  }
+  char byte;
+  CHECK(read(ready[0], &byte, 1) == 1);
+  TEBONetIpv6Init();
+  int status;
+  CHECK(waitpid(other, &status, 0) == other && status == 0);
+  TEBONetIpv6Init();
+  EQUAL(all(), joinedWithOne);
+#endif
 }
 
 TEST("what the network refuses leaves its interfaces as they were, and what others have set for them meanwhile") {
