@@ -42,6 +42,7 @@ int TEBOGroupDbDump(GROUP_DB *db) {
   if (!root) return FAIL(kErrPermission, "seteuid(0) failed (%m)");
   const AccountFilesLock lock;
   if (!lock) return -1;
+  if (!FinishAccountFiles()) return RECORD(kErrOpen);  // somebody may have been killed since the caches were opened
   const auto gid = LastIdGet(db->gid, kCurrentGid);
   const auto groups = ReadFile(kGroup), descriptions = ReadFile(kGroupDesc);
   if (!gid) return FAILED_BY("Failed to dump group DB");

@@ -30,6 +30,7 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
   if (!root) return FAIL(kErrPermission, "seteuid(0) failed (%m)");
   const AccountFilesLock lock;
   if (!lock) return -1;
+  if (!FinishAccountFiles()) return RECORD(kErrOpen);  // somebody may have been killed since the caches were opened
   const auto uid = LastIdGet(db->uid, kCurrentUid);
   if (!uid) return FAILED_BY("Failed to dump user DB");
 

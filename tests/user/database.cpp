@@ -147,6 +147,25 @@ TEST("whatever interrupts a change of several users, all files have all of it or
   }
 }
 
+#ifdef __x86_64__
+TEST("a change that was killed half-way since another one began is completed before that is written") {
+  PutAccounts();
+  const Caches caches;
+  KillWhen([] { return Text("/etc/shadow").find("\nanna:") != std::string::npos; },  // not yet in the others
+           [] {
+             const Caches own;
+             TEBOUserDbUpdate(own.users, own.secrets, "ANN", NewUser("anna", "new", 1026));
+             TEBOUserDbDump(own.users, own.secrets);
+           });
+  TEBOUSER *bob = NewUser("bob", "secret", 1031);
+  EQUAL(TEBOUserDbInsert(caches.users, caches.secrets, bob), 0);
+  TEBOUserFree(bob);
+  EQUAL(TEBOUserDbDump(caches.users, caches.secrets), 0);
+  EQUAL(Shell("cd /etc; grep -ho -e ^ann[^:]* -e ^bob passwd shadow tebouser.conf | tr '\\n' ' '"),
+        "anna bob anna bob anna bob ");
+}
+#endif
+
 TEST("users that several processes create at once are all there, each with a uid of its own") {
   PutAccounts();
   for (int process = 0; process < 8; process++) {
