@@ -134,8 +134,11 @@ class UserSet {
     if (item.oldName && item.storedUid != item.user->uid)
       chores.push_back(
           AccountChore("new uid", std::to_string(item.storedUid), std::to_string(item.user->uid), item.storedUid));
-    if (item.IsRenamed())
+    if (item.IsRenamed()) {
+      const auto made = std::find(chores.begin(), chores.end(), AccountChore("home", "", item.storedName));
+      if (made != chores.end()) *made = AccountChore("home", "", name);  // it is made for who he is then
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
+    }
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
     const size_t before = chores.size();
     FollowInBackups(item.storedName, name, item.NewPassword(), TEBOUserIsExpired(item.user->expire), chores);

@@ -146,7 +146,9 @@ TEST("who takes the name and number of another in the same batch has nothing of 
 
 TEST("users who change names with each other in one batch keep what is theirs") {
   PutBob();
-  EQUAL(Set({{"ann", "other"}, {"bob", "ann"}, {"other", "bob"}}), "0 0000 0000 0000");
+  EQUAL(Set({{"ann", "other"}, {"bob", "ann"}, {"other", "bob"}, {nullptr, "kim"}, {"kim", "tim"}}),
+        "0 0000 0000 0000 0000 0000");
+  EQUAL(Shell("stat -c %U /volume1/homes/*im"), "tim\n");
   EQUAL(Belongings("ann") + Belongings("bob"), "letter preferences FTP");
   TEBOSHARE *photos = nullptr;
   EQUAL(TEBOShareGet("photos", &photos), 0);
