@@ -67,6 +67,8 @@ int FollowInHomes(Chores &chores) {
   const HomesFolder homes;
   std::optional<UsersToRead> users;
   if (!homes.IsAway() && !homes.Folder()) chores.clear();
+  const auto isOld = [](const Chore &each) { return !each[1].empty(); };
+  const bool changesOld = std::any_of(chores.begin(), chores.end(), isOld);
   if (homes.Folder())
     std::erase_if(chores, [&](const Chore &each) {
       const std::string &from = each[1], &to = each[2];
@@ -77,6 +79,9 @@ int FollowInHomes(Chores &chores) {
       if (!users) users.emplace();
       return *users && MakeNewHome(homes.Path(), users->Get(), to);
     });
+  // The note is on another disk than the homes: it mustn't forget what a power failure would undo.
+  const Fd changed = changesOld ? Open(homes.Path().c_str(), O_RDONLY | O_DIRECTORY) : Fd();
+  if (changed && fsync(changed.Get()) != 0) LOG(LOG_ERR, "Failed to sync %s, errno=%m", homes.Path().c_str());
   const bool isMissed =
       std::any_of(chores.begin(), chores.end(), [](const Chore &each) { return !each[1].empty() && !each[2].empty(); });
   return isMissed ? FAIL(kErrMove, "Failed to move home folders") : 0;

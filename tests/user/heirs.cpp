@@ -1,6 +1,7 @@
 #include <tebosdk/apppriv.h>
 
 #include "common/accounts/homes.h"
+#include "tests/emulated.h"
 #include "tests/faults.h"
 #include "tests/user/accounts.h"
 
@@ -155,6 +156,19 @@ TEST("users who change names with each other in one batch keep what is theirs") 
   EQUAL(photos->szReadWrite, "bob,@staff,ann");
   EQUAL(photos->szDeny, "ann");
   TEBOShareFree(photos);
+}
+
+TEST("homes that follow their users have done so when the power fails") {
+  if (IsEmulated()) TestSkipped("the emulator can't read the folders of every file system");
+  Shell("mkdir /volume1; truncate -s 32M /tmp/disk; mkfs.ext4 -q /tmp/disk; mount -o loop /tmp/disk /volume1");
+  PutBob();
+  Put("/volume1/homes/eve/letter", "");
+  Shell("sync -f /volume1");
+  EQUAL(Set({{"bob", "rob"}}) + Delete({"eve"}), "0 00000 0000");
+  CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+  Shell("cp /tmp/disk /tmp/cut; mkdir /tmp/after; mount -o loop /tmp/cut /tmp/after");
+  EQUAL(Shell("ls /tmp/after/homes"), "rob\n");
+  Shell("umount /tmp/after /volume1");
 }
 
 TEST("a deleted user leaves nothing to the next one of his name and number, whatever interrupts") {
