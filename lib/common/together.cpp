@@ -9,13 +9,19 @@
 
 namespace {
 
+// What makes a new text of an old one: its first and last bytes stay, and this stands between them.
+struct Difference {
+  size_t first, last;
+  std::string text;
+};
+
 struct Replacement {
   std::string path;
-  std::string stamp;                     // what the old file was, "" for none
-  std::string fresh;                     // the new file, until it takes its place
-  std::string kept;                      // a second name of the old one, from then on
-  bool goes = false;                     // in the end, as the new one is empty
-  std::optional<std::string> text = {};  // of the new one, to see what others write there later
+  std::string stamp;                          // what the old file was, "" for none
+  std::string fresh;                          // the new file, until it takes its place
+  std::string kept;                           // a second name of the old one, from then on
+  bool goes = false;                          // in the end, as the new one is empty
+  std::optional<Difference> difference = {};  // from the old one, to see what others write there later
 };
 
 struct Journal {
@@ -38,7 +44,8 @@ std::string Written(const Journal &journal) {
   };
   for (const Replacement &file : journal.files) {
     add({file.goes ? "gone" : "file", file.path, file.stamp, file.fresh, file.kept});
-    if (file.text && file.text->find('\0') == std::string::npos) add({"text", *file.text, "", "", ""});
+    if (const auto &now = file.difference; now && now->text.find('\0') == std::string::npos)
+      add({"text", std::to_string(now->first), std::to_string(now->last), now->text, ""});
   }
   for (const Patch &patch : journal.patches)
     add({"patch", patch.path, std::to_string(patch.offset), patch.old, patch.now});
@@ -52,7 +59,8 @@ Journal Parsed(std::string_view text) {
   Journal journal;
   for (size_t i = 0; i + 5 <= fields.size(); i += 5) {
     if (fields[i] == "text" && !journal.files.empty())
-      journal.files.back().text = fields[i + 1];
+      journal.files.back().difference = {ParseNumber<size_t>(fields[i + 1]).value_or(0),
+                                         ParseNumber<size_t>(fields[i + 2]).value_or(0), fields[i + 3]};
     else if (fields[i] != "patch")
       journal.files.push_back({fields[i + 1], fields[i + 2], fields[i + 3], fields[i + 4], fields[i] == "gone"});
     else if (const auto offset = ParseNumber<off_t>(fields[i + 2]))
@@ -82,6 +90,17 @@ bool TakePlace(const Replacement &file) {
   unlink(file.kept.c_str());  // of an earlier time
   return (file.stamp.empty() || link(file.path.c_str(), file.kept.c_str()) == 0) &&
          rename(file.fresh.c_str(), file.path.c_str()) == 0;
+}
+
+Difference DifferenceOf(std::string_view old, std::string_view now) {
+  const auto first = std::mismatch(old.begin(), old.end(), now.begin(), now.end()).first - old.begin();
+  old.remove_prefix(first), now.remove_prefix(first);
+  const auto last = std::mismatch(old.rbegin(), old.rend(), now.rbegin(), now.rend()).first - old.rbegin();
+  now.remove_suffix(last);
+  return {static_cast<size_t>(first), static_cast<size_t>(last), std::string(now)};
+}
+std::string Changed(const std::string &old, const Difference &now) {
+  return old.substr(0, now.first) + now.text + old.substr(old.size() - std::min(now.last, old.size()));
 }
 
 std::vector<std::string_view> Lines(std::string_view text) {
@@ -114,13 +133,16 @@ std::optional<std::string> WithLaterLines(std::string old, std::string_view fres
 bool GiveBackPlace(const Replacement &file) {
   if (Exists(file.fresh)) return true;  // it never took the place
   const auto now = ReadFile(file.path);
-  if (now && file.text && *now != *file.text && Stamp(file.kept) == file.stamp) {  // else the kept one has it already
+  if (now && file.difference && Stamp(file.kept) == file.stamp) {  // else the kept one has it already
     const auto old = file.stamp.empty() ? "" : ReadFile(file.kept);
     if (!old) return false;
-    const auto both = WithLaterLines(*old, *file.text, *now);
-    if (file.stamp.empty()) return !both || ReplaceFile(file.path, *both) == 0;
-    if (!both) LOG(LOG_ERR, "%s loses what others have changed in it", file.path.c_str());
-    if (both && ReplaceFile(file.kept, *both) != 0) return false;
+    const std::string fresh = Changed(*old, *file.difference);
+    if (*now != fresh) {
+      const auto both = WithLaterLines(*old, fresh, *now);
+      if (file.stamp.empty()) return !both || ReplaceFile(file.path, *both) == 0;
+      if (!both) LOG(LOG_ERR, "%s loses what others have changed in it", file.path.c_str());
+      if (both && ReplaceFile(file.kept, *both) != 0) return false;
+    }
   }
   if (file.stamp.empty()) return unlink(file.path.c_str()) == 0 || errno == ENOENT;
   return !Exists(file.kept) || rename(file.kept.c_str(), file.path.c_str()) == 0;
@@ -195,8 +217,8 @@ int ReplaceTogether(const std::string &path, const std::vector<NewText> &texts, 
     const bool exists = stat(target.c_str(), &old) == 0;
     // Of one file under two names, the last text counts.
     std::erase_if(journal.files, [&](const Replacement &other) { return other.path == target; });
-    journal.files.push_back(
-        {target, Stamp(target), Beside(target, ".new"), Beside(target, ".old"), text.mode == kGone, text.text});
+    journal.files.push_back({target, Stamp(target), Beside(target, ".new"), Beside(target, ".old"), text.mode == kGone,
+                             DifferenceOf(ReadFile(target).value_or(""), text.text)});
     written = written && WriteNew(journal.files.back().fresh, text.text, text.mode, target, exists ? &old : nullptr);
   }
   const std::string fresh = path + ".new";
