@@ -1,4 +1,5 @@
 #include <poll.h>
+#include <setjmp.h>
 #include <sys/mman.h>
 #include <sys/single_threaded.h>
 #include <syslog.h>
@@ -144,49 +145,69 @@ int TLIBCPclose(FILE *file) {
 static void Send(const Pipe &pipe, int number) {
   WriteAll(pipe.in.Get(), {reinterpret_cast<const char *>(&number), sizeof number});
 }
-static int Receive(Pipe &pipe) {  // 0 when the child ended without sending
+static int Receive(Pipe &pipe) {
   pipe.in.Reset();
-  int number = 0;
-  return TEMP_FAILURE_RETRY(read(pipe.out.Get(), &number, sizeof number)) == sizeof number ? number : 0;
+  int number;
+  return TEMP_FAILURE_RETRY(read(pipe.out.Get(), &number, sizeof number)) == sizeof number ? number : -ECHILD;
 }
 
 // What other threads of the caller have locked in the C library at the moment of a fork, as they write to the log or ask for
 // the time, stays locked in the child. So that tries these locks first, and another one takes the place of one that hangs.
 class Trial {
  public:
-  Trial()
-      : memory_(mmap(nullptr, sizeof(std::atomic_flag), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) {}
+  static constexpr int kLongest = 20000;  // milliseconds: a busy machine may be as slow
+
+  explicit Trial(bool hasThreads) {
+    if (!hasThreads) return;
+    memory_ = mmap(nullptr, sizeof(std::atomic_flag), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    TakeLocks();  // they are free for a moment then, however often the others take them
+  }
   Trial(const Trial &) = delete;
   ~Trial() {
-    if (*this) munmap(memory_, sizeof(std::atomic_flag));
+    if (memory_ && *this) munmap(memory_, sizeof(std::atomic_flag));
   }
   explicit operator bool() const { return memory_ != MAP_FAILED; }
 
   void Pass(const Pipe &answer) const {  // in the child
-    tzset();
-    setlogmask(0);
+    if (!memory_) return;
+    Send(answer, getpid());
+    TakeLocks();
     if (!IsFirst()) _exit(0);
     Send(answer, getpid());
   }
   bool EndIfItHangs(pid_t child, Pipe &answer, int patience) const {
+    if (!memory_) return false;
     answer.in.Reset();
-    pollfd begins = {.fd = answer.out.Get(), .events = POLLIN, .revents = 0};
-    return poll(&begins, 1, patience) == 0 && IsFirst() && kill(child, SIGKILL) == 0;
+    // Until it begins may take long where its parent has many threads.
+    if (!IsSilent(answer, kLongest)) Receive(answer);
+    return IsSilent(answer, patience) && IsFirst() && kill(child, SIGKILL) == 0;
   }
 
  private:
+  static void TakeLocks() {
+    unsetenv("-");  // which nobody has set
+    tzset();
+    setlogmask(0);
+  }
+  static bool IsSilent(const Pipe &answer, int milliseconds) {
+    pollfd next = {.fd = answer.out.Get(), .events = POLLIN, .revents = 0};
+    const timespec end = {.tv_sec = milliseconds / 1000, .tv_nsec = milliseconds % 1000 * 1'000'000L};
+    sigset_t all;
+    sigfillset(&all);  // a caller's timer would end the wait before its time
+    return ppoll(&next, 1, &end, &all) == 0;
+  }
   // A child that is only slow either works or is given up, never both.
   bool IsFirst() const { return !static_cast<std::atomic_flag *>(memory_)->test_and_set(); }
 
-  void *memory_;
+  void *memory_ = nullptr;
 };
 
 // Calls fork(patience), in milliseconds, until its child doesn't hang: it gives the child's number, 0 in the child, or -errno.
 template <class Fork>
 static pid_t ForkUntilItWorks(const Fork &fork) {
-  constexpr int kLongest = 20000;  // a busy machine may be as slow to begin
   pid_t child = -EAGAIN;
-  for (int patience = 20; child == -EAGAIN && patience < kLongest; patience += patience / 2) child = fork(patience);
+  for (int patience = 20; child == -EAGAIN && patience < Trial::kLongest; patience += patience / 2)
+    child = fork(patience);
   if (child >= 0) return child;
   errno = -child;
   return RECORD(TLIBC_ERR_EXEC);
@@ -198,7 +219,7 @@ pid_t TLIBCProcFork() {
     return child < 0 ? RECORD(TLIBC_ERR_EXEC) : child;
   }
   return ForkUntilItWorks([](int patience) -> pid_t {
-    const Trial trial;
+    const Trial trial(true);
     Pipe answer;
     const pid_t child = trial && answer ? fork() : -1;
     if (child < 0) return -errno;
@@ -209,29 +230,46 @@ pid_t TLIBCProcFork() {
   });
 }
 
+// The process between a caller and a child for which nobody has to wait. It runs in the caller's memory, as of a large caller
+// only one copy is to be made, and ends without SIGCHLD: other threads of the caller that wait for any child don't see it.
+struct Between {
+  const Pipe &answer;
+  jmp_buf caller;
+};
+
+IN_CALLERS_MEMORY static int ForkOrphan(void *argument) {
+  auto &between = *static_cast<Between *>(argument);
+  const pid_t child = fork();
+  if (child == 0) longjmp(between.caller, 1);  // it has a copy of the caller's stack, too
+  Send(between.answer, child < 0 ? -errno : child);
+  return 0;
+}
+
+// Its stack lies below the caller's, as longjmp() demands.
+IN_CALLERS_MEMORY [[gnu::noinline]] static pid_t StartBetween(Between &between) {
+  alignas(16) char stack[32 * 1024];
+  const pid_t pid = clone(ForkOrphan, stack + sizeof stack, CLONE_VM | CLONE_VFORK, &between);
+  if (pid >= 0 || errno != EINVAL) return pid;
+  return clone(ForkOrphan, stack + sizeof stack, CLONE_VM | CLONE_VFORK | SIGCHLD, &between);  // an emulator
+}
+
 pid_t TLIBCProcForkChildNoWait() {
   return ForkUntilItWorks([hasThreads = !__libc_single_threaded](int patience) -> pid_t {
-    const Trial trial;
+    const Trial trial(hasThreads);
     Pipe answer;
+    Between between{.answer = answer};
     sigset_t all, mask;
     sigfillset(&all);
     sigprocmask(SIG_SETMASK, &all, &mask);  // a handler would run in the process between, and on this one's memory
-    // The process between ends at once: so the child is an orphan, for which the caller needn't wait. Of a large caller
-    // only one copy is made.
-    const pid_t between = trial && answer ? vfork() : -1;  // NOLINT(clang-analyzer-security.insecureAPI.vfork, *.Vfork)
-    if (between == 0) {
-      const pid_t child = fork();  // NOLINT(clang-analyzer-unix.Vfork): it copies all, and leaves it as it was
-      if (child == 0) {
-        if (hasThreads) trial.Pass(answer);
-        sigprocmask(SIG_SETMASK, &mask, nullptr);
-        return 0;
-      }
-      Send(answer, child < 0 ? -errno : child);
-      _exit(0);
+    if (setjmp(between.caller) != 0) {
+      trial.Pass(answer);
+      sigprocmask(SIG_SETMASK, &mask, nullptr);
+      return 0;
     }
-    const int child = between < 0 ? -errno : Receive(answer);
-    if (between > 0) TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
-    const bool hangs = hasThreads && child > 0 && trial.EndIfItHangs(child, answer, patience);
+    const pid_t pid = trial && answer ? StartBetween(between) : -1;
+    const int child = pid < 0 ? -errno : Receive(answer);
+    if (pid > 0) TEMP_FAILURE_RETRY(waitpid(pid, nullptr, __WALL));
+    const bool hangs = child > 0 && trial.EndIfItHangs(child, answer, patience);
     sigprocmask(SIG_SETMASK, &mask, nullptr);
     return hangs ? -EAGAIN : child;
   });

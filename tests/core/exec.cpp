@@ -1,5 +1,6 @@
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <syslog.h>
 #include <time.h>
@@ -85,6 +86,21 @@ TEST("a run is silent, and its output can be read whole") {
   EQUAL(WEXITSTATUS(TLIBCPclose(large)), 3);
   EQUAL(WTERMSIG(TLIBCPclose(endless)), SIGPIPE);
   EQUAL(TLIBCPclose(nullptr), -1);
+}
+
+TEST("what a program complains of is no part of its output, whatever its caller has closed") {
+  for (int closed = 0; closed < 8; closed++) {
+    const pid_t caller = fork();
+    if (caller == 0) {
+      for (int fd = 0; fd <= STDERR_FILENO; fd++)
+        if (closed >> fd & 1) close(fd);
+      FILE *output = TLIBCPopen("/bin/sh", "-c", "echo complaint >&2; echo text", nullptr);
+      _exit(output && ReadAll(fileno(output)) == "text\n" && TLIBCPclose(output) == 0 ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(caller, &status, 0);
+    EQUAL(status, 0);
+  }
 }
 
 TEST("a program that takes too long ends with its children") {
@@ -237,24 +253,60 @@ TEST("nobody has to wait for a child that was started so") {
   EQUAL(status, 0);
 }
 
-TEST("a forked child can write to the log and ask for the time, whatever the caller's other threads do just then") {
+TEST("no other thread of the caller's sees a child for which nobody has to wait") {
+  const pid_t caller = fork();
+  if (caller == 0) {
+    std::atomic<int> seen{0};
+    std::thread([&] {
+      for (;;) seen += wait(nullptr) > 0;
+    }).detach();
+    for (int i = 0; i < 50; i++)
+      if (TLIBCProcForkChildNoWait() == 0) _exit(0);
+    _exit(seen == 0 || IsEmulated() ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(caller, &status, 0);
+  EQUAL(status, 0);
+}
+
+TEST("who forks is never taken for the child, though the process between is killed") {
+  static pid_t caller;
+  caller = getpid();
+  pthread_atfork(
+      [] {
+        if (caller && caller != getpid()) raise(SIGKILL);
+      },
+      nullptr, nullptr);
+  const pid_t child = TLIBCProcForkChildNoWait();
+  caller = 0;
+  EQUAL(child, -1);
+  EQUAL(errno, ECHILD);
+}
+
+TEST(
+    "a forked child can write to the log, ask for the time and set its environment, whatever the caller's threads do") {
   std::atomic<bool> ends{false};
   std::thread other([&] {
-    for (; !ends; usleep(300)) syslog(LOG_DEBUG, "work"), tzset();
+    for (; !ends; usleep(300)) syslog(LOG_DEBUG, "work"), tzset(), setenv("WORK", "more", 1);
   });
-  for (int i = 0; i < 40; i++) {
+  signal(SIGALRM, [](int) {});
+  const itimerval often = {{0, 5000}, {0, 5000}};
+  setitimer(ITIMER_REAL, &often, nullptr);
+  for (int i = 0; i < 80; i++) {
     Pipe pipe;
-    const pid_t child = TLIBCProcForkChildNoWait();
+    const pid_t child = i % 2 ? TLIBCProcFork() : TLIBCProcForkChildNoWait();
     if (child == 0) {
       syslog(LOG_DEBUG, "child");
       tzset();
+      clearenv();
       _exit(!WriteAll(pipe.in.Get(), "done"));
     }
     CHECK(child > 0);
     pipe.in.Reset();
-    if (Deadline(30).WaitFor(pipe.out.Get())) continue;
-    kill(child, SIGKILL);
-    TestFailed(__FILE__, __LINE__, "a child hangs");
+    const bool isDone = Deadline(30).WaitFor(pipe.out.Get());
+    if (!isDone) kill(child, SIGKILL);
+    if (i % 2) TEMP_FAILURE_RETRY(waitpid(child, nullptr, 0));
+    if (!isDone) TestFailed(__FILE__, __LINE__, "a child hangs");
   }
   ends = true;
   other.join();
