@@ -6,10 +6,10 @@
 
 #include "base/system.h"
 
-// The first step of a forked child that outlives its parent: no kill of the parent's group, or of all with its name, ends it
-// too, no signal calls the parent's handlers, and nothing of the parent's stays open but these descriptors. A client would wait
-// for the end of its connection.
-void BecomeWatcher(std::initializer_list<int> kept);
+// Forks a child that outlives its parent: no kill of the parent's group, or of all with its name, ends it too, no signal calls
+// the parent's handlers, and nothing of the parent's stays open but these descriptors. A client would wait for the end of its
+// connection. Returns when it is so: the child's number, 0 in the child, or -1 and errno.
+pid_t ForkWatcher(std::initializer_list<int> kept);
 
 class ChangeWatcher {
  public:

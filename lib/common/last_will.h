@@ -40,14 +40,13 @@ class LastWill {
   int Make(const Execute &execute, Place caller = Here()) {
     Pipe life;
     if (!life) return FAIL_AT(caller, kErrFork, "Failed to make a pipe, errno=%m");
-    const pid_t child = TLIBCProcForkChildNoWait();
+    const pid_t child = ForkWatcher({life.out.Get()});
     if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m");
     if (child > 0) {
       life_ = std::move(life.in), otherEnd_ = std::move(life.out);
       return 0;
     }
-    life.in.Reset();
-    BecomeWatcher({life.out.Get()});
+    life.in.Release();  // closed already
     execute(Maker(std::move(life.out)));
     _exit(0);
   }

@@ -118,6 +118,7 @@ TEST("a deleted user doesn't stay connected though the process that deletes the 
   CHECK(pipe2(client, O_CLOEXEC) == 0);
   const pid_t worker = Start([] {
     setpgid(0, 0);
+    pthread_atfork(nullptr, nullptr, [] { usleep(1'000'000); });  // as on a busy machine
     Delete({"bob"});
   });
   close(client[1]);
@@ -158,6 +159,41 @@ TEST("whenever the deletion of a user is cut off, who is gone is disconnected, a
         put();
       },
       31);
+}
+
+TEST("a killed change of the account files is completed, whatever its process had closed, or lost before") {
+  constexpr char kJournal[] = "/etc/.tebouser.journal", kSmbPasswd[] = "/usr/tebo/etc/private/smbpasswd";
+  constexpr char kHalfDone[] =
+      "patch\0/usr/tebo/etc/private/smbpasswd\0"
+      "0\0admin:1024\0admin:1025";
+  const auto tell = [](const char *path) { close(creat(path, 0600)); };
+  const auto await = [](const char *path) {
+    while (unlink(path) != 0) usleep(1000);
+  };
+  constexpr int kLosesWatcher = -1;
+  for (const int closed : {0, 1, 3, kLosesWatcher}) {
+    PutMachine({"ann"});
+    const pid_t worker = Start([=] {
+      if (closed == kLosesWatcher) {
+        Set({{"ann", "ann"}});
+        Shell("kill -9 $(ps -eo pid,comm | sed -n 's/ tebo-watcher//p')");
+      }
+      for (int fd = 0; fd < closed; fd++) close(fd);
+      tell("/run/prepared");
+      await("/run/locked");
+      Set({{"ann", "ann"}});
+    });
+    await("/run/prepared");
+    EQUAL(TLIBCFileLock(LOCK_USER | TLIBC_LOCK_EXCLUSIVE, 15), 0);  // for which the worker waits, and has the files
+    tell("/run/locked");
+    const Fd files = Open("/etc/.pwd.lock", O_RDWR | O_CREAT, 0600);
+    while (!IsLocked(files)) usleep(1000);
+    Put(kJournal, {kHalfDone, sizeof kHalfDone});
+    Stop(worker);
+    for (Deadline end(20); access(kJournal, F_OK) == 0;) CHECK(end.Sleep());
+    CHECK(Text(kSmbPasswd).starts_with("admin:1025:"));
+    TLIBCFileUnlock(LOCK_USER);
+  }
 }
 
 TEST("who deletes a user lives on when the process that watches over it is killed") {
