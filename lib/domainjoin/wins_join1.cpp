@@ -3,13 +3,13 @@
 #include "common/plugin_event.h"
 
 #include <signal.h>
-#include <tebosdk/group.h>
 #include <tebosdk/home.h>
 #include <tebosdk/servicecfg.h>
 #include <tebosdk/user.h>
 
 #include "base/change.h"
 #include "base/deadline.h"
+#include "common/accounts/extra_admins.h"
 #include "common/background.h"
 #include "common/directory/domain_download.h"
 #include "domainjoin/domainjoin_internal.h"
@@ -98,11 +98,7 @@ int Leave(const WIN_JOIN_INFO &info) {
 void ForgetAccounts() {
   const KeepRecord keep;
   if (TLIBServiceHomeDisablePure(AUTH_DOMAIN) < 0) FAILED_BY("Failed to switch off the homes of the domain's users");
-  uint32_t *users = nullptr, *groups = nullptr;
-  const int known = TLIBGroupExtraAdminGet("KRL", &users, &groups, nullptr, nullptr);
-  const Heap<uint32_t> usersOwner(users), groupsOwner(groups);
-  if (known < 0 || (known == 1 && TLIBGroupExtraAdminSet("KRL", users, groups, nullptr, nullptr) < 0))
-    FAILED_BY("Failed to clear KRL delegated admin settings");
+  if (ForgetDirectoryAdmins() < 0) FAILED_BY("Failed to clear KRL delegated admin settings");
 }
 
 void Tell(const char *event, const char *domain) {

@@ -2,6 +2,8 @@
 
 #include <tebosdk/service.h>
 
+#include "base/change.h"
+#include "common/accounts/extra_admins.h"
 #include "common/json.h"
 #include "group/group_internal.h"
 
@@ -9,7 +11,6 @@ namespace {
 
 // A category is part of a file's name.
 bool IsCategory(const char *category) { return category && *category && !strchr(category, '/'); }
-std::string ExtraAdminPath(const char *category) { return Format("/usr/tebo/etc/extra-admin-%s", category); }
 
 // The ids of an array, with a 0 behind them, in a heap array that may have been there before. Numbers that are no id are
 // left out: cut to 32 bits they would be somebody else's.
@@ -70,7 +71,11 @@ int TLIBGroupExtraAdminSet(const char *category, const uint32_t *localUid, const
   }
   const AsRoot root;
   const std::string path = ExtraAdminPath(category);
-  if (const int code = ReplaceFile(path, json_object_to_json_string_ext(all.get(), JSON_C_TO_STRING_PLAIN)))
+  const auto write = [&](std::string &text) {
+    text = json_object_to_json_string_ext(all.get(), JSON_C_TO_STRING_PLAIN);
+    return true;
+  };
+  if (const int code = ChangeFile(path, write, {.create = true}))
     return FAIL(code, "Failed to write %s, errno=%m", path.c_str());
   TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
   return 0;

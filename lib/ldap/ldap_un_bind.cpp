@@ -6,6 +6,7 @@
 #include <tebosdk/user.h>
 
 #include "base/change.h"
+#include "common/accounts/extra_admins.h"
 #include "common/plugin_event.h"
 #include "ldap/ldap_internal.h"
 
@@ -40,11 +41,7 @@ int TEBOLDAPUnBind() {
   return ChangeWithPlugins("dirsvs", "dirsvs_leave", facts, [] {
     if (TEBOLDAPResetConfig() < 0) return -1;
     const KeepRecord keep;
-    uint32_t *users = nullptr, *groups = nullptr;
-    int known = TLIBGroupExtraAdminGet("KRL", &users, &groups, nullptr, nullptr);
-    const Heap<uint32_t> usersOwner(users), groupsOwner(groups);
-    if (known < 0 || (known == 1 && TLIBGroupExtraAdminSet("KRL", users, groups, nullptr, nullptr) < 0))
-      FAILED_BY("Failed to clear KRL delegated admin settings (err=%d)", known);
+    if (ForgetDirectoryAdmins() < 0) FAILED_BY("Failed to clear KRL delegated admin settings");
     if (TLIBServiceHomeDisablePure(AUTH_LDAP) < 0) FAILED_BY("Failed to switch off the homes of the directory's users");
     return 0;
   });

@@ -144,6 +144,31 @@ TEST("who leaves a domain keeps neither its users' homes nor its administrators"
   PutDirectoryAccounts("enableduserhome");
   EQUAL(LeaveLab(1), 0);
   EQUAL(DirectoryAccounts("enableduserhome"), "no, [1024] []");
+
+#ifdef __x86_64__
+  // Central management names others while the list is written.
+  PutMember(true);
+  PutDirectoryAccounts("enableduserhome");
+  pid_t management = 0;
+  const auto isTime = [&] {
+    if (management || access("/usr/tebo/etc/.extra-admin-KRL.new1", F_OK) != 0) return false;
+    management = fork();
+    if (management == 0) {
+      const uint32_t local[] = {1027, 0};
+      _exit(TLIBGroupExtraAdminSet("KRL", local, nullptr, nullptr, nullptr) == 0 ? 0 : 1);
+    }
+    siginfo_t ended{};
+    for (Deadline end(3); waitid(P_PID, static_cast<id_t>(management), &ended, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+                          ended.si_pid == 0 && end.Sleep();)
+      continue;
+    return false;
+  };
+  KillWhen(isTime, [] { LeaveLab(1); });
+  int status;
+  EQUAL(waitpid(management, &status, 0), management);
+  EQUAL(status, 0);
+  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1027] []");
+#endif
 }
 
 TEST("a join ends the download of the old lists, and names that can't be are refused before anything changes") {
