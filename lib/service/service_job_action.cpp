@@ -3,7 +3,6 @@
 
 #include <tebosdk/servicectl.h>
 
-#include "base/deadline.h"
 #include "common/outlive_caller.h"
 #include "common/services/service_jobs.h"
 #include "service/service_internal.h"
@@ -144,27 +143,60 @@ int RunHook(const std::string &hook, int action) {
   return Run({hook, word}) == 0 ? 0 : FAIL(kErrCommand, "Failed to exec [%s] [%s]", hook.c_str(), word);
 }
 
-constexpr int kOvertaken = 1;      // another caller has decided otherwise
-constexpr int kHookPatience = 60;  // seconds
+constexpr int kOvertaken = 1;  // another caller has decided otherwise
 
-// Runs the hook that a service has for an action, one of its hooks after the other. One that hangs, or acts on its own
-// service, holds the next one up for a moment only. 0, -1 or, only with `asDecided`, kOvertaken.
-int RunHookInTurn(const ServiceConfig &config, int action, bool asDecided) {
-  constexpr char kInside[] = "TEBOSERVICE_HOOK";  // what a hook starts finds here whose it is
-  const char *const outer = getenv(kInside);
-  const ChangeLock turn(Format("/run/teboservice.%s.hook", config.name.c_str()),
-                        config.name == (outer ? outer : "") ? 0 : kHookPatience);
-  if (const auto now = asDecided ? ReadServiceConfig(config.name) : std::nullopt) {
-    if ((now->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE) == Stops(action)) return kOvertaken;
-  } else if (asDecided && !Stops(action)) {
-    return -1;
-  }
-  int result = Stops(action) ? SetOverrides(config, true) : 0;  // when that fails it stops all the same
-  setenv(kInside, config.name.c_str(), 1);
-  if (RunHook(config.Text(kHooks[action]), action) < 0) result = -1;
-  unsetenv(kInside);
-  return result == 0 && action == ACTION_SERVICE_START ? SetOverrides(config, false) : result;
+// Whether that is so: 1, 0 or -1.
+int IsOvertaken(const std::string &service, int action) {
+  const auto config = ReadServiceConfig(service);
+  const int runKey = config ? config->RunKey() : 0;
+  return runKey == 0 ? -1 : (runKey == TLIB_SERVICE_RUNKEY_ENABLE) == Stops(action);
 }
+
+// The hooks of a service run one after the other, and nobody acts on its jobs meanwhile. One that hangs, or acts on its own
+// service, holds the next one up for a moment only.
+class HookTurn {
+ public:
+  explicit HookTurn(const std::string &service)
+      : around_(HooksAround(service)),
+        others_(Format("/run/teboservice.%s.beside", service.c_str())),
+        lock_(Format("/run/teboservice.%s.hook", service.c_str()), isInside_ ? 0 : 60) {
+    if (lock_.Code())
+      Open(others_.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW);
+    else
+      unlink(others_.c_str());
+  }
+  // Whether somebody hasn't waited for the other one, who may have had the last word so.
+  bool HadOthersBeside() const { return lock_.Code() || access(others_.c_str(), F_OK) == 0; }
+
+  int Run(const std::string &service, const std::string &hook, int action) const {
+    setenv(kInside, Format("%s%d:%s/", around_.c_str(), getpid(), service.c_str()).c_str(), 1);
+    const int result = RunHook(hook, action);
+    setenv(kInside, around_.c_str(), 1);
+    return result;
+  }
+
+ private:
+  // What a hook starts finds here in whose hooks it is: "process:service/", where that process waits for the hook's end.
+  static constexpr char kInside[] = "TEBOSERVICE_HOOK";
+
+  // Those that are still at work: a daemon that a hook has left running is in none.
+  std::string HooksAround(const std::string &service) {
+    std::string hooks;
+    const char *const all = getenv(kInside);
+    for (const std::string_view each : Split(std::string_view(all ? all : ""), "/")) {
+      const size_t colon = std::min(each.find(':'), each.size());
+      const auto waiting = ParseNumber<pid_t>(each.substr(0, colon));
+      if (!waiting || access(Format("/proc/%d/exe", *waiting).c_str(), F_OK) != 0) continue;
+      hooks.append(each) += '/';
+      isInside_ |= each.substr(colon) == ":" + service;
+    }
+    return hooks;
+  }
+
+  bool isInside_ = false;
+  std::string around_, others_;
+  ChangeLock lock_;
+};
 
 }  // namespace
 
@@ -193,6 +225,26 @@ int ServiceSetOverride(const char *service, int off) {
   return config ? SetOverrides(*config, off == 1) : -1;
 }
 
+static int ActOnJobs(const char *service, int action, bool asDecided);
+
+// Runs the hook that a service has for an action. 0, -1 or, only with `asDecided`, kOvertaken: what the hook did then is no
+// longer wanted, and doesn't stay.
+static int ActByHook(const ServiceConfig &config, int action, bool asDecided) {
+  {
+    const HookTurn turn(config.name);
+    const int overtaken = asDecided ? IsOvertaken(config.name, action) : 0;
+    if (overtaken > 0) return kOvertaken;
+    if (overtaken < 0 && !Stops(action)) return -1;
+    int result = Stops(action) ? SetOverrides(config, true) : 0;  // when that fails it stops all the same
+    if (turn.Run(config.name, config.Text(kHooks[action]), action) < 0) result = -1;
+    if (!asDecided || IsOvertaken(config.name, action) <= 0)
+      return result == 0 && action == ACTION_SERVICE_START ? SetOverrides(config, false) : result;
+    if (!turn.HadOthersBeside()) return kOvertaken;  // the other one's turn comes now
+  }
+  ActOnJobs(config.name.c_str(), Stops(action) ? ACTION_SERVICE_START : ACTION_SERVICE_STOP, true);
+  return kOvertaken;
+}
+
 // Nothing starts for a service that was on when its caller began, and isn't any more.
 static int ActOnJobs(const char *service, int action, bool asDecided) {
   const auto config = ReadServiceConfig(service);
@@ -200,15 +252,10 @@ static int ActOnJobs(const char *service, int action, bool asDecided) {
   const bool mustBeOn = !Stops(action) && (asDecided || config->RunKey() == TLIB_SERVICE_RUNKEY_ENABLE);
   const auto fail = [=] { return FAIL(kErrJobNotRunning, "teboservice: [%s] was switched off meanwhile", service); };
   if (!config->Text(kHooks[action]).empty()) {
-    const Deadline patience(kHookPatience);
-    int result = RunHookInTurn(*config, action, asDecided || mustBeOn);
-    const auto now = result == 0 && mustBeOn && patience.IsOver() ? ReadServiceConfig(service) : std::nullopt;
-    if (now && now->RunKey() != TLIB_SERVICE_RUNKEY_ENABLE) {  // who has switched it off didn't wait for the hook's end
-      ActOnJobs(service, ACTION_SERVICE_STOP, true);
-      result = kOvertaken;
-    }
+    const int result = ActByHook(*config, action, asDecided || mustBeOn);
     return result != kOvertaken ? result : mustBeOn ? fail() : 0;
   }
+  const HookTurn turn(service);
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
   const JobLocks locks(jobs);
   if (!locks) return -1;
@@ -310,7 +357,7 @@ static int ActOnTypes(int types, int action) {
     LOG(LOG_INFO, "teboservice: service [%s] %s", name.c_str(), kWords[action]);
     enabled.push_back(name);
     const bool hasHook = !config->Text(kHooks[action]).empty();
-    if (hasHook && RunHookInTurn(*config, action, true) < 0) result = -1;
+    if (hasHook && ActByHook(*config, action, true) < 0) result = -1;
     for (const std::string &job : hasHook ? Names() : config->List(TLIB_SERVICECFG_UPSTART))
       if (!HasName(jobs, job)) jobs.push_back(job);
   }

@@ -103,26 +103,31 @@ if rm /tmp/first; then
   for i in $(seq 600); do [ "$(keys)" = "$old" ] || break; sleep 0.1; done
   sleep 0.5
 fi
-[ $1 = stop ] && exec rm -f /tmp/up
-touch /tmp/up
+[ $1 = stop ] && exec rm -f /tmp/running/ftp
+touch /tmp/running/ftp
 )sh");
-  std::string hooks = ", \"ip_sensitive\": \"yes\"";
-  for (const char *hook : {"start", "stop", "restart"}) hooks += Format(", \"%s_hook\": \"/tmp/hook\"", hook);
-  PutService("ftp", "", nullptr, hooks.c_str());
   const auto start = +[] { return TLIBServiceStart("ftp", 0); };
   const auto stop = +[] { return TLIBServiceStop("ftp", 0); };
   const auto pause = +[] { return TLIBServicePause("ftp"); };
   const auto restart = +[] { return TLIBServiceRestart("ftp"); };
   const auto restartAll = +[] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); };
+  using Hooks = std::vector<const char *>;
+  const Hooks all = {"start", "stop", "restart"};
   const struct {
+    Hooks hooks;
     int (*before)(), (*first)(), result, (*second)();
     bool isOn;
-  } cases[] = {{stop, start, -1, stop, false},
-               {start, stop, 0, start, true},
-               {start, pause, 0, start, true},
-               {start, restart, -1, stop, false},
-               {start, restartAll, 0, pause, false}};
+  } cases[] = {{all, stop, start, -1, stop, false},
+               {all, start, stop, 0, start, true},
+               {all, start, pause, 0, start, true},
+               {all, start, restart, -1, stop, false},
+               {all, start, restartAll, 0, pause, false},
+               {{"start"}, stop, start, -1, stop, false},  // the second one acts on the job
+               {{"stop"}, start, stop, 0, start, true}};
   for (const auto &each : cases) {
+    std::string settings = ", \"ip_sensitive\": \"yes\"";
+    for (const char *hook : each.hooks) settings += Format(", \"%s_hook\": \"/tmp/hook\"", hook);
+    PutService("ftp", "", nullptr, settings.c_str());
     EQUAL(each.before(), 0);
     Shell("rm -f /tmp/busy && touch /tmp/first");
     const int result = CallMeanwhile(
@@ -132,23 +137,75 @@ touch /tmp/up
     const auto describe = [&](int first, bool isOn, bool isUp, bool comesBack) {
       return Format("case %td: %d, on %d, up %d, comes back %d", &each - cases, first, isOn, isUp, comesBack);
     };
-    EQUAL(describe(result, runKey == TLIB_SERVICE_RUNKEY_ENABLE, access("/tmp/up", F_OK) == 0,
+    EQUAL(describe(result, runKey == TLIB_SERVICE_RUNKEY_ENABLE, access("/tmp/running/ftp", F_OK) == 0,
                    access("/etc/init/ftp.override", F_OK) != 0),
           describe(each.result, each.isOn, each.isOn, each.isOn));
   }
 }
 
-TEST("a hook may act on its own service") {
-  constexpr char kName[] = "service/sharing: a hook may act on its own service";
-  if (getenv("INSIDE")) _exit(TLIBServiceReload("ftp") == 0 ? 0 : 1);
+// This program, called by a hook to do what its test does with INSIDE.
+static std::string CallInside(const char *what, const char *name) {
+  return Format("cd %s; INSIDE=%s %s '%s'", std::string(Trim(Shell("pwd"))).c_str(), what, CaseCommand().c_str(), name);
+}
+
+TEST("a hook may act on its own service, and so may those of others that it calls") {
+  constexpr char kName[] =
+      "service/sharing: a hook may act on its own service, and so may those of others that it calls";
+  if (const char *inside = getenv("INSIDE")) {
+    const bool isOuter = strcmp(inside, "outer") == 0;
+    _exit(TLIBServiceReload("ftp") == 0 && (!isOuter || TLIBServiceRestart("db") == 0) ? 0 : 1);
+  }
   PutInit();
-  Put("/tmp/hook", Format("#!/bin/sh\n[ $1 = reload ] && exec touch /tmp/reread\ncd %s\nINSIDE=yes exec %s '%s'\n",
-                          std::string(Trim(Shell("pwd"))).c_str(), CaseCommand().c_str(), kName));
+  Put("/tmp/hook", "#!/bin/sh\n[ $1 = reload ] && { echo >> /tmp/reread; exit; }\n" + CallInside("outer", kName));
+  Put("/tmp/inner", "#!/bin/sh\n" + CallInside("inner", kName));
   PutService("ftp", "", nullptr, ", \"restart_hook\": \"/tmp/hook\", \"reload_hook\": \"/tmp/hook\"");
-  EQUAL(TLIBServiceStart("ftp", 0), 0);
+  PutService("db", "", nullptr, ", \"restart_hook\": \"/tmp/inner\"");
+  for (const char *service : {"ftp", "db"}) EQUAL(TLIBServiceStart(service, 0), 0);
   const Deadline end(60);  // as long as one that hangs holds others up
   EQUAL(TLIBServiceRestart("ftp"), 0);
-  CHECK(!end.IsOver() && access("/tmp/reread", F_OK) == 0);
+  CHECK(!end.IsOver());
+  EQUAL(Text("/tmp/reread"), "\n\n");
+}
+
+TEST("a service is what its own hook or its daemon wanted last") {
+  constexpr char kName[] = "service/sharing: a service is what its own hook or its daemon wanted last";
+  if (const char *inside = getenv("INSIDE")) {
+    const std::string_view what = inside;
+    for (Deadline end(60); what == "daemon" && access("/tmp/busy", F_OK) != 0;) CHECK(end.Sleep());
+    const int result = what == "stop" ? TLIBServiceStop("ftp", 0) : TLIBServiceStart("ftp", 0);
+    Put("/tmp/result", std::to_string(result));
+    _exit(0);
+  }
+  PutInit();
+  const auto start = +[] { return TLIBServiceStart("ftp", 0); };
+  const auto stop = +[] { return TLIBServiceStop("ftp", 0); };
+  const struct {
+    int (*before)(), (*change)();
+    std::string first;  // what the hook does before it acts
+    bool isOn;
+  } cases[] = {{stop, start, CallInside("stop", kName), false},
+               {start, stop, CallInside("start", kName), true},
+               {stop, start, "(" + CallInside("daemon", kName) + ") > /dev/null 2>&1 &", true}};
+  Put("/tmp/hook", R"sh(#!/bin/sh
+if mv /tmp/first /tmp/now; then sh /tmp/now; elif [ $1 = stop ]; then touch /tmp/busy; sleep 1; fi
+[ $1 = stop ] && exec rm -f /tmp/running/ftp
+touch /tmp/running/ftp
+)sh");
+  PutService("ftp", "", nullptr, ", \"start_hook\": \"/tmp/hook\", \"stop_hook\": \"/tmp/hook\"");
+  for (const auto &each : cases) {
+    EQUAL(each.before(), 0);
+    Put("/tmp/first", each.first);
+    Shell("rm -f /tmp/busy /tmp/result");
+    each.change();
+    if (&each == &cases[2]) EQUAL(stop(), 0);  // beside which the daemon starts its service
+    for (Deadline end(60); access("/tmp/result", F_OK) != 0;) CHECK(end.Sleep());
+    const auto describe = [&](bool isOn, bool isUp, bool comesBack) {
+      return Format("case %td: on %d, up %d, comes back %d", &each - cases, isOn, isUp, comesBack);
+    };
+    EQUAL(describe(TLIBServiceIsEnabled("ftp") == 1, access("/tmp/running/ftp", F_OK) == 0,
+                   access("/etc/init/ftp.override", F_OK) != 0),
+          describe(each.isOn, each.isOn, each.isOn));
+  }
 }
 
 TEST("what pauses, resumes or restarts many services doesn't undo that one of them was switched off meanwhile") {
