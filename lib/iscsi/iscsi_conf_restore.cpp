@@ -142,19 +142,16 @@ int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space) {
   const AsRoot root;
   const ChangeLock ids(IscsiLunLock(0), 30);  // nobody else gives one to a new LUN meanwhile
   if (ids.Code()) return FAIL(ids.Code(), "Failed to lock the settings of LUNs, errno=%m");
-  // The LUN that lies there may be getting another name, as its space is, or has got one since the spaces were listed.
-  IscsiConf there({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_ROOTPATH, .rootpath = device});
-  std::optional<ChangeLock> held;
-  SpaceInfo now;
-  if (!there) return FAILED("Failed to get lun config.");
-  if (there.Lun() && held.emplace(IscsiLunLock(there.Lun()->lid), 10).Code())
-    return FAIL(held->Code(), "Another operation works on lid:%d", there.Lun()->lid);
-  if (TEBOSpaceInfoGet(space->path, Out(now)) == 1 && strcmp(now->reference, space->reference) != 0) return 0;
-  IscsiConf known({.flags = ISCSI_LOAD_LUNS | ISCSI_BY_LUN_NAME, .lun_name = space->reference});
+  // A LUN that lies there keeps its disk, whatever its name: its space may be getting another one, or wait for its own. Two
+  // would write over each other.
+  IscsiConf known({.flags = ISCSI_LOAD_LUNS});
   if (!known) return FAILED("Failed to get lun config.");
   for (const ISCSI_LUN_STRUCT &other : known.Luns())
-    if (strcmp(other.rootpath, device) == 0) return 0;
-  const bool isTaken = known.lun_count != 0;
+    if (strcmp(other.rootpath, device) == 0 || strcmp(other.rootpath, space->path) == 0) return 0;
+  SpaceInfo now;  // it may have got another name since the spaces were listed
+  if (TEBOSpaceInfoGet(space->path, Out(now)) == 1 && strcmp(now->reference, space->reference) != 0) return 0;
+  const int isTaken = TEBOiSCSIIsLunNameExist(space->reference);
+  if (isTaken < 0) return -1;
   if (!isTaken)
     CopyText(lun.name, sizeof lun.name, space->reference);
   else if (TEBOiSCSIUnusedLunNameFind(space->reference, lun.name, sizeof lun.name) < 0)

@@ -205,3 +205,22 @@ TEST("a repair keeps a LUN whose space came or got its name after the spaces wer
   EQUAL(once, wanted);
   EQUAL(kept, wanted);
 }
+
+TEST("a disk belongs to one LUN also while its space can't get the LUN's name back") {
+  MountVolumes("20M");
+  Shell("truncate -s 8M /tmp/disk");
+  const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
+  Put("/tmp/space/space_mapping.xml",
+      Format("<spaces><space path=\"%s\" reference=\"new\"><device><raid path=\"%s\" uuid=\"u\" level=\"raid1\" "
+             "version=\"1.2\"></raid></device></space></spaces>",
+             device.c_str(), device.c_str()));
+  ISCSI_LUN_STRUCT lun = ALun("old", 0, device.c_str());
+  EQUAL(TEBOiSCSIConfLunAdd(&lun), 0);
+  CHECK(TLIBCFileSetSectionValue(kLunFile, "iSCSI_L1", "next_name", "new", nullptr) >= 0);  // its renaming was killed
+  SPACE_INFO renamed = ASpace(SPACE_REF_ISCSI, "new", device, nullptr);
+  const int repaired = TEBOiSCSIRepairConfig(&renamed), restored = TEBOiSCSIRestoreSpaces(&renamed);
+  const std::string kept = Settings();
+  Shell("losetup -d " + device + "; umount /volume1 /volume2");
+  EQUAL(kept, Format("1 old %s 1048576\n0 mappings", device.c_str()));
+  EQUAL(repaired + restored, 0);
+}
