@@ -12,11 +12,14 @@ int TEBOVSpaceChangeAll(const VSPACE_CHANGE_REQ *request) {
   LayerWork work(space);
   if (!work || !TEBOVSpaceCanDo(space, VSPACE_ACT_CHANGE_ALL, VSPACE_ALL, nullptr)) return -1;
   DoChangeAll(space, request->what, request->reference, work.Uuid(), request->raidUuid);
-  if (isRenamed) work.entry.Set(kReference, request->reference);
+  const std::string originPath = space->originPath;
+  LayerWork now(space);  // others may have changed its layers meanwhile
+  if (!now) return -1;
+  if (isRenamed) now.entry.Set(kReference, request->reference);
   const char *origin = GetStrSpaceType(VSPACE_SNAPSHOT_ORG);
-  if (work.entry[origin]) work.entry.Set(origin, space->originPath);  // it bears the volume's number
-  const int result = StoreEntry(isRebuilt ? request->raidUuid : work.Uuid(), work.entry.get, true);
-  if (FillVSpace(work.entry.get, space) < 0) FAILED("Failed to check space info of [%s]", space->reference);
+  if (now.entry[origin]) now.entry.Set(origin, originPath);  // it bears the volume's number
+  const int result = StoreEntry(isRebuilt ? request->raidUuid : work.Uuid(), now.entry.get, true);
+  if (FillVSpace(now.entry.get, space) < 0) FAILED("Failed to check space info of [%s]", space->reference);
   if (isRebuilt && !space->raids)
     LOG(LOG_ERR, "Not found RAID. Failed to change RAID UUID [%s] of space [%s]", request->raidUuid, space->path);
   else if (isRebuilt)

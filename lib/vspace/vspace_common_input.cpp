@@ -45,6 +45,7 @@ LayerWork::LayerWork(SPACE_INFO *space, Place caller) : space_(space) {
     return;
   }
   if (const char *written = Value(entry.get, kUuid)) written_ = written;
+  if (const char *name = Value(entry.get, kReference)) name_ = name;
   isRead_ = FillVSpace(entry.get, space) == 0;  // the layers go by the record
 }
 
@@ -55,6 +56,17 @@ const char *LayerWork::Uuid() {
     uuid_ = uuid ? uuid.get() : written_;  // a crashed space can't tell its own
   }
   return uuid_->c_str();
+}
+
+int LayerWork::Store(bool archive, Place caller) {
+  {
+    const KeepRecord keep;
+    StringHash now;
+    const VSPACE_KEY key = {nullptr, space_->path};
+    const char *name = LayerConfGet(kLayerStatus, &key, &now.get, nullptr) == 0 ? Value(now.get, kReference) : nullptr;
+    if (name && name_ != name) entry.Set(kReference, name);  // others have renamed it meanwhile
+  }
+  return StoreEntry(Uuid(), entry.get, archive, caller);
 }
 
 int LayerWork::Forget(bool archive, Place caller) {

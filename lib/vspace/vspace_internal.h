@@ -99,14 +99,14 @@ class LayerWork {
 
   const char *Uuid();  // of the space; empty when it has none
   const char *Device(const VSPACE_IMP &layer) const { return Value(entry.get, layer.name); }
-  int Store(bool archive = true, Place caller = Here()) { return StoreEntry(Uuid(), entry.get, archive, caller); }
+  int Store(bool archive = true, Place caller = Here());  // under the name that the space has now
   int Forget(bool archive, Place caller = Here());  // the space has no layers any more
 
   StringHash entry;
 
  private:
   SPACE_INFO *space_;
-  std::string written_;              // under which UUID it was found
+  std::string written_, name_;       // under which UUID it was found, and with which name
   std::optional<std::string> uuid_;  // not asked yet
   bool isRead_ = false;
 };

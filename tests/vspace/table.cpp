@@ -1,5 +1,8 @@
+#include <sys/wait.h>
 #include <tebosdk/steps/vspace.h>
 #include <tebosdk/vspace.h>
+
+#include <functional>
 
 #include "tests/test.h"
 
@@ -92,4 +95,59 @@ TEST("a library that may be missing is opened once for several of its functions"
   const auto root = reinterpret_cast<double (*)(double)>(MyDlOpen(&handle, nullptr, "sqrt"));
   CHECK(cosine && cosine(0) == 1 && root && root(4) == 2);
   MyDlClose(handle);
+}
+
+TEST(
+    "a space keeps the name that it gets while others load its layers, and the layers that it gets while it is "
+    "renamed") {
+  Put("/tmp/pair.c", R"(
+#include <stdio.h>
+#include <stdlib.h>
+int HAIsRunning(void) { return 1; }
+int TEBOHADrbdUnload(void *space) { return 0; }
+int TEBOHADrbdLoad(void *space, const char *device, char *name, size_t size) {
+  snprintf(name, size, "/dev/drbd0");
+  return system("touch /tmp/begun; until [ -e /tmp/go ]; do sleep 0.05; done");
+}
+)");
+  Shell(
+      "mkdir -p /usr/tebo/teboha/lib && gcc -w -shared -fPIC /tmp/pair.c -o /usr/tebo/teboha/lib/libteboha.so; "
+      "rm -f /sbin/dmsetup");
+  Put("/sbin/dmsetup", "#!/bin/sh\ntouch /tmp/begun; until [ -e /tmp/go ]; do sleep 0.05; done\n");
+  SPACE_INFO space = {};
+  CopyText(space.path, sizeof space.path, "/dev/sdx3");
+  CopyText(space.reference, sizeof space.reference, "/volume1");
+  space.deviceType = SPACE_DEV_DISK;
+  space.referenceType = SPACE_REF_VOLUME;
+  const auto rename = [&space](const char *reference) {
+    VSPACE_CHANGE_REQ change = {};
+    change.what = VSPACE_CHANGE_REF_PATH;
+    change.space = &space;
+    change.reference = reference;
+    return TEBOVSpaceChangeAll(&change);
+  };
+  const auto status = [](const char *layers, const char *reference) {
+    return Format("/dev/sdx3=\"SPACE:/dev/sdx3,%s,REFERENCE:%s\"\n", layers, reference);
+  };
+  const auto beside = [](const std::function<int()> &work, const std::function<void()> &change) {
+    Shell("rm -f /tmp/begun /tmp/go");
+    const pid_t worker = fork();
+    if (worker == 0) _exit(work() < 0);
+    Shell("until [ -e /tmp/begun ]; do sleep 0.05; done");
+    change();
+    Put("/tmp/go", "");
+    int result;
+    CHECK(waitpid(worker, &result, 0) == worker && result == 0);
+    return Text("/tmp/vspace_layer.status");
+  };
+  Put("/tmp/vspace_layer.status", status("HA:/dev/drbd0", "/volume1"));
+  EQUAL(beside([&] { return TEBOVSpaceReload(&space, VSPACE_HA, nullptr, 0); }, [&] { rename("/volume2"); }),
+        status("HA:/dev/drbd0", "/volume2"));
+  Put("/tmp/vspace_layer.status", status("HA:/dev/drbd0,SNAPSHOT_ORG:/dev/mapper/vol2-origin", "/volume2"));
+  EQUAL(beside([&] { return rename("/volume3"); },
+               [&] {
+                 Put("/tmp/vspace_layer.status",
+                     status("HA:/dev/drbd1,SNAPSHOT_ORG:/dev/mapper/vol2-origin", "/volume2"));
+               }),
+        status("HA:/dev/drbd1,SNAPSHOT_ORG:/dev/mapper/vol3-origin", "/volume3"));
 }
