@@ -58,20 +58,36 @@ int RemoveRaid(const RAID_INFO &raid) {
 }
 
 // Nobody makes another space of the disks until all of this one is gone from them. Some may be in the hands of a process that
-// repairs it, or has it grow.
-void Claim(const SPACE_INFO &space, DiskClaims &claims) {
+// repairs it, or has it grow: then it is false.
+bool Claim(const SPACE_INFO &space, DiskClaims &claims) {
   const KeepRecord keep;
   StringList disks;
-  TEBOSpaceDiskEnum(&space, &disks.get);
+  bool areFree = TEBOSpaceDiskEnum(&space, &disks.get) >= 0;
   for (const char *disk : disks) {
     StringList one;
-    if (one.Push(disk)) claims.Add(one.get);
+    areFree &= one.Push(disk) && claims.Add(one.get) == 0;
   }
+  return areFree;
+}
+
+// Since the record was read, others may have deleted the space, and made another one of its disks or under its paths.
+int RefuseOther(const SPACE_INFO &space, bool isClaimed) {
+  for (const RAID_LIST &node : Each(space.raids)) {
+    const RAID_INFO &raid = *node.info;
+    char uuid[sizeof raid.uuid];
+    const int found = RAIDUUIDGet(raid.path, uuid, sizeof uuid);  // nobody can tell that of a crashed one
+    if (found == 1 && *raid.uuid && strcmp(uuid, raid.uuid) != 0)
+      return FAIL(kErrConflict, "%s isn't the array of %s any more", raid.path, space.path);
+    if (found == 0 && !isClaimed) return FAIL(kErrDiskInSpace, "%s is gone, and its disks are in use", raid.path);
+  }
+  Owned<LVM_VG_SB, LVMVgSBFree> group;
+  if (space.vg && *space.vg->uuid && LVMVgSBGet(space.vg->path, Out(group)) == 1 &&
+      strcmp(group->uuid, space.vg->uuid) != 0)
+    return FAIL(kErrConflict, "%s isn't the group of %s any more", space.vg->path, space.path);
+  return 0;
 }
 
 int RemoveFromDisks(const SPACE_INFO &space) {
-  DiskClaims claims;
-  Claim(space, claims);
   if (space.vg) {
     StringList raids;
     TEBOSpaceRAIDPathEnum(&space, &raids.get);
@@ -96,7 +112,9 @@ int RemoveFromPool(const SPACE_INFO &space) {
 int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
   const AsRoot root;
   if (!space) return FAIL(kErrBadParameter, "Bad parameters");
-  if (RemoveAllLayers(*space) < 0) return -1;
+  DiskClaims claims;
+  const bool isClaimed = IsInPool(*space) || Claim(*space, claims);
+  if (RefuseOther(*space, isClaimed) < 0 || RemoveAllLayers(*space) < 0) return -1;
   const bool isPaired = TEBOHAIsRunning();
   if (isPaired && space->referenceType & (SPACE_REF_POOL | SPACE_REF_UNUSED) && TEBOHASpaceDeleteDL(space) < 0)
     LOG(LOG_ERR, "failed to delete drbd %s", space->path);

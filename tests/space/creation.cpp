@@ -197,6 +197,23 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
   Shell("umount /tmp/data");
 }
 
+KERNEL_TEST("who deletes a space by an old record touches none that was made since") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const RequestedSpace volume = {"a volume", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"},
+                       lun = {"a LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdc"};
+  const std::string path = Create(volume);
+  SPACE_INFO *old = nullptr;
+  EQUAL(TEBOSpaceInfoGet(path.c_str(), &old), 1);
+  EQUAL(TEBOSpaceDelete(path.c_str()), 0);
+  EQUAL(Create(lun), path);           // one has its path,
+  EQUAL(Create(volume), "/dev/md3");  // another one its disk
+  EQUAL(TEBOSpaceDeleteByInfo(old), -1);
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  EQUAL(Listed(), "/dev/md2 /dev/md3 ");
+  TEBOSpaceInfoFree(old);
+}
+
 KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile is whole") {
   const RequestedSpace kinds[] = {{"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"},
                                   {"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdd sde"}};
