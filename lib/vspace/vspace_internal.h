@@ -100,7 +100,7 @@ class LayerWork {
   const char *Uuid();  // of the space; empty when it has none
   const char *Device(const VSPACE_IMP &layer) const { return Value(entry.get, layer.name); }
   int Store(bool archive = true, Place caller = Here());  // under the name that the space has now
-  int Forget(bool archive, Place caller = Here());  // the space has no layers any more
+  int Forget(bool archive, Place caller = Here());        // the space has no layers any more
 
   StringHash entry;
 
