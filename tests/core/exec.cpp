@@ -52,13 +52,14 @@ TEST("a program gets standard signals and no descriptor of the caller's") {
   for (int i = 0; i < 20; i++) CHECK(open("/dev/null", O_RDONLY) >= 0);
   close(STDIN_FILENO);
   // The last digits stand for signals 1 to 28: some programs leave the C library's own ones ignored, as make does.
-  FILE *output = TLIBCPopen("/bin/sh", "-c",
-                            "sed -nE 's/^(SigBlk|SigIgn).*(.{7})$/\\1 \\2/p' /proc/$$/status; ls /proc/$$/fd", nullptr);
+  FILE *output = TLIBCPopen(
+      "/bin/sh", "-c", "ls /proc/$$/fd; exec sed -nE 's/^(SigBlk|SigIgn).*(.{7})$/\\1 \\2/p' /proc/$$/status", nullptr);
   const auto text = ReadAll(fileno(output));
   EQUAL(TLIBCPclose(output), 0);
+  EQUAL(text->substr(0, text->find("Sig")), "0\n1\n2\n");
   // An emulator has signals of its own to block.
-  EQUAL(text->substr(IsEmulated() ? text->find("SigIgn") : 0),
-        std::string(IsEmulated() ? "" : "SigBlk 0000000\n") + "SigIgn 0000000\n0\n1\n2\n");
+  EQUAL(text->substr(text->find(IsEmulated() ? "SigIgn" : "SigBlk")),
+        std::string(IsEmulated() ? "" : "SigBlk 0000000\n") + "SigIgn 0000000\n");
 }
 
 TEST("a program does not read what is its caller's to read") {
@@ -241,10 +242,12 @@ TEST("nobody has to wait for a child that was started so") {
     signal(SIGCHLD, SIG_IGN);
     const pid_t child = TLIBCProcForkChildNoWait();
     if (child == 0) {
-      TLIBCProcPidFileCreate("/tmp/child.pid");
+      sigset_t mask;
+      sigprocmask(SIG_BLOCK, nullptr, &mask);
+      if (sigismember(&mask, SIGTERM) == 0) TLIBCProcPidFileCreate("/tmp/child.pid");
       _exit(0);
     }
-    if (child < 0 || waitpid(-1, nullptr, 0) != -1) _exit(1);
+    if (child < 0 || waitpid(-1, nullptr, __WALL) != -1) _exit(1);
     for (int i = 0; i < 500 && TLIBCReadPidFile("/tmp/child.pid") != child; i++) usleep(10000);
     _exit(TLIBCReadPidFile("/tmp/child.pid") == child ? 0 : 2);
   }
