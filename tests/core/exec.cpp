@@ -306,10 +306,10 @@ TEST(
     }
     CHECK(child > 0);
     pipe.in.Reset();
-    const bool isDone = Deadline(30).WaitFor(pipe.out.Get());
+    const bool isDone = Deadline(30).WaitFor(pipe.out.Get()) && ReadAll(pipe.out.Get()) == "done";
     if (!isDone) kill(child, SIGKILL);
     if (i % 2) TEMP_FAILURE_RETRY(waitpid(child, nullptr, 0));
-    if (!isDone) TestFailed(__FILE__, __LINE__, "a child hangs");
+    if (!isDone) TestFailed(__FILE__, __LINE__, "a child hangs or has ended");
   }
   ends = true;
   other.join();
