@@ -43,6 +43,9 @@ int Change(const char *oldName, TEBOGROUP *group, uint32_t gidBefore) {
     return FAILED("TEBOGroupDbSet failed. teboerr=0x%04X", TLIBCErrGet());
   if (gid == kAdministratorsGid)
     db->changes->chores.push_back(AccountChore("shells", std::string("@") + kAdministrators, ""));
+  if (old && strcmp(old->szName, stored->szName) != 0)
+    db->changes->chores.push_back(
+        AccountChore("folders", std::string("@") + old->szName, std::string("@") + stored->szName));
   if (old && gid != old->gid) db->changes->chores.push_back(AccountChore("new gid", "", std::to_string(gid), old->gid));
   if (fresh && LastIdSet(db->gid, kCurrentGid, gid) < 0) return -1;
   if (TEBOGroupDbDump(db.get()) < 0) return FAILED("TEBOGroupDbDump failed. teboerr=0x%04X", TLIBCErrGet());

@@ -85,7 +85,9 @@ TEST("a new group gets the next free gid, and a renamed one stays what it was bu
   EQUAL(Heard(),
         "--pre GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 --post GROUP_NAME=Crew ORIGIN_GROUP_NAME= RESULT=0 ");
   EQUAL(Shell("grep -c ^Crew: /etc/gshadow || true"), "0\n");  // an older one had a password
+  Shell("mkdir -p /usr/tebo/etc/preference/@Sales/theirs");
   EQUAL(SetGroup("SALES", "Staff", {"bob"}), 0);
+  EQUAL(Shell("cd /usr/tebo/etc/preference; echo *; ls @Staff"), "@Staff\ntheirs\n");
   EQUAL(Shell("getent group Staff; grep Staff /etc/gshadow; stat -c '%a %g' /etc/gshadow"),
         "Staff:x:65539:bob\nStaff:$6$x:Ann:bob\n640 42\n");
   EQUAL(Description("staff"), "all: of them");
