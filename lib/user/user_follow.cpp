@@ -6,9 +6,11 @@
 #include <tebosdk/quota.h>
 #include <tebosdk/share.h>
 
+#include "base/change.h"
 #include "common/accounts/account_chores.h"
 #include "common/accounts/account_folders.h"
 #include "common/accounts/privileges.h"
+#include "common/background.h"
 #include "common/draft.h"
 #include "common/samba/shares_to_read.h"
 #include "common/tree.h"
@@ -215,6 +217,29 @@ static void FinishKilledChange(Fd accountFiles) {
   FinishAccounts();
 }
 
+// Of deleted users. Where nobody waits for that, another process does it, unless one is at work already.
+static void RemoveHomes(bool areAwaited) {
+  const KeepRecord keep;
+  Share share;
+  char folder[PATH_MAX];
+  if (TEBOShareGet("homes", Out(share)) < 0 || !IsFolder(share->szPath) ||
+      TEBOShareTmpPathGet(share->szPath, folder, sizeof folder) < 0)
+    return;
+  std::vector<std::string> homes;
+  for (const FolderEntry &entry :
+       ListFolder(Open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW).Get()).value_or(std::vector<FolderEntry>()))
+    if (entry.name.starts_with(kDeletedHome)) homes.push_back(std::string(folder) + '/' + entry.name);
+  const auto remove = [&] {
+    const ChangeLock turn("/run/deleted_homes", 0);
+    if (!areAwaited && turn.Code()) return;
+    for (const std::string &home : homes) RemoveTree(home);
+  };
+  if (areAwaited)
+    remove();
+  else if (!homes.empty())
+    InBackground(remove);
+}
+
 AccountsLock::AccountsLock(Place caller) {
   bool isNew;
   const Fd &accountFiles = AccountFilesLock::Open(&isNew);
@@ -231,14 +256,17 @@ AccountsLock::AccountsLock(Place caller) {
     if (!files_->LendOut(15, caller)) return;
   }
   const KeepRecord keep;
+  const bool isLeft = access(kAccountChores, F_OK) == 0;
   FollowAccounts(caller);
+  if (isLeft) RemoveHomes(false);
 }
 
 int FinishAccounts(Place caller) {
   const AsRoot root;
   FinishLeftShares();
-  if (access(kAccountChores, F_OK) != 0) return 0;
-  return AccountsLock(caller) ? 0 : -1;
+  const int result = access(kAccountChores, F_OK) != 0 || AccountsLock(caller) ? 0 : -1;
+  RemoveHomes(false);
+  return result;
 }
 
 bool IsSomethingLeftOf(const std::string &name, unsigned id) {
@@ -249,12 +277,4 @@ bool IsSomethingLeftOf(const std::string &name, unsigned id) {
   });
 }
 
-void RemoveDeletedHomes() {
-  const KeepRecord keep;
-  Share share;
-  char folder[PATH_MAX];
-  if (TEBOShareGet("homes", Out(share)) < 0 || TEBOShareTmpPathGet(share->szPath, folder, sizeof folder) < 0) return;
-  const Fd tmp = Open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-  for (const FolderEntry &entry : ListFolder(tmp.Get()).value_or(std::vector<FolderEntry>()))
-    if (entry.name.starts_with(kDeletedHome)) RemoveTree(tmp.Get(), entry.name);
-}
+void RemoveDeletedHomes() { RemoveHomes(true); }

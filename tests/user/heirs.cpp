@@ -1,5 +1,6 @@
 #include <tebosdk/apppriv.h>
 
+#include "base/deadline.h"
 #include "common/accounts/homes.h"
 #include "tests/emulated.h"
 #include "tests/faults.h"
@@ -48,6 +49,8 @@ TEST("while the homes are away, nobody is renamed, and who is deleted leaves no 
     Shell("mv /volume1/away /volume1/homes");
     EQUAL(Set({{nullptr, "bob"}}), "0 0000");
     EQUAL(Belongings("bob"), "");
+    const auto isLeft = [] { return Shell("find /volume1 -name letter | wc -l") != "0\n"; };
+    for (Deadline end(60); isLeft();) CHECK(end.Sleep());
   }
 }
 
