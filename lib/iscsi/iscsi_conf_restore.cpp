@@ -148,8 +148,10 @@ int TEBOiSCSIConfRestoreBlock(SPACE_INFO *space) {
   if (!known) return FAILED("Failed to get lun config.");
   for (const ISCSI_LUN_STRUCT &other : known.Luns())
     if (strcmp(other.rootpath, device) == 0 || strcmp(other.rootpath, space->path) == 0) return 0;
-  SpaceInfo now;  // it may have got another name since the spaces were listed
-  if (TEBOSpaceInfoGet(space->path, Out(now)) == 1 && strcmp(now->reference, space->reference) != 0) return 0;
+  SpaceInfo now;  // it may have got another name since the spaces were listed, or be going after its LUN
+  if (TEBOSpaceInfoGet(space->path, Out(now)) == 1 &&
+      (strcmp(now->reference, space->reference) != 0 || now->status & SPACE_STATUS_TASK_LOCKED))
+    return 0;
   const int isTaken = TEBOiSCSIIsLunNameExist(space->reference);
   if (isTaken < 0) return -1;
   if (!isTaken)

@@ -206,7 +206,7 @@ TEST("a repair keeps a LUN whose space came or got its name after the spaces wer
   EQUAL(kept, wanted);
 }
 
-TEST("a disk belongs to one LUN also while its space can't get the LUN's name back") {
+TEST("a disk belongs to one LUN also while its space can't get the LUN's name back, and to none once that is going") {
   MountVolumes("20M");
   Shell("truncate -s 8M /tmp/disk");
   const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
@@ -220,7 +220,18 @@ TEST("a disk belongs to one LUN also while its space can't get the LUN's name ba
   SPACE_INFO renamed = ASpace(SPACE_REF_ISCSI, "new", device, nullptr);
   const int repaired = TEBOiSCSIRepairConfig(&renamed), restored = TEBOiSCSIRestoreSpaces(&renamed);
   const std::string kept = Settings();
+  // Its deletion begins with the settings, and tells others of the space's.
+  EQUAL(TEBOiSCSIConfLunRemove(&lun), 0);
+  SPACE_BUILD_FILE_OBJ *deletion = TEBOSpaceBuildFileObjAlloc();
+  EQUAL(TEBOSpaceBuildFileObjInit(0, 3, 14, "new", SPACE_REF_ISCSI, SPACE_DEV_RAID, deletion), 0);
+  EQUAL(TEBOSpaceBuildFileSet(deletion), 0);
+  const int returned = TEBOiSCSIRestoreSpaces(&renamed);
+  TEBOSpaceBuildFileRemove(deletion);
+  TEBOSpaceBuildFileObjFree(deletion);
+  const int found = TEBOiSCSIRestoreSpaces(&renamed);
   Shell("losetup -d " + device + "; umount /volume1 /volume2");
   EQUAL(kept, Format("1 old %s 1048576\n0 mappings", device.c_str()));
   EQUAL(repaired + restored, 0);
+  EQUAL(returned, 0);
+  EQUAL(found, 1);
 }
