@@ -2,6 +2,8 @@
 #include <tebosdk/space.h>
 #include <tebosdk/ssdcache.h>
 
+#include <functional>
+
 #include "base/change.h"
 #include "tests/machine/disks.h"
 #include "tests/meanwhile.h"
@@ -162,6 +164,34 @@ TEST("a space keeps its description while it gets another identifier, on its dis
     TEBOSpaceMetaFree(meta);
     EQUAL(TEBOSpaceBlockGet(&played.space, block.get()), 1);
     EQUAL(block->description, description);
+  }
+}
+
+TEST("who changes what the disks of a space say waits for others that do") {
+  PlayedSpace played;
+  SPACE_INFO &space = played.space;
+  const SPACE_BLOCK_UPDATE_IN arrays = {&space, nullptr, "raid-uuid-2", "raid-uuid-3", nullptr};
+  const std::function<void()> changes[] = {
+      [&] { TEBOSpaceReferencePathChg(&space, "/volume4", 0); },
+      [&] { TEBOSpaceReferencePathUpdate(&space, SPACE_REF_VOLUME, "/volume5"); },
+      [&] { TEBOSpaceBlockUpdate(&arrays); },
+  };
+  const Block block = NewBlock();
+  for (const auto &change : changes) {
+    std::optional<ChangeLock> lock(std::in_place, "/run/space_block.md2", 5);
+    EQUAL(TEBOSpaceBlockGet(&space, block.get()), 1);
+    const std::string before = Text("/dev/sda");
+    const pid_t worker = fork();
+    if (worker == 0) {
+      lock.reset();
+      change();
+      _exit(0);
+    }
+    usleep(300'000);  // one that doesn't wait has written by now
+    EQUAL(TEBOSpaceBlockSet(&space, block.get()), 0);
+    lock.reset();
+    waitpid(worker, nullptr, 0);
+    CHECK(Text("/dev/sda") != before);
   }
 }
 

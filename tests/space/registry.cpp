@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "base/change.h"
 #include "tests/test.h"
 
 namespace {
@@ -269,6 +270,21 @@ TEST("the registry is made anew without holding up others, and never by an older
     EQUAL(status, 0);
     EQUAL(Shell("wc -l < /tmp/looks"), "2\n");
   }
+
+  // Who is at work on the names is waited for.
+  Shell("rm /tmp/looks");
+  std::optional<ChangeLock> held(std::in_place, "/tmp/space/space_meta.status", 5);
+  const pid_t worker = fork();
+  if (worker == 0) {
+    held.reset();
+    _exit(TEBOSpaceMapFileDump() < 0);
+  }
+  Shell("until [ -e /tmp/looks ]; do sleep 0.05; done; sleep 0.3");
+  changes[1]();
+  held.reset();
+  int status;
+  CHECK(waitpid(worker, &status, 0) == worker && status == 0);
+  EQUAL(Shell("wc -l < /tmp/looks"), "2\n");
 }
 
 TEST("free names avoid all that are taken") {
