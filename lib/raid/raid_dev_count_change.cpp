@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "base/change.h"
 #include "common/local_time.h"
 #include "raid/raid_internal.h"
 
@@ -14,6 +15,9 @@ static std::string BackupFile(int number) {
 
 int RAIDDevCountChange(const char *mdPath, int added) {
   if (!mdPath || added <= 0) return FAIL(kErrBadParameter, "Bad parameters: diskCount=%d ", added);
+  const AsRoot root;
+  const ChangeLock lock(mdPath, kRaidLockSeconds);  // two at once would count the same disks
+  if (lock.Code()) return FAIL(lock.Code(), "Others change %s", mdPath);
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
   Arguments command = {"/sbin/mdadm", "--grow", mdPath, "-n", std::to_string(info->raidDisks + added)};
@@ -21,7 +25,6 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   constexpr int kFirstOfRaid5Layouts = 16;
   const int layout = ParseNumber(ReadFirstLine(RaidAttribute(info->number, "layout")).value_or("")).value_or(0);
   if (info->level == RAID_6 && layout >= kFirstOfRaid5Layouts) command.emplace_back("--layout=normalise");
-  const AsRoot root;
   int status = Run(command);
   // The stripes at work have room on the new disks, where an assembly after a power failure finds them. Only where they
   // have none does the tool insist on a file.

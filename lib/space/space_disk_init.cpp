@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
 
+#include "base/change.h"
 #include "common/spaces/disk_users.h"
 #include "common/spaces/system_arrays.h"
 #include "common/spaces/unfinished_spaces.h"
@@ -20,11 +21,15 @@ int CreateSystemPartitions(const char *disk, int layout) {
   return 0;
 }
 
-// An array that can take all disks that the model has room for.
-void Widen(const RAID_INFO &raid) {
-  const int missing = TLIBCMaxSysRaidDiskGet() - raid.raidDisks;
-  if (missing > 0 && RAIDDevCountChange(raid.path, missing) < 0)
-    LOG(LOG_ERR, "Failed to change RAID [%s] device count to %d", raid.path, raid.raidDisks + missing);
+// An array that can take all disks that the model has room for. It is counted under the lock of its changes: others may widen
+// it, too.
+void Widen(const char *mdPath) {
+  const int wanted = TLIBCMaxSysRaidDiskGet();
+  const ChangeLock lock(mdPath, 30);
+  RaidInfo raid;
+  const bool isRead = lock.Code() == 0 && RAIDInfoGet(mdPath, Out(raid)) == 1;
+  if (!isRead || (raid->raidDisks < wanted && RAIDDevCountChange(mdPath, wanted - raid->raidDisks) < 0))
+    LOG(LOG_ERR, "Failed to change RAID [%s] device count to %d", mdPath, wanted);
 }
 
 int AddMember(const char *mdPath, const char *disk, int partition) {
@@ -104,7 +109,7 @@ int TEBOSpaceDiskSysPartitionCreateAndJoin(PTLIBSZLIST disks, int layout) {
   for (int i = 0, status; i < disks->count; i++)
     if (RAIDSystemDiskStatusGet(&system, disks->items[i], &status) == 0) newDisks.Push(disks->items[i]);
   if (RefuseDisksWithData(newDisks.get) < 0) return -1;
-  for (const RAID_INFO *raid : {system.root, system.swap}) Widen(*raid);
+  for (const RAID_INFO *raid : {system.root, system.swap}) Widen(raid->path);
   for (int i = 0; i < disks->count; i++)
     if (JoinDisk(system, disks->items[i], layout) < 0) return -1;
   return 0;
