@@ -73,13 +73,15 @@ TEST("the settings of a LUN on a space of its own come back under a name that is
   ISCSI_LUN_STRUCT other = ALun("data", 1);
   EQUAL(TEBOiSCSIConfLunAdd(&other), 0);
   const std::string device(Trim(Shell("losetup -f --show /tmp/disk")));
+  const std::string second(Trim(Shell("truncate -s 8M /tmp/second; losetup -f --show /tmp/second")));
   SPACE_INFO space{};
   CopyText(space.path, sizeof space.path, device);
   CopyText(space.reference, sizeof space.reference, "raw");
   const int first = TEBOiSCSIConfRestoreBlock(&space), again = TEBOiSCSIConfRestoreBlock(&space);
+  CopyText(space.path, sizeof space.path, second);
   CopyText(space.reference, sizeof space.reference, "data");
   const int taken = TEBOiSCSIConfRestoreBlock(&space);
-  Shell("losetup -d " + device);
+  Shell("losetup -d " + device + " " + second);
   EQUAL(first, 1);
   EQUAL(again, 0);
   EQUAL(taken, -1);  // the space can't take the new name: the LUN isn't left behind
