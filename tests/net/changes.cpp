@@ -235,6 +235,13 @@ TEST("several interfaces whose change is interrupted are the old or the new ones
   TEBONetIpv6Init();
   EQUAL(all(), joinedWithBoth);
 
+  join();
+  KillWhen([&] { return Text(eth1).find("MASTER") == std::string::npos; }, free);
+  const std::string bond0 = "/etc/sysconfig/network-scripts/ifcfg-bond0";
+  addServer(bond0);  // it is about to go
+  TEBONetIpv6Init();
+  EQUAL(Text(bond0), "DNS1=192.0.2.1\n");
+
   // One of them has just read a file, and writes it now.
   join();
   KillWhen(isHalfFree, free);
