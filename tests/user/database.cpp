@@ -157,12 +157,14 @@ TEST("a change that was killed half-way since another one began is completed bef
              TEBOUserDbUpdate(own.users, own.secrets, "ANN", NewUser("anna", "new", 1026));
              TEBOUserDbDump(own.users, own.secrets);
            });
+  Shell("sed -i s/AAAAAAAA/BBBBBBBB/ /usr/tebo/etc/private/smbpasswd");  // another program
   TEBOUSER *bob = NewUser("bob", "secret", 1031);
   EQUAL(TEBOUserDbInsert(caches.users, caches.secrets, bob), 0);
   TEBOUserFree(bob);
   EQUAL(TEBOUserDbDump(caches.users, caches.secrets), 0);
   EQUAL(Shell("cd /etc; grep -ho -e ^ann[^:]* -e ^bob passwd shadow tebouser.conf | tr '\\n' ' '"),
         "anna bob anna bob anna bob ");
+  EQUAL(Shell("grep -c BBBBBBBB /usr/tebo/etc/private/smbpasswd"), "1\n");
 }
 #endif
 
