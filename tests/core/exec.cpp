@@ -288,6 +288,8 @@ TEST("who forks is never taken for the child, though the process between is kill
 
 TEST(
     "a forked child can write to the log, ask for the time and set its environment, whatever the caller's threads do") {
+  // Else tzset() takes memory under its lock, and a fork under the address sanitizer is so slow that it always meets that.
+  setenv("TZ", "UTC0", 1);
   std::atomic<bool> ends{false};
   std::thread other([&] {
     for (; !ends; usleep(300)) syslog(LOG_DEBUG, "work"), tzset(), setenv("WORK", "more", 1);
