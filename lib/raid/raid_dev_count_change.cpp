@@ -25,6 +25,9 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   constexpr int kFirstOfRaid5Layouts = 16;
   const int layout = ParseNumber(ReadFirstLine(RaidAttribute(info->number, "layout")).value_or("")).value_or(0);
   if (info->level == RAID_6 && layout >= kFirstOfRaid5Layouts) command.emplace_back("--layout=normalise");
+  // The system's arrays keep room for disks that are yet to come. No other one is to lack a disk: there the tool refuses.
+  constexpr int kSwapArray = 1;
+  if (info->level == RAID_1 && info->number <= kSwapArray) command.emplace_back("--force");
   int status = Run(command);
   // The stripes at work have room on the new disks, where an assembly after a power failure finds them. Only where they
   // have none does the tool insist on a file.

@@ -133,3 +133,25 @@ KERNEL_TEST("a disk of a running array is not partitioned for another space") {
   TEBOSpacePartitionListFree(list);
   RAIDInfoFree(raid.info);
 }
+
+KERNEL_TEST("a third disk mirrors the system, also where the system arrays were made for two") {
+  PrepareDisks();
+  Shell("echo 'maxsysraiddisks=\"4\"' >> /etc.defaults/teboinfo.conf");
+  Put("/etc/teboinfo.conf", "swap_disks=\"1 2 3\"\n");
+  for (const char *disk : {"/dev/sda", "/dev/sdb"}) EQUAL(PartitionCreate(disk, PARTITION_SYSTEM, nullptr), 0);
+  MakeMirror("/dev/md0", "/dev/sda1 /dev/sdb1", 16);
+  MakeMirror("/dev/md1", "/dev/sda2 /dev/sdb2", 16);
+  EQUAL(TEBOSpaceDiskSysPartitionCreateAndJoin(Words("/dev/sdc"), 10), 0);
+  for (const char *path : {"/dev/md0", "/dev/md1"}) {
+    EQUAL(RAIDRebuildingWait(path, RAID_NORMAL | RAID_DEGRADED), 0);
+    RAID_INFO *raid = Read(path);
+    EQUAL(RAIDDiskCount(raid->disks, RAID_DISK_IN_SYNC), 3);
+    EQUAL(raid->raidDisks, 4);
+    RAIDInfoFree(raid);
+  }
+
+  // The arrays of data are never left without a disk that way.
+  MakeMirror("/dev/md2", "/dev/sdd", 16);
+  EQUAL(RAIDDevCountChange("/dev/md2", 1), -1);
+  EQUAL(StatusOf("/dev/md2"), RAID_NORMAL);
+}
