@@ -54,7 +54,7 @@ class ConfigCheck {
   void AddSpace(const SPACE_INFO &space);
   void AddCache(const SPACE_INFO &cache);
   FLASHCACHE_CONFIG *AddUnnamed(const SPACE_INFO &cache, const char *uuid);
-  int Bind(const SPACE_INFO &cache, const SPACE_INFO &space, TEBO_BLOCK &block, FLASHCACHE_CONFIG &config);
+  int Bind(const SPACE_INFO &cache, const SPACE_INFO &space, FLASHCACHE_CONFIG &config);
   FLASHCACHE_CONFIG *Find(char *FLASHCACHE_CONFIG::*field, const char *text) const;
   void CopyKnown(const FLASHCACHE_CONFIG *known);
   void NumberCaches();
@@ -96,10 +96,8 @@ void ConfigCheck::AddSpace(const SPACE_INFO &space) {
   configs_.push_back(std::move(config));
 }
 
-int ConfigCheck::Bind(const SPACE_INFO &cache, const SPACE_INFO &space, TEBO_BLOCK &block, FLASHCACHE_CONFIG &config) {
-  CopyText(block.cache, sizeof block.cache, config.cacheUuid);
-  block.cacheMode = config.mode;
-  if (TEBOSpaceBlockSet(&cache, &block) < 0) return FAILED("Fail to set teboblock of [%s]", cache.path);
+int ConfigCheck::Bind(const SPACE_INFO &cache, const SPACE_INFO &space, FLASHCACHE_CONFIG &config) {
+  if (TLIBSpaceCacheInfoSet(&cache, &config) < 0) return FAILED("Fail to set teboblock of [%s]", cache.path);
   if (TLIBSpaceCacheInfoSet(&space, &config) < 0) return FAILED("Fail to set space cache info");
   SetConfigText(config.reference, space.reference);
   SetConfigText(config.spaceDevice, space.path);
@@ -123,7 +121,7 @@ FLASHCACHE_CONFIG *ConfigCheck::AddUnnamed(const SPACE_INFO &cache, const char *
   for (const SPACE_INFO &space : Each(spaces_)) {
     const Heap<char> other(isFree ? TEBOSpaceUUIDGet(&space) : nullptr);
     if (!other || strcmp(other.get(), cache.reference) != 0) continue;
-    Bind(cache, space, *block, *config);
+    Bind(cache, space, *config);
     break;
   }
   return configs_.emplace_back(std::move(config)).get();

@@ -1,9 +1,11 @@
+#include <sys/wait.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/spacechange.h>
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/volume.h>
 #include <tebosdk/vspace.h>
 
+#include "base/change.h"
 #include "tests/machine/disks.h"
 #include "tests/space/requests.h"
 #include "tests/ssdcache/library.h"
@@ -12,9 +14,9 @@ namespace {
 
 using Space = std::unique_ptr<SPACE_INFO, decltype(&TEBOSpaceInfoFree)>;
 
-Space ReadSpace() {
+Space ReadSpace(const char *path = "/dev/md2") {
   SPACE_INFO *space = nullptr;
-  EQUAL(TEBOSpaceInfoGet("/dev/md2", &space), 1);
+  EQUAL(TEBOSpaceInfoGet(path, &space), 1);
   return {space, TEBOSpaceInfoFree};
 }
 
@@ -203,4 +205,38 @@ KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration 
   EQUAL(Boot(), 0);  // its space has no cache any more
   EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
   CheckFolder("/volume1");
+}
+
+KERNEL_TEST(
+    "an SSD array that was never bound to its space is bound at a boot, and keeps what others say on its disks") {
+  MakeVolume();
+  char *uuid = TEBOSpaceUUIDGet(ReadSpace().get()), device[128], cacheUuid[64];
+  const Words ssd("/dev/sdc");
+  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, nullptr, SSD_CACHE_MODE_NONE};
+  EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
+  EQUAL(RAIDUUIDGet(device, cacheUuid, sizeof cacheUuid), 1);
+  const Space cache = ReadSpace(device);
+  const std::unique_ptr<TEBO_BLOCK, decltype(&TEBOSpaceBlockFree)> block(TEBOSpaceBlockAlloc(), TEBOSpaceBlockFree);
+  EQUAL(TEBOSpaceBlockGet(cache.get(), block.get()), 1);
+  *block->cache = '\0';
+  EQUAL(TEBOSpaceBlockSet(cache.get(), block.get()), 0);
+
+  std::optional<ChangeLock> lock(std::in_place, "/run/space_block.md3", 5);
+  const pid_t check = fork();
+  if (check == 0) {
+    lock.reset();
+    _exit(TLIBSpaceSsdCacheConfCheck(0));
+  }
+  for (int i = 0; i < 100 && waitpid(check, nullptr, WNOHANG) == 0; i++) usleep(100'000);  // it is to wait for the lock
+  CopyText(block->description, sizeof block->description, "Fast");
+  EQUAL(TEBOSpaceBlockSet(cache.get(), block.get()), 0);
+  lock.reset();
+  waitpid(check, nullptr, 0);
+  EQUAL(TEBOSpaceBlockGet(cache.get(), block.get()), 1);
+  EQUAL(block->cache, cacheUuid);
+  EQUAL(block->cacheMode, SSD_CACHE_MODE_AROUND);
+  EQUAL(block->description, "Fast");
+  EQUAL(TEBOSpaceBlockGet(ReadSpace().get(), block.get()), 1);
+  EQUAL(block->cache, cacheUuid);
+  free(uuid);
 }
