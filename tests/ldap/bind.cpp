@@ -40,7 +40,7 @@ TEST("the machine is bound to a directory and leaves it") {
 
   PutDirectoryAccounts("enableluserhome");
   EQUAL(TEBOLDAPUnBind(), 0);
-  EQUAL(DirectoryAccounts("enableluserhome"), "no, [1024] []");
+  EQUAL(DirectoryAccounts("enableluserhome"), "no, [1024] [] []");
   EQUAL(Told("--post", "DOMAIN TYPE"), "DOMAIN=corp.test TYPE=ldap ");
   EQUAL(TEBOLDAPIsBinded(nullptr), 0);
   EQUAL(Shell("nslcd -c 2> /dev/null; echo $?"), "1\n");

@@ -141,9 +141,13 @@ TEST("who leaves a domain keeps neither its users' homes nor its administrators"
   PutInit();
   PutDomainTools();
   PutMember(true);
+  Put("/tmp/hook", "#!/bin/sh\ncp /usr/tebo/etc/extra-admin-KRL /tmp/served\n");
+  PutService("ftp", "", nullptr, ", \"is_file_protocol\": \"yes\", \"reload_hook\": \"/tmp/hook\"");
+  EQUAL(TLIBServiceStart("ftp", 0), 0);
   PutDirectoryAccounts("enableduserhome");
   EQUAL(LeaveLab(1), 0);
-  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1024] []");
+  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1024] [] []");
+  Shell("cmp /usr/tebo/etc/extra-admin-KRL /tmp/served");  // who is connected is no administrator any more
 
 #ifdef __x86_64__
   // Central management names others while the list is written.
@@ -167,7 +171,7 @@ TEST("who leaves a domain keeps neither its users' homes nor its administrators"
   int status;
   EQUAL(waitpid(management, &status, 0), management);
   EQUAL(status, 0);
-  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1027] []");
+  EQUAL(DirectoryAccounts("enableduserhome"), "no, [1027] [] []");
 #endif
 }
 
