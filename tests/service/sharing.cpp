@@ -143,6 +143,21 @@ touch /tmp/running/ftp
   }
 }
 
+TEST("a hook doesn't run when another caller has decided otherwise before its turn") {
+  PutInit();
+  Put("/tmp/hook", "#!/bin/sh\necho $1 >> /tmp/hooks\n");
+  PutService("ftp", "", nullptr, ", \"start_hook\": \"/tmp/hook\", \"stop_hook\": \"/tmp/hook\"");
+  std::optional<ChangeLock> turn(std::in_place, "/run/teboservice.ftp.hook", 0);
+  EQUAL(turn->Code(), 0);
+  const auto isOn = [] { return TLIBServiceIsEnabled("ftp") == 1; };
+  const auto stop = [&] {
+    const auto end = [&] { turn.reset(); };
+    EQUAL(CallMeanwhile([] { return TLIBServiceStop("ftp", 0); }, [&] { return !isOn(); }, end), 0);
+  };
+  EQUAL(CallMeanwhile([] { return TLIBServiceStart("ftp", 0); }, isOn, stop), -1);
+  EQUAL(Text("/tmp/hooks"), "stop\n");
+}
+
 // This program, called by a hook to do what its test does with INSIDE.
 static std::string CallInside(const char *what, const char *name) {
   return Format("cd %s; INSIDE=%s %s '%s'", std::string(Trim(Shell("pwd"))).c_str(), what, CaseCommand().c_str(), name);
@@ -187,7 +202,15 @@ TEST("a service is what its own hook or its daemon wanted last") {
                {start, stop, CallInside("start", kName), true},
                {stop, start, "(" + CallInside("daemon", kName) + ") > /dev/null 2>&1 &", true}};
   Put("/tmp/hook", R"sh(#!/bin/sh
-if mv /tmp/first /tmp/now; then sh /tmp/now; elif [ $1 = stop ]; then touch /tmp/busy; sleep 1; fi
+if mv /tmp/first /tmp/now; then
+  sh /tmp/now
+elif [ $1 = stop ]; then
+  touch /tmp/stopping /tmp/busy
+  sleep 1
+  rm /tmp/stopping
+elif [ -e /tmp/stopping ]; then
+  touch /tmp/beside
+fi
 [ $1 = stop ] && exec rm -f /tmp/running/ftp
 touch /tmp/running/ftp
 )sh");
@@ -206,6 +229,7 @@ touch /tmp/running/ftp
                    access("/etc/init/ftp.override", F_OK) != 0),
           describe(each.isOn, each.isOn, each.isOn));
   }
+  CHECK(access("/tmp/beside", F_OK) != 0);  // what a daemon wants waits for the hook
 }
 
 TEST("what pauses, resumes or restarts many services doesn't undo that one of them was switched off meanwhile") {
