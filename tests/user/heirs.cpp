@@ -141,6 +141,7 @@ TEST("who takes the name and number of another in the same batch has nothing of 
     put();
 #ifdef __x86_64__
     KillWhen([&] { return access(("/usr/tebo/etc/preference/" + heir + "/theme").c_str(), F_OK) == 0; }, work);
+    for (Deadline end(60); access("/etc/.tebouser.chores", F_OK) == 0;) CHECK(end.Sleep());  // without another caller
     CHECK(Exists("rob"));
     check(false, false);
 #endif
