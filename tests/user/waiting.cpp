@@ -170,8 +170,8 @@ TEST("a killed change of the account files is completed, whatever its process ha
   const auto await = [](const char *path) {
     while (unlink(path) != 0) usleep(1000);
   };
-  constexpr int kLosesWatcher = -1;
-  for (const int closed : {0, 1, 3, kLosesWatcher}) {
+  constexpr int kLosesWatcher = -1, kIsSlow = -2;
+  for (const int closed : {0, 1, 3, kLosesWatcher, kIsSlow}) {
     PutMachine({"ann"});
     const pid_t worker = Start([=] {
       if (closed == kLosesWatcher) {
@@ -189,6 +189,7 @@ TEST("a killed change of the account files is completed, whatever its process ha
     const Fd files = Open("/etc/.pwd.lock", O_RDWR | O_CREAT, 0600);
     while (!IsLocked(files)) usleep(1000);
     Put(kJournal, {kHalfDone, sizeof kHalfDone});
+    if (closed == kIsSlow) sleep(3);  // who watches ends when nothing goes on
     Stop(worker);
     for (Deadline end(20); access(kJournal, F_OK) == 0;) CHECK(end.Sleep());
     CHECK(Text(kSmbPasswd).starts_with("admin:1025:"));
