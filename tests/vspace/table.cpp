@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "tests/emulated.h"
 #include "tests/test.h"
 
 namespace {
@@ -100,6 +101,7 @@ TEST("a library that may be missing is opened once for several of its functions"
 TEST(
     "a space keeps the name that it gets while others load its layers, and the layers that it gets while it is "
     "renamed") {
+  if (IsEmulated()) TestSkipped("gcc makes no library for the emulated processor");
   Put("/tmp/pair.c", R"(
 #include <stdio.h>
 #include <stdlib.h>
