@@ -246,7 +246,7 @@ IN_CALLERS_MEMORY static int ForkOrphan(void *argument) {
 }
 
 // Its stack lies below the caller's, as longjmp() demands.
-IN_CALLERS_MEMORY [[gnu::noinline]] static pid_t StartBetween(Between &between) {
+[[gnu::noinline]] IN_CALLERS_MEMORY static pid_t StartBetween(Between &between) {
   alignas(16) char stack[32 * 1024];
   const pid_t pid = clone(ForkOrphan, stack + sizeof stack, CLONE_VM | CLONE_VFORK, &between);
   if (pid >= 0 || errno != EINVAL) return pid;
