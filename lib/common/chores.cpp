@@ -2,6 +2,7 @@
 
 #include "common/chores.h"
 
+#include <functional>
 #include <unordered_set>
 
 #include "common/accounts/account_cache.h"
@@ -52,55 +53,82 @@ int NoteChores(const std::string &note, const Chores &more, Place caller) {
   return 0;
 }
 
+namespace {
+
+Chores TakeThoseOf(const ChoreStep &step, Chores &noted) {
+  const auto own =
+      std::stable_partition(noted.begin(), noted.end(), [&step](const Chore &chore) { return chore[0] != step.name; });
+  Chores taken(std::make_move_iterator(own), std::make_move_iterator(noted.end()));
+  noted.erase(own, noted.end());
+  return taken;
+}
+
+// What can be done now, behind the first ones, which were tried in vain: all but what has a name in common with an earlier
+// chore that is still noted, and what would give somebody a name that a repeated chore takes for the old one.
+Chores TakeReady(Chores &own, size_t triedInVain, const std::unordered_set<std::string> &mayBeRepeated) {
+  std::unordered_set<std::string> oldNames = mayBeRepeated, newNames;
+  Chores ready, waiting;
+  for (Chore &chore : own) {
+    const std::string from = NameIn(chore, 1), to = NameIn(chore, 2);
+    const bool waits = (!to.empty() && oldNames.contains(to)) || (!from.empty() && newNames.contains(from));
+    oldNames.insert(from);
+    newNames.insert(to);
+    (waits || waiting.size() < triedInVain ? waiting : ready).push_back(std::move(chore));
+  }
+  own = std::move(waiting);
+  return ready;
+}
+
+// Does what can be done of one step, and leaves the rest in its list. False when the note can't be saved.
+bool DoStep(const ChoreStep &step, Chores &own, const std::function<bool()> &save, int *result) {
+  size_t triedInVain = 0;
+  std::unordered_set<std::string> mayBeRepeated;  // the old names of what was tried since the note was saved
+  while (triedInVain < own.size()) {
+    Chores ready = TakeReady(own, triedInVain, mayBeRepeated);
+    if (ready.empty()) {
+      if (mayBeRepeated.empty()) return true;  // the rest waits for what can't be done
+      if (!save()) return false;
+      mayBeRepeated.clear();
+      continue;
+    }
+    for (const Chore &chore : ready) mayBeRepeated.insert(NameIn(chore, 1));
+    if (step.run(ready) < 0) *result = -1;
+    own.insert(own.begin() + static_cast<ptrdiff_t>(triedInVain), ready.begin(), ready.end());
+    triedInVain += ready.size();
+  }
+  return true;
+}
+
+}  // namespace
+
 int DoChores(const std::string &note, std::span<const ChoreStep> steps, Place caller) {
   const AsRoot root;
   const auto noted = NotedChores(note, caller);
   if (!noted || noted->empty()) return noted ? 0 : -1;
-  std::vector<Chores> todo;  // of each step
-  for (const ChoreStep &step : steps)
-    std::copy_if(noted->begin(), noted->end(), std::back_inserter(todo.emplace_back()),
-                 [&step](const Chore &chore) { return chore[0] == step.name; });
-  size_t count = noted->size();
+  Chores others = *noted, own;  // own are those of the step at hand
+  size_t saved = noted->size();
   const auto save = [&] {
-    Chores left;
-    for (const Chores &own : todo) left.insert(left.end(), own.begin(), own.end());
-    if (left.size() == std::exchange(count, left.size())) return true;
+    Chores left = others;
+    left.insert(left.end(), own.begin(), own.end());
+    if (left.size() == std::exchange(saved, left.size())) return true;
     return (left.empty() ? unlink(note.c_str()) : ReplaceFile(note, Written(left), 0600)) == 0;
   };
 
   int result = 0;
   bool isSaved = true;
-  for (size_t i = 0; i < todo.size(); i++) {
-    Chores &own = todo[i];
-    size_t triedInVain = 0;                // at the beginning of the list
-    std::unordered_set<std::string> done;  // old names of what is still noted: that can be done again
-    while (isSaved && triedInVain < own.size()) {
-      std::unordered_set<std::string> left = done, taken;
-      Chores now, later;
-      for (Chore &chore : own) {
-        const std::string from = NameIn(chore, 1), to = NameIn(chore, 2);
-        const bool waits = (!to.empty() && left.contains(to)) || (!from.empty() && taken.contains(from));
-        left.insert(from);
-        taken.insert(to);
-        (waits || later.size() < triedInVain ? later : now).push_back(std::move(chore));
-      }
-      own = std::move(later);
-      if (now.empty()) {
-        if (done.empty()) break;  // they wait for what can't be done
-        isSaved = save();
-        done.clear();
-        continue;
-      }
-      for (const Chore &chore : now) done.insert(NameIn(chore, 1));
-      if (steps[i].run(now) < 0) result = -1;
-      own.insert(own.begin() + static_cast<ptrdiff_t>(triedInVain), now.begin(), now.end());
-      triedInVain += now.size();
-    }
+  for (const ChoreStep &step : steps) {
+    own = TakeThoseOf(step, others);
+    isSaved = isSaved && DoStep(step, own, save, &result);
+    others.insert(others.end(), std::make_move_iterator(own.begin()), std::make_move_iterator(own.end()));
+    own.clear();
   }
   isSaved = isSaved && save();
-  for (const Chores &own : todo)
-    for (const Chore &chore : own)
-      LogLine(LOG_ERR, caller.file, caller.line, "Left for later: %s of %s", chore[0].c_str(), chore[1].c_str());
+  for (const Chore &chore : others) {
+    LogLine(LOG_ERR, caller.file, caller.line, "Left for later: %s", Written({chore}).c_str());
+    const auto isOfChore = [&chore](const ChoreStep &step) { return chore[0] == step.name; };
+    if (std::none_of(steps.begin(), steps.end(), isOfChore))  // a newer library has noted it
+      result = FAIL_AT(caller, kErrNotSupported, "Nothing here knows how to do %s", chore[0].c_str());
+  }
   // If this process is killed before the note changes, the next one does all of it once more.
   return isSaved ? result : FAIL_AT(caller, kErrWrite, "Failed to write %s, errno=%m", note.c_str());
 }

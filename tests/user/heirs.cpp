@@ -205,6 +205,15 @@ TEST("nobody gets the number of a deleted user while rights still go by it") {
   EQUAL(Shell("id -u new"), "1029\n");
 }
 
+TEST("what only a newer library knows how to do stays noted, and the caller hears of it") {
+  PutBob();
+  constexpr char kNewer[] = "cloud\teve\t\t1028\n";
+  Put("/etc/.tebouser.chores", std::string(kNewer) + "rights\tbob\t\t1027\n");
+  EQUAL(Set({{"ann", "eva"}}), "-1 0000");
+  EQUAL(Text("/etc/.tebouser.chores"), kNewer);
+  EQUAL(Belongings("bob"), "letter preferences ");
+}
+
 TEST("a change that the end of the machine cut off doesn't undo what another program has written since") {
   PutMachine({"ann"});
   constexpr char kJournal[] =
