@@ -3,11 +3,10 @@
 #include <tebosdk/external.h>
 #include <tebosdk/raid.h>
 
+#include "common/spaces/layouts.h"
 #include "partition/partition_internal.h"
 
 namespace {
-
-constexpr int kNewest = 10;
 
 bool IsForThisModel(const TEBO_PART_LAYOUT &layout, int isRaid) {
   return layout.isRaid == isRaid && layout.hasBuiltinStorage == TLIBCSupportGet("support_buildin_storage") &&
@@ -59,7 +58,7 @@ int BlTEBOCheckPartitionLayout(const char *disk, int isRaid, int *version) {
 int TEBOPartitionLayoutIdxGet(int version, int isRaid) {
   for (int i = 0; i < static_cast<int>(std::size(grgAllTeboPartLayout)); i++) {
     const auto &layout = grgAllTeboPartLayout[i];
-    if (layout.version == (version ? version : kNewest) && IsForThisModel(layout, isRaid)) return i;
+    if (layout.version == (version ? version : kNewestLayout) && IsForThisModel(layout, isRaid)) return i;
   }
   return -1;
 }
@@ -72,7 +71,7 @@ const TEBO_PART_LAYOUT *ChooseLayout(const char *disk, const int *version) {
   const int row = TEBOPartitionLayoutIdxGet(wanted, isRaid);
   if (row >= 0) return &grgAllTeboPartLayout[row];
   const TEBO_PART_LAYOUT *newest = nullptr;
-  if (wanted == 0 || wanted == kNewest)
+  if (wanted == 0 || wanted == kNewestLayout)
     for (const auto &layout : grgAllTeboPartLayout)
       if (IsForThisModel(layout, isRaid) && (!newest || layout.version > newest->version)) newest = &layout;
   if (!newest) FAIL(kErrNotSupported, "Failed to get partition layout: version=%d", wanted);
@@ -88,7 +87,7 @@ int PartitionLayoutGet(int *version) {
     return -1;
   for (const char *disk : disks)
     if (*version == 0) *version = VersionOfDisk(Format("/dev/%s", disk).c_str());
-  if (*version == 0) *version = kNewest;
+  if (*version == 0) *version = kNewestLayout;
   return 0;
 }
 

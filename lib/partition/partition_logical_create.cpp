@@ -5,7 +5,7 @@
 #include <tebosdk/ha.h>
 
 #include "common/run_logged.h"
-#include "common/spaces/layout_sizes.h"
+#include "common/spaces/layouts.h"
 #include "partition/partition_internal.h"
 
 namespace {

@@ -7,6 +7,7 @@
 
 #include "common/spaces/disk_users.h"
 #include "common/spaces/flexible_level.h"
+#include "common/spaces/layouts.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
@@ -220,7 +221,7 @@ SPACE_DISK_INPUT Creation::RequestFor(PTLIBSZLIST disks) const {
   request.disks = disks;
   request.keepLayout = input_.keepLayout;
   request.level = &input_.level;
-  request.layout = 10;
+  request.layout = kNewestLayout;
   return request;
 }
 

@@ -198,7 +198,6 @@ int TEBOSpaceDiskDataPartitionLayoutGet(const SPACE_INFO *space, SPACE_DATA_PART
 }
 
 int TEBOSpaceDiskDataPartitionPlan(const SPACE_DISK_INPUT *request, SPACE_PARTITION_LIST **list, int *type) {
-  constexpr int kNewestLayout = 10;
   if (!request || !request->disks || request->disks->count == 0 || !list || !type)
     return FAIL(kErrBadParameter, "Bad parameters");
   int planned, layout = request->layout;

@@ -5,13 +5,12 @@
 
 #include "base/change.h"
 #include "common/spaces/disk_users.h"
+#include "common/spaces/layouts.h"
 #include "common/spaces/system_arrays.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
 namespace {
-
-constexpr int kNewestLayout = 10;
 
 int CreateSystemPartitions(const char *disk, int layout) {
   if (PartitionClean(disk, PARTITION_ALL) < 0)

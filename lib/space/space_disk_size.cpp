@@ -7,7 +7,7 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/partition.h>
 
-#include "common/spaces/layout_sizes.h"
+#include "common/spaces/layouts.h"
 #include "space/space_internal.h"
 
 namespace {

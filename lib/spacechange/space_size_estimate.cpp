@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 
 #include "common/spaces/flexible_level.h"
+#include "common/spaces/layouts.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {
@@ -56,7 +57,6 @@ uint64_t Estimate::OfRaids() const {
 // ---- New spaces and arrays ----
 
 bool Estimate::Plan(int deviceType, PTLIBSZLIST disks, int level, PartitionList &plan) {
-  constexpr int kNewestLayout = 10;
   if (!disks || disks->count == 0) return FAIL(kErrBadParameter, "bad parameters"), false;
   SPACE_DISK_LIMIT limit = {};
   TEBOSpaceRAIDLimitCount(level, &limit);

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "common/spaces/layout_sizes.h"
+#include "common/spaces/layouts.h"
 
 struct PlanDisk {
   std::string path;
