@@ -36,6 +36,26 @@ int LowestFree(const Marks &taken) {
   return -1;
 }
 
+struct Assignment {
+  int number;  // 0 for an unreasonable one
+  std::string guid;
+};
+
+// Which disk has which number. Nothing, recorded, when that can't be read.
+std::optional<std::vector<Assignment>> Assignments(const ExternalTables &tables) {
+  const StringHash map;
+  PTLIBSZHASH pairs = map.get;
+  const StringList keys;
+  PTLIBSZLIST names = keys.get;
+  if (!map || !keys) return RECORD(kErrNoMemory);
+  if (TLIBCFileGetKeys(tables.numbers, nullptr, &pairs, "=") < 0 || TLIBCSzHashEnumKey(pairs, &names) < 0)
+    return FAILED("Failed to read %s", tables.numbers);
+  std::vector<Assignment> all;
+  for (const char *key : keys)
+    if (*key && strcmp(key, kLastRotation) != 0) all.push_back({Reasonable(key), map[key]});
+  return all;
+}
+
 // All numbers belong to some disk: one that is not here loses its number, each in turn.
 int Rotate(const ExternalTables &tables) {
   const int last = ParseNumber(KeyValue(tables.numbers, kLastRotation).value_or("0")).value_or(-1);
@@ -56,16 +76,11 @@ int Rotate(const ExternalTables &tables) {
 // Where disks are all that there is, each keeps its number for good while there are enough.
 int NumberForGood(const ExternalTables &tables) {
   if (access(tables.numbers, F_OK) != 0) return 1;
-  const StringHash map;
-  PTLIBSZHASH pairs = map.get;
-  const StringList keys;
-  PTLIBSZLIST names = keys.get;
-  if (!map || !keys) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetKeys(tables.numbers, nullptr, &pairs, "=") < 0 || TLIBCSzHashEnumKey(pairs, &names) < 0)
-    return FAILED("Fail to enum hash key");
+  const auto assignments = Assignments(tables);
+  if (!assignments) return -1;
   Marks assigned(kNumbers + 1);
-  for (const char *key : keys)
-    if (*key && strcmp(key, kLastRotation) != 0 && *map[key]) assigned[Reasonable(key)] = true;
+  for (const Assignment &each : *assignments)
+    if (!each.guid.empty()) assigned[each.number] = true;
   const int number = LowestFree(assigned);
   return number > 0 ? number : Rotate(tables);
 }
@@ -96,17 +111,10 @@ int TEBOIGUIDGetPostfixNumber(const char *guid, int *number, int portType) {
   *number = -1;
   const ExternalTables *tables = TablesOrFail(portType);
   if (!tables) return -1;
-  const StringHash map;
-  PTLIBSZHASH pairs = map.get;
-  const StringList keys;
-  PTLIBSZLIST names = keys.get;
-  if (!map || !keys) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetKeys(tables->numbers, nullptr, &pairs, "=") < 0 || TLIBCSzHashEnumKey(pairs, &names) < 0) return -1;
-  for (const char *key : keys) {
-    if (strcmp(key, kLastRotation) == 0 || strcmp(map[key], guid) != 0) continue;
-    const int found = Reasonable(key);
-    if (found) return *number = found, 0;
-  }
+  const auto assignments = Assignments(*tables);
+  if (!assignments) return -1;
+  for (const Assignment &each : *assignments)
+    if (each.number && each.guid == guid) return *number = each.number, 0;
   return -1;
 }
 
