@@ -10,7 +10,7 @@
 #include "common/draft.h"
 #include "common/folders.h"
 #include "common/tree.h"
-#include "common/volumes/share_map.h"
+#include "common/volumes/mapped_share.h"
 
 namespace {
 

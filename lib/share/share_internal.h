@@ -6,7 +6,7 @@
 
 #include "common/samba/samba_global.h"
 #include "common/samba/shares_to_read.h"
-#include "common/volumes/share_map.h"
+#include "common/volumes/mapped_share.h"
 
 inline constexpr char kShareBin[] = "@sharebin";
 

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/volumes/share_map.h"
+#include "common/volumes/mapped_share.h"
 
 #include <tebosdk/ebox.h>
 #include <tebosdk/fs.h>

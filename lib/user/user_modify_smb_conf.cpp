@@ -6,7 +6,7 @@
 #include "common/fields.h"
 #include "common/samba/samba_names.h"
 #include "common/samba/shares_to_read.h"
-#include "common/volumes/share_map.h"
+#include "common/volumes/mapped_share.h"
 #include "user/user_internal.h"
 
 namespace {

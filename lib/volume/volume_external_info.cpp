@@ -4,8 +4,8 @@
 
 #include "common/tmp_files.h"
 #include "common/volumes/external_disks.h"
+#include "common/volumes/mapped_share.h"
 #include "common/volumes/mount_usage.h"
-#include "common/volumes/share_map.h"
 #include "volume/volume_external.h"
 
 namespace {

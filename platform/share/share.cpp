@@ -3,7 +3,7 @@
 #include <tebosdk/copy.h>
 
 #include "base/as_root.h"
-#include "base/change_share.h"
+#include "share/change_share.h"
 #include "teboshare.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/volumes/share_map.h"
+#include "common/volumes/mapped_share.h"
 
 int ReadMappedShare(std::string key, StringHash &pairs) {
   if (access(kShareMap, F_OK) != 0) return errno == ENOENT ? 0 : -1;
