@@ -48,10 +48,12 @@ typedef struct TEBO_FW_RULES {
   /* "all", an address, a network, a range "a-b"; a source also "GEOIP:DE,FR", a destination "ROUTER:", this machine. */
   char source[128], destination[128];
   char *ports;      /* see FW_PORTS_... */
-  int32_t protocol; /* SERVICE_PORT_ bits, 4 for ICMP */
+  int32_t protocol; /* SERVICE_PORT_ bits and FW_RULE_ICMP */
   int32_t allow;    /* FW_RULE_LETS_IN or _KEEPS_OUT: not 1 and 0 as elsewhere */
   struct TEBO_FW_RULES *next;
 } TEBO_FW_RULES;
+
+enum { FW_RULE_ICMP = 4 };
 
 /* A rule's `allow`, as its file has it. */
 enum { FW_RULE_LETS_IN = 0, FW_RULE_KEEPS_OUT = 1 };

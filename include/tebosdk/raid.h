@@ -134,6 +134,7 @@ int RAIDInfoGet(const char *mdPath, RAID_INFO **info); /* 1 with a new record; 0
 int RAIDInfoEnum(RAID_LIST **list);                    /* their number; the list is NULL when there are none */
 int RAIDPathEnum(PTLIBSZLIST *paths);
 int RAIDIsDetected(const char *mdPath); /* 1 when it runs, 0 when not, -1 */
+/* From the driver's counts alone. It doesn't know which copies of a RAID 10 are left: RAIDIoctlStatus and RAIDInfoGet do. */
 int RAIDStatusDecide(const mdu_array_info_t *array, const RAID_DISK *disks, int *status);
 int RAIDParityDiskCount(int level, int disks); /* how many disks may fail */
 

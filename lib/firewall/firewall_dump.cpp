@@ -1,7 +1,7 @@
 // The rules as a text for iptables-restore, and one for ip6tables-restore.
 #include "common/common.h"
 
-#include <sys/socket.h>
+#include <netinet/in.h>
 
 #include "firewall/firewall_internal.h"
 #include "firewall/firewall_options.h"
@@ -14,7 +14,7 @@ constexpr char kAccept[] = "-j RETURN", kDrop[] = "-j DROP";
 constexpr struct {
   const char *service;
   int protocols[2];
-} kRawProtocols[] = {{"vpn_server_pptp", {47}}, {"vpn_server_ipsec", {50, 51}}};
+} kRawProtocols[] = {{"vpn_server_pptp", {IPPROTO_GRE}}, {"vpn_server_ipsec", {IPPROTO_ESP, IPPROTO_AH}}};
 
 // One rule, as far as all of its lines have it.
 struct Options {
@@ -60,9 +60,9 @@ class RestoreText {
     if (ports.kind == FW_PORTS_ALL) {
       AddLine(rule, "", "", "");
     } else if (ports.kind == FW_PORTS_CUSTOM) {
-      if (record.protocol & 1) AddPorts(rule, "-p tcp", ports.items, ports.isSource);
-      if (record.protocol & 2) AddPorts(rule, "-p udp", ports.items, ports.isSource);
-      if (record.protocol & 4) AddLine(rule, isV6_ ? "-p icmpv6" : "-p icmp", "", "");
+      if (record.protocol & SERVICE_PORT_TCP) AddPorts(rule, "-p tcp", ports.items, ports.isSource);
+      if (record.protocol & SERVICE_PORT_UDP) AddPorts(rule, "-p udp", ports.items, ports.isSource);
+      if (record.protocol & FW_RULE_ICMP) AddLine(rule, isV6_ ? "-p icmpv6" : "-p icmp", "", "");
     } else {
       AddServices(rule, ports.items, services);
     }
@@ -83,7 +83,7 @@ class RestoreText {
   }
 
   void AddServices(const Options &rule, const std::vector<std::string> &names, TEBO_FW_SERVICE *services) {
-    for (const auto &[bit, protocol] : {std::pair(1U, "-p tcp"), std::pair(2U, "-p udp")}) {
+    for (const auto &[bit, protocol] : {std::pair(SERVICE_PORT_TCP, "-p tcp"), std::pair(SERVICE_PORT_UDP, "-p udp")}) {
       std::vector<std::string> sources, destinations;
       for (const std::string &name : names) {
         const TEBO_FW_SERVICE *service = TEBOFWServiceFind(services, name.c_str());
@@ -172,7 +172,7 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
                              to.empty() && !where->isForRouter,
                              where->isForRouter};
     text.AddRule(options, *rule, ports, services);
-    hasIcmp = hasIcmp || rule->protocol & 4;
+    hasIcmp = hasIcmp || (rule->protocol & FW_RULE_ICMP);
   }
   AddPolicy(&text, adapter, rules.policy, isV6, hasIcmp);
   text.text += "COMMIT\n";

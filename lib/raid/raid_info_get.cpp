@@ -22,7 +22,7 @@ int Fill(int fd, const mdu_array_info_t &array, RAID_INFO &info) {
   if (info.level != RAID_0 && info.level != RAID_LINEAR) info.componentSize = get_component_size(fd) * 512;
   if (RAIDDiskListGet(info.path, &info.disks) < 0 || RAIDRebuildStatusGet(fd, &info.rebuild) < 0)
     return DEBUG_FAILED("Failed to get disk list for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
-  if ((array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : DecideRaidStatus(array, info.disks, &info.status)) < 0)
+  if ((array.level == 10 ? RAIDIoctlStatus(fd, &info.status) : RaidStatusByCopies(array, info.disks, &info.status)) < 0)
     return DEBUG_FAILED("Failed to decide raid status for /dev/md%d, errno=0X%X", info.number, TLIBCErrGet());
   return 0;
 }

@@ -41,8 +41,8 @@ bool IsRaidBroken(int number);
 // The driver's level number as this library's code, 0 for one that it doesn't use.
 int RaidLevelCode(int driverLevel);
 
-// An array's status from its members and its driver. 0 or -1.
-int DecideRaidStatus(const mdu_array_info_t &array, const RAID_DISK *disks, int *status);
+// An array's status from what its driver says now, and for a RAID 10 from the copies that its members still have. 0 or -1.
+int RaidStatusByCopies(const mdu_array_info_t &array, const RAID_DISK *disks, int *status);
 
 // Runs mdadm; 0, or -1 with the command line in the log. The second form takes the tool's path, too.
 int RunMdadm(std::initializer_list<std::string> arguments, Place caller = Here());

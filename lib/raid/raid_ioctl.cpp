@@ -73,7 +73,7 @@ int RAIDIoctlStatus(int fd, int *status) {
   if (RAIDIoctlInfo(fd, &array) < 0) return -1;
   RaidDisks disks;
   if (RAIDDiskListGet(Format("/dev/md%d", array.md_minor).c_str(), Out(disks)) < 0) return -1;
-  return DecideRaidStatus(array, disks.get(), status);
+  return RaidStatusByCopies(array, disks.get(), status);
 }
 
 int RAIDRebuildStatusGet(int fd, RAID_REBUILD *rebuild) {

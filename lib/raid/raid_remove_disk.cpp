@@ -30,7 +30,7 @@ int CheckDispensable(const char *mdPath, const char *device) {
   RAID_DISK *member = Find(disks, device);
   if (!member || member->status != RAID_DISK_IN_SYNC || member->slot < 0) return 0;
   member->status = RAID_DISK_FAULTY;
-  if (DecideRaidStatus(array, disks.get(), &status) < 0) return -1;
+  if (RaidStatusByCopies(array, disks.get(), &status) < 0) return -1;
   if (status != RAID_CRASHED) return 0;
   return FAIL(kErrFailure, "%s can't do without %s", mdPath, device);
 }

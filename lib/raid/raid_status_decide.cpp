@@ -69,7 +69,7 @@ static int Raid10Status(int raidDisks, const RAID_DISK *disks) {
   return std::find(inSync.begin(), inSync.end(), false) == inSync.end() ? RAID_NORMAL : RAID_DEGRADED;
 }
 
-int DecideRaidStatus(const mdu_array_info_t &array, const RAID_DISK *disks, int *status) {
+int RaidStatusByCopies(const mdu_array_info_t &array, const RAID_DISK *disks, int *status) {
   *status = RAID_CRASHED;
   if (IsRaidBroken(array.md_minor)) return 0;
   // Without redundancy there is no such attribute.
