@@ -37,9 +37,10 @@ int TEBOMailFillSMTPStruct(TEBOSMTP *smtp, const TEBOMAIL *mail, const char *sen
     return FAIL(kErrNoMemory, "Failed to copy the SMTP settings.");
 
   const std::string first = Typed(mail->mail1), second = Typed(mail->mail2), given = Typed(recipient);
-  std::string sender = Typed(mail->senderAddress);
-  if (!IsAddress(sender)) sender = first.empty() ? given : first;
-  if (!Add(&smtp->sender, senderName, sender)) return FAIL(kErrNoMemory, "Failed to malloc pFrom.");
+  const std::string senders[] = {Typed(mail->senderAddress), first, given, second};
+  const std::string *sender = std::find_if(std::begin(senders), std::end(senders), IsAddress);
+  if (sender == std::end(senders)) sender = first.empty() ? &given : &first;  // it is told what is wrong with it
+  if (!Add(&smtp->sender, senderName, *sender)) return FAIL(kErrNoMemory, "Failed to malloc pFrom.");
   if (!Add(&smtp->recipients, nullptr, given.empty() ? first : given) ||
       (given.empty() && !second.empty() && !Add(&smtp->recipients, nullptr, second)))
     return FAIL(kErrNoMemory, "Failed to malloc pTo.");

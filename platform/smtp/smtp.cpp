@@ -1,3 +1,7 @@
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <limits.h>
+#include <net/if.h>
 #include <stdlib.h>
 #include <sys/random.h>
 #include <tebocore.h>
@@ -52,6 +56,38 @@ std::string Date() {
                 now.tm_year + 1900, now.tm_hour, now.tm_min, now.tm_sec);
 }
 
+// Servers refuse longer lines, and with them the whole mail.
+constexpr size_t kLongestLine = 998;
+
+bool HasLongLine(std::string_view text) {
+  for (const std::string_view line : Split(text, "\n"))
+    if (line.size() > kLongestLine) return true;
+  return false;
+}
+
+std::string WithLineEnds(std::string_view text) {  // CR LF, whatever the text had
+  std::string lines;
+  for (const char letter : text)
+    if (letter != '\r') lines.append(letter == '\n' ? "\r\n" : std::string(1, letter));
+  return lines;
+}
+
+std::string Headers(std::string_view given, bool isEncoded) {
+  std::string headers;
+  for (const std::string_view line : Split(given, "\n"))
+    if (!isEncoded || strncasecmp(line.data(), "Content-Transfer-Encoding:", 26) != 0) headers.append(line) += '\n';
+  return headers + (isEncoded ? "Content-Transfer-Encoding: base64\n" : "");
+}
+
+std::string Body(const std::string &text, bool isEncoded) {
+  if (!isEncoded) return text;
+  constexpr size_t kWidth = 76;
+  const std::string encoded = Base64(WithLineEnds(text));
+  std::string lines;
+  for (size_t i = 0; i < encoded.size(); i += kWidth) lines.append(encoded, i, kWidth) += '\n';
+  return lines;
+}
+
 std::string Message(const TEBOSMTP &mail) {
   const std::string sender = mail.sender->address, name = Text(mail.sender->name);
   uint64_t number[2] = {};
@@ -60,16 +96,36 @@ std::string Message(const TEBOSMTP &mail) {
   for (const std::string &each : Recipients(mail)) to += (to.empty() ? "<" : ", <") + each + ">";
   std::string subject = Text(mail.subject);
   std::erase_if(subject, [](char letter) { return letter == '\r' || letter == '\n'; });
+  const std::string body = Text(mail.body);
+  const bool isEncoded = HasLongLine(body);
   const std::string text = "Date: " + Date() + "\nFrom: " + (name.empty() ? "" : "=?UTF-8?B?" + Base64(name) + "?= ") +
                            "<" + sender + ">\nTo: " + to + "\nSubject: " + subject +
                            Format("\nMessage-ID: <%016llx%016llx@", static_cast<unsigned long long>(number[0]),
                                   static_cast<unsigned long long>(number[1])) +
-                           sender.substr(sender.rfind('@') + 1) + ">\nMIME-Version: 1.0\n" + Text(mail.headers) + "\n" +
-                           Text(mail.body);
-  std::string lines;  // each ends with CR LF, whatever the text had
-  for (const char letter : text)
-    if (letter != '\r') lines.append(letter == '\n' ? "\r\n" : std::string(1, letter));
-  return lines;
+                           sender.substr(sender.rfind('@') + 1) + ">\nMIME-Version: 1.0\n" +
+                           Headers(Text(mail.headers), isEncoded) + "\n" + Body(body, isEncoded);
+  return WithLineEnds(text);
+}
+
+// How this machine greets: by its full name, or else by an address in brackets, which every server takes.
+std::string OwnName() {
+  char name[HOST_NAME_MAX + 1] = "";
+  gethostname(name, sizeof name - 1);
+  const bool isWhole = strchr(name, '.') && name[0] != '.' && std::all_of(name, name + strlen(name), [](char letter) {
+                         return isalnum(static_cast<uint8_t>(letter)) || letter == '-' || letter == '.';
+                       });
+  if (isWhole) return name;
+  ifaddrs *first = nullptr;
+  if (getifaddrs(&first) != 0) first = nullptr;
+  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(first, freeifaddrs);
+  std::string own = "127.0.0.1";
+  for (const ifaddrs *each = first; each; each = each->ifa_next) {
+    if (!each->ifa_addr || each->ifa_addr->sa_family != AF_INET || each->ifa_flags & IFF_LOOPBACK) continue;
+    char text[INET_ADDRSTRLEN];
+    own = inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in *>(each->ifa_addr)->sin_addr, text, sizeof text);
+    break;
+  }
+  return "[" + own + "]";
 }
 
 std::string Percent(std::string_view text) {
@@ -85,8 +141,8 @@ std::string Options(const TEBOSMTP &mail) {
   const std::string server = mail.server;
   const bool isV6 = server.find(':') != std::string::npos && server[0] != '[';
   const std::string host = isV6 ? "[" + server + "]" : server;
-  std::string options = CurlOption(
-      "url", (mail.ssl && mail.port == 465 ? "smtps://" : "smtp://") + login + host + ":" + std::to_string(mail.port));
+  std::string options = CurlOption("url", (mail.ssl && mail.port == 465 ? "smtps://" : "smtp://") + login + host + ":" +
+                                              std::to_string(mail.port) + "/" + Percent(OwnName()));
   if (mail.ssl) options += "ssl-reqd\n";
   if (mail.auth == 2) options += CurlOption("oauth2-bearer", Text(mail.password));
   options += CurlOption("mail-from", mail.sender->address);

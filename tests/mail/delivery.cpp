@@ -42,12 +42,18 @@ TEST("a mail reaches its recipients over TLS and with a login, though the server
   CHECK(Has(mail, ("\r\nFrom: =?UTF-8?B?" + sender + "?= <joe@home.test>\r\n").c_str()));
   CHECK(mail.ends_with("charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\nDear user,\r\n.\r\n..ü\r\n"));
 
-  Put("/usr/tebo/etc/notification/mails", "[Disk]\nSubject: own\n\nwords\n");
+  // No server takes a line of more than 998 bytes.
+  std::string paragraph;
+  for (int i = 0; i < 350; i++) paragraph += "\u78C1";
+  Put("/usr/tebo/etc/notification/mails", "[Disk]\nSubject: own\n\n" + paragraph + "\n");
   settings.port = 25;
   EQUAL(TEBOMailSet(&settings), 0);
   TEBOMailSendMessage("Disk", nullptr, "ann@home.test", nullptr);
   CHECK(Text("/tmp/mails/2").starts_with("<ann@home.test>\n"));
-  CHECK(Text("/tmp/mails/2").ends_with("\r\n\r\nwords\r\n"));
+  const std::string encoded = Text("/tmp/mails/2");
+  for (const std::string_view line : Split(std::string_view(encoded), "\n")) CHECK(line.size() <= 77);
+  CHECK(Has(encoded, "\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n"));
+  EQUAL(Shell("sed '1,/^\r$/d' /tmp/mails/2 | tr -d '\r' | base64 -d"), paragraph + "\r\n");
   Put("/etc/teboinfo.conf", "smtp_mail_enabled=\"no\"\n");
   TEBOMailSendMessage("Disk", nullptr, nullptr, nullptr);
   EQUAL(access("/tmp/mails/3", F_OK), -1);
@@ -85,8 +91,12 @@ TEST("a relay that greets late gets the mail, and one without encryption no pass
   Put("/usr/tebo/teboman/webman/texts/enu/mails", "[Disk]\nSubject: x\n");
   Settings settings;
   settings.port = 24;
+  // It has no full name, but an address.
+  const std::string address = "10.9.9.1";
+  Shell("hostname store1; ip link add eth0 type veth peer name far; ip address add " + address +
+        "/24 dev eth0; ip link set eth0 up");
   TEBOMailSendMessage("Disk", nullptr, nullptr, &settings);
-  CHECK(Text("/tmp/heard").starts_with("EHLO"));
+  CHECK(Text("/tmp/heard").starts_with(("EHLO [" + address + "]\r\n").c_str()));
   CHECK(!Has(Text("/tmp/heard"), "AUTH") && !Has(Text("/tmp/heard"), "MAIL"));
 }
 
@@ -117,6 +127,20 @@ TEST("a mail's record holds a login only where one is wanted, and the second rec
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), 0);
   EQUAL(Format("%s|%s|%s|%s", smtp.server, smtp.user, smtp.sender->address, smtp.recipients->next->address),
         "mail.test|joe|joe@home.test|joe@home.test");
+  // Some have typed two addresses into the field of one.
+  char both[] = "joe@home.test; eve@home.test", second[] = "ann@home.test";
+  const struct {
+    char *mail1, *mail2;
+    const char *recipient, *sender;
+  } cases[] = {{both, second, nullptr, second},
+               {both, second, "eve@home.test", "eve@home.test"},
+               {both, nullptr, nullptr, both}};
+  for (const auto &each : cases) {
+    release(&smtp);
+    settings.mail1 = each.mail1, settings.mail2 = each.mail2;
+    EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", each.recipient), 0);
+    EQUAL(smtp.sender->address, each.sender);
+  }
   settings.server = nullptr;
   EQUAL(TEBOMailFillSMTPStruct(&smtp, &settings, "Box", nullptr), -1);
   release(&smtp);
