@@ -25,7 +25,7 @@ int TEBOSmsConfSet(const TEBOSMS_CONF *conf) {
       {"phone1num", conf->phone1Number},
       {"phone2code", conf->phone2Code},
       {"phone2num", conf->phone2Number},
-      {"server", conf->server},
+      {kSmsServer, conf->server},
       {"user", conf->user},
       {"interval", interval.c_str()},
   };

@@ -9,6 +9,8 @@
 inline constexpr char kSmsSettings[] = "/usr/tebo/etc/tebosms.conf";
 inline constexpr char kSmsDefaults[] = "/usr/tebo/etc.defaults/tebosms.conf";
 inline constexpr char kSmsSection[] = "tebosms";  // the others are a provider each
+inline constexpr char kSmsServer[] = "server";    // its key for the provider in use
+inline constexpr char kSmsLine[] = "\t%s=\"%s\"\n";
 
 // Held from the reading of a section to its writing.
 struct SmsLock : Turn {

@@ -23,8 +23,19 @@ int TEBOSmsProviderSet(const TEBOSMS_PROVIDER *provider, const char *oldName) {
                        provider->name);
     return 0;
   }
+  const SmsLock lock;
+  if (!lock) return -1;
   if (!HasSmsSection(kSmsSettings, oldName) && !HasSmsSection(kSmsDefaults, oldName)) return RECORD(kErrSectionAbsent);
-  if (WriteSmsSection(oldName, provider->name, section) < 0)
+  char inUse[256] = "";
+  {
+    const KeepRecord keep;
+    TLIBCFileGetSectionValue(kSmsSettings, kSmsSection, kSmsServer, inUse, sizeof inUse);
+  }
+  const bool sends = strcmp(inUse, oldName) == 0 && strcmp(oldName, provider->name) != 0;
+  // Messages always have a provider: the new one is there before the settings name it, and the old one until then.
+  if (WriteSmsSection(sends ? nullptr : oldName, provider->name, section) < 0 ||
+      (sends && (TLIBCFileSetSectionValue(kSmsSettings, kSmsSection, kSmsServer, provider->name, kSmsLine) < 0 ||
+                 TLIBCFileRemoveSection(kSmsSettings, oldName) < 0)))
     return FAILED_BY("Fail to update sms provider configuration!! szFile=[%s], szOldServer=[%s], szNewServer=[%s]",
                      kSmsSettings, oldName, provider->name);
   return 0;

@@ -21,14 +21,13 @@ bool HasSmsSection(const char *file, const char *name) {
 }
 
 int WriteSmsSection(const char *oldName, const char *name, const StringHash &section) {
-  constexpr char kLine[] = "\t%s=\"%s\"\n";
   const SmsLock lock;
   if (!lock) return -1;
   const Fd file = Open(kSmsSettings, O_WRONLY | O_CREAT, 0600);
   if (!file || fchmod(file.Get(), 0600) != 0) return RECORD(kErrOpen);
   // Of two sections with one name the second would be lost.
   if ((!oldName || strcmp(oldName, name) != 0) && HasSmsSection(kSmsSettings, name)) return RECORD(kErrSection);
-  const int replaced = oldName ? TLIBCFileSetSection(kSmsSettings, oldName, name, section.get, kLine) : 0;
+  const int replaced = oldName ? TLIBCFileSetSection(kSmsSettings, oldName, name, section.get, kSmsLine) : 0;
   if (replaced != 0) return replaced < 0 ? -1 : 0;
-  return TLIBCFileAddSection(kSmsSettings, name, section.get, kLine) > 0 ? 0 : -1;
+  return TLIBCFileAddSection(kSmsSettings, name, section.get, kSmsLine) > 0 ? 0 : -1;
 }

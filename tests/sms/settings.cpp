@@ -104,12 +104,23 @@ TEST("users add providers, and change those that the system knows") {
   EQUAL(TEBOSmsProviderSet(alpha, nullptr), -1);
   EQUAL(TEBOSmsProviderSet(alpha, "alpha"), -1);  // two would have the name
   EQUAL(TEBOSmsProviderSet(alpha, "delta"), -1);
+  // Messages go on when the provider that sends them gets another name.
+  char delta[] = "delta", word[] = "x";
+  const TEBOSMS_CONF conf{1, 0, gamma, word, word, word, word, word, word};
+  EQUAL(TEBOSmsConfSet(&conf), 0);
+  alpha->name = delta;
+  EQUAL(TEBOSmsProviderSet(alpha, "gamma"), 0);
+  TEBOSMS sms{};
+  EQUAL(TEBOSmsGet(&sms), 0);
+  TEBOSmsFree(&sms);
+  alpha->name = gamma;
+  EQUAL(TEBOSmsProviderSet(alpha, "delta"), 0);
   alpha->name = settings;
   EQUAL(TEBOSmsProviderSet(alpha, "gamma"), -1);
   alpha->name = name;
   TEBOSmsProviderFree(alpha);
   EQUAL(Names(TEBOSmsProviderEnum()), "alpha beta gamma ");
-  CHECK(Text(kSettings).starts_with("[tebosms]\n\tsms_enable=\"no\"\n"));
+  CHECK(Text(kSettings).starts_with("[tebosms]\n"));
 }
 
 TEST("a provider's URL is taken apart") {
