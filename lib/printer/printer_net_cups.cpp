@@ -3,19 +3,40 @@
 #include "base/deadline.h"
 #include "printer/printer_internal.h"
 
+namespace {
+
+bool IsSwitchedOn(const char *address) {
+  enum { kNoSuchHost = 6, kRefused = 7, kTooLate = 28 };  // what curl ends with
+  const int status = Run({"/usr/bin/curl", "-q", "-s", "-o", "/dev/null", "--noproxy", "*", "--connect-timeout", "5",
+                          "-m", "10", Format("http://%s:631/", address)});
+  return status >= 0 && status != kNoSuchHost && status != kRefused && status != kTooLate;
+}
+
+// Such printers describe themselves, some time after their queue is there, and what they can't print vanishes until then, or for
+// good. So another queue gets the description, and the printer's own one changes only with it.
+int AddDescribed(const NP_CONF &conf, Place caller = Here()) {
+  constexpr int kCupsTries = 35;  // seconds
+  const std::string uri = NetQueueUri(conf), trial = std::string(conf.queue) + "-driver";
+  if (!IsSwitchedOn(conf.address)) return FAIL_AT(caller, kErrHostDown, "%s doesn't answer", conf.address);
+  int status = SetQueue(trial, uri, {"-m", "everywhere"}, caller);
+  for (Deadline end(kCupsTries); status == 0 && !HasPpd(trial) && end.Sleep();) continue;
+  if (status == 0) status = HasPpd(trial) ? SetQueue(conf.queue, uri, {"-P", QueuePpd(trial)}, caller) : -1;
+  TEBOPrinterCupsRmByName(trial.c_str());
+  return status;
+}
+
+}  // namespace
+
 int TEBOPrinterNetCupsAdd(const NP_CONF *conf, const char *ppd) {
   const AsRoot root;
   if (INVALID(!conf) || StartCups() < 0) return -1;
   if (!IsQueueName(conf->queue)) return FAIL(kErrBadParameter, "cannot find cups printer name, printer=%s", conf->id);
-  auto model = PpdArguments(conf->id, ppd);
+  const auto model = PpdArguments(conf->id, ppd);
   if (!model) return -1;
-  // Such printers describe themselves, a moment later. Without that, what they can't print vanishes.
-  const bool isAsked = model->empty() && strcmp(conf->backend, "ipp") == 0;
-  if (isAsked) model = {"-m", "everywhere"};
-  if (SetQueue(conf->queue, NetQueueUri(*conf), *model) != 0)
+  const bool isDescribed = model->empty() && strcmp(conf->backend, "ipp") == 0;
+  if ((isDescribed ? AddDescribed(*conf) : SetQueue(conf->queue, NetQueueUri(*conf), *model)) != 0)
     return FAIL(kErrCommand, "add cups network printer=%s, failed", conf->queue);
   if (ppd) KeepPpd(conf->id, conf->queue);
-  for (Deadline end(5); isAsked && !HasPpd(conf->queue) && end.Sleep();) continue;
   LOG(LOG_INFO, "add cups network printer=%s, ok", conf->queue);
   return 0;
 }

@@ -106,6 +106,18 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
   Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
 
+  // One that is off tells no driver: the queue stays as it is, and a new one isn't made.
+  Shell("pkill ippeveprinter; while nc -z 127.0.0.1 631; do sleep 0.1; done");
+  const std::string driver = Text("/etc/cups/ppd/office.ppd");
+  NP_CONF other = printer;
+  CopyText(other.queue, sizeof other.queue, "other");
+  CopyText(other.id, sizeof other.id, "127.0.0.1-other");
+  EQUAL(TEBOPrinterNetCupsAdd(&other, nullptr), -1);
+  CopyText(printer.remoteQueue, sizeof printer.remoteQueue, "ipp/new");
+  EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
+  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
+  EQUAL(Text("/etc/cups/ppd/office.ppd"), driver);
+
   CopyText(printer.backend, sizeof printer.backend, "no such thing");
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
   EQUAL(TEBOPrinterNetCupsRm(printer.id), 0);
