@@ -3,6 +3,8 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/smart.h>
 
+#include "common/time_limit.h"
+
 namespace {
 
 const char *ToolsWayTo(const char *disk) {
@@ -53,8 +55,12 @@ int TEBODiskAtaSmartInfoParse(const char *disk, SMART_ATTR_INFO **list) {
   if (INVALID(!disk || !list || TEBODiskScsiProtocolGet(disk) == 2)) return -1;
   *list = nullptr;
   const AsRoot root;
-  const ToolOutput output = RunForOutput({"/usr/tebo/bin/smartctl", "-d", ToolsWayTo(disk), "-A", disk});
-  if (output.status < 0) return RECORD(kErrOpen);  // its exit status only tells of the disk's health
+  // A dying disk may never answer, and others wait to be looked at.
+  const ToolOutput output =
+      RunForOutput(WithinSeconds(60, {"/usr/tebo/bin/smartctl", "-d", ToolsWayTo(disk), "-A", disk}));
+  constexpr int kNotRead =
+      3;  // of its exit status, and of one that was killed; the rest only tells of the disk's health
+  if (output.status < 0 || output.status & kNotRead) return RECORD(kErrOpen);
   std::string_view text = output.text;
   const size_t head = text.find("ID#");
   if (head == std::string_view::npos) return RECORD(kErrCommand);

@@ -72,6 +72,14 @@ TEST("a disk's health follows from what the tool prints of its attributes") {
   }
 }
 
+TEST("a disk that never answers is given up") {
+  Shell("mv /usr/bin/timeout /tmp; mkdir -p /usr/tebo/bin");
+  Put("/usr/bin/timeout", "#!/bin/sh\nshift 2\nexec /tmp/timeout -k 1 1 \"$@\"\n");  // less patient
+  Put("/usr/tebo/bin/smartctl", "#!/bin/sh\nexec sleep 1000\n");
+  SMART_ATTR_INFO *list;
+  EQUAL(TEBODiskAtaSmartInfoParse("/dev/null", &list), -1);
+}
+
 TEST("a disk that fails is not healthy because it can't tell everything") {
   constexpr uint8_t kValues = 0xD0, kThresholds = 0xD1, kLog = 0xD5, kDirectory = 0, kSelfTests = 6;
   enum Answer { kNone, kWhole, kGarbled };
