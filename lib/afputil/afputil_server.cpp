@@ -116,9 +116,8 @@ int ErrTEBOAppleISetProtocol(unsigned int values, unsigned int mask, int apply) 
     if (!lock) return RECORD(kErrLock);
     if (ChangeServer(change) < 0) return -1;
   }
-  if (apply && (served ? TLIBServiceReload("atalk") : TLIBServiceStop("atalk", 0)) < 0)
-    FAILED_BY("Failed to switch the service atalk");
-  return 0;
+  if (!apply || (served ? TLIBServiceReload("atalk") : TLIBServiceStop("atalk", 0)) >= 0) return 0;
+  return FAILED_BY("Failed to switch the service atalk");
 }
 
 int TEBOAppleNetwork(unsigned int networks) {

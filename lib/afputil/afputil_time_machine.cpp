@@ -4,20 +4,46 @@
 #include <tebosdk/log.h>
 #include <tebosdk/service.h>
 
+#include <functional>
+
 #include "common/turn.h"
 
 namespace {
 
-constexpr char kShare[] = "time_machine_share";
+constexpr char kShare[] = "time_machine_share", kMap[] = "time_machine_share_map";
 
-// The announcement tells Macs where the share is.
-int Announce() {
-  return TLIBServiceRestart("avahi") < 0 ? FAILED("Failed to restart 'avahi', errno=0x%X", TLIBCErrGet()) : 0;
+using Value = std::optional<std::string>;
+using Values = std::vector<std::pair<const char *, Value>>;
+
+int Store(const Values &values, Place caller) {
+  for (const auto &[key, value] : values)
+    if (SetSetting(key, value) < 0)
+      return FAIL_AT(caller, kErrWrite, "Failed to TLIBCINFOSetKeyValue '%s', errno=0x%X", key, TLIBCErrGet());
+  return 0;
 }
 
-int Store(const char *key, const char *share) {
-  if (SetSetting(key, share) == 0) return 0;
-  return FAILED("Failed to TLIBCINFOSetKeyValue '%s', errno=0x%X", key, TLIBCErrGet());
+// The settings when there is something to change, and the announcement that tells Macs where the share is. Without it the old
+// ones come back: a second try does everything.
+int Change(const std::function<bool(const std::string &now)> &isMeant, const Values &values, Place caller = Here()) {
+  Values old;
+  {
+    const Turn lock(kSettings, 30, caller);
+    if (!lock) return -1;
+    if (!isMeant(KeyValue(kSettings, kShare).value_or(""))) return 0;
+    for (const auto &[key, value] : values) old.emplace_back(key, KeyValue(kSettings, key));
+    if (Store(values, caller) < 0) return -1;
+  }
+  if (TLIBServiceRestart("avahi") >= 0) return 0;
+  FAIL_AT(caller, TLIBCErrGet(), "Failed to restart 'avahi', errno=0x%X", TLIBCErrGet());
+  const KeepRecord keep;
+  const Turn lock(kSettings, 30, caller);
+  const auto isOurs = [](const auto &pair) { return KeyValue(kSettings, pair.first).value_or("") == pair.second; };
+  if (lock && std::all_of(values.begin(), values.end(), isOurs)) Store(old, caller);
+  return -1;
+}
+
+bool IsSameShare(const std::string &one, const char *other) {
+  return TLIBCUnicodeUTF8StrCaseCmp(other, one.c_str()) == 0;
 }
 
 }  // namespace
@@ -33,27 +59,14 @@ int TEBOAFPTimeMachineGet(char *share, int size) {
 int TEBOAFPTimeMachineSet(const char *oldShare, const char *newShare) {
   const AsRoot root;
   if (!newShare) return FAIL(kErrBadParameter, "bad parameters");
-  {
-    const Turn lock(kSettings, 30);
-    if (!lock) return -1;
-    const std::string now = KeyValue(kSettings, kShare).value_or("");
-    if (oldShare && TLIBCUnicodeUTF8StrCaseCmp(oldShare, now.c_str()) != 0) return 0;
-    if (Store(kShare, newShare) < 0 || Store("time_machine_share_map", newShare) < 0) return -1;
-  }
-  return Announce();
+  return Change([&](const std::string &now) { return !oldShare || IsSameShare(now, oldShare); },
+                {{kShare, newShare}, {kMap, newShare}});
 }
 
 int TEBOAFPTimeMachineDel(const char *share) {
   const AsRoot root;
   if (!share) return FAIL(kErrBadParameter, "bad parameters");
-  {
-    const Turn lock(kSettings, 30);
-    if (!lock) return -1;
-    const auto now = KeyValue(kSettings, kShare);
-    if (!now || TLIBCUnicodeUTF8StrCaseCmp(share, now->c_str()) != 0) return 0;
-    if (Store(kShare, "") < 0) return -1;
-  }
-  return Announce();
+  return Change([&](const std::string &now) { return !now.empty() && IsSameShare(now, share); }, {{kShare, ""}});
 }
 
 int TEBOUISetAFP(int enable, const char *share) {

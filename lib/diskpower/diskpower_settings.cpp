@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/turn.h"
 #include "diskpower/diskpower_internal.h"
 
 namespace {
@@ -26,6 +27,21 @@ int ReadTimer(const char *key, int *value) {
   return 0;
 }
 
+// Stores a timer and tells the hardware event daemon. One that it hasn't heard of is taken back: a second try does everything.
+int ChangeTimer(const Timer &timer, int value, Place caller = Here()) {
+  int now;
+  if (ReadTimer(timer.key, &now) == 0 && now == value) return 0;
+  const auto old = KeyValue(kSettings, timer.key);
+  const std::string text = std::to_string(value);
+  if (SetSetting(timer.key, text, caller) < 0) return -1;
+  if (TLIBHwevdNotify(timer.changed) == 0) return 0;
+  const Turn settings(kSettings, 30, caller);
+  const bool isOurs = settings && KeyValue(kSettings, timer.key) == text;
+  const bool isTakenBack = !isOurs || SetSetting(timer.key, old, caller) == 0;
+  return FAIL_AT(caller, kErrCommand, "Failed to tell the daemon of %s=%d%s", timer.key, value,
+                 isTakenBack ? "" : ", which stays");
+}
+
 }  // namespace
 
 int TEBODiskGetStandbyTimer(int *value, int type) {
@@ -39,12 +55,7 @@ int TEBODiskSetSleepTimer(int value, int type) {
   const AsRoot root;
   const Timer *timer = FindTimer(type);
   if (!timer || INVALID(value < 0 || value > 999)) return -1;
-  int now;
-  if (ReadTimer(timer->key, &now) == 0 && now == value) return 0;
-  if (SetSetting(timer->key, std::to_string(value)) < 0)
-    return FAILED("set deep sleep timer key %s failed", timer->key);
-  TLIBHwevdNotify(timer->changed);
-  return 0;
+  return ChangeTimer(*timer, value);
 }
 
 int TEBODiskSetStandbyTimer(int value) { return TEBODiskSetSleepTimer(value, DISK_TIMER_INTERNAL); }
@@ -72,13 +83,7 @@ int TEBODiskGetAutoPoweroffTimer(int *value) {
 
 int TEBODiskSetAutoPoweroffTimer(int value) {
   const AsRoot root;
-  constexpr int kChanged = 63;
-  int now;
-  if (INVALID(value < 0)) return -1;
-  if (ReadTimer(kPoweroff, &now) == 0 && now == value) return 0;
-  if (SetSetting(kPoweroff, std::to_string(value)) < 0) return FAILED("Set auto poweroff timer failed");
-  TLIBHwevdNotify(kChanged);
-  return 0;
+  return INVALID(value < 0) ? -1 : ChangeTimer({kPoweroff, 63}, value);
 }
 
 int TEBOSetRCPowerConfig(int on) {

@@ -70,9 +70,11 @@ int TEBOSendQpdRequest(const char *page, PTLIBSZHASH parameters, PTLIBSZHASH *fi
   if (!answer) return FAIL(kErrCommand, "Failed to make a file for the reply, errno=%m");
   options += CurlOption("output", answer.Path()) + CurlOption("write-out", "%{http_code}");
   const std::string url = *server + page;
-  const ToolOutput curl = RunWithInput({"/usr/bin/curl", "-q", "-Ss", "-m", "30", "--connect-timeout", "10", "--retry",
-                                        "1", "--retry-delay", "0", "--retry-max-time", "20", url, "-K", "-"},
-                                       options);
+  // "ulimit" counts blocks of 512 bytes: nobody fills the memory with a reply that never ends.
+  const ToolOutput curl = RunWithInput(
+      {"/bin/sh", "-c", "ulimit -f 2048 && exec \"$0\" \"$@\"", "/usr/bin/curl", "-q", "-Ss", "-m", "30",
+       "--connect-timeout", "10", "--retry", "1", "--retry-delay", "0", "--retry-max-time", "20", url, "-K", "-"},
+      options);
   const std::string body = ReadFile(answer.Path()).value_or("");
   const size_t start = std::min(body.find_first_not_of('\n'), body.size());
   CopyText(reply, size, std::string_view(body).substr(start, body.find('\n', start) - start + 1));

@@ -18,6 +18,12 @@ TEST("the server for Macs is told its networks and its zone, and nothing else of
   EQUAL(TEBOAppleQueryNetwork(), APPLE_NETWORK_TCP | APPLE_NETWORK_DDP);
   EQUAL(TEBOAppleNetwork(0), 0);
   EQUAL(Done(), "-atalk ");
+  EQUAL(TLIBServiceStart("atalk", 0), 0);
+  const std::string init = Text("/sbin/initctl");
+  Put("/sbin/initctl", "#!/bin/sh\n[ $1 != stop ] || exit 1\n" + init);
+  EQUAL(TEBOAppleNetwork(0), -1);  // it goes on
+  EQUAL(TEBOAppleQueryNetwork(), 0);
+  Put("/sbin/initctl", init);
   EQUAL(TEBOAppleSetZoneValue("Lab -tcp"), -1);
   EQUAL(TEBOAppleSetZoneValue("Lab"), 0);
   EQUAL(Text("/usr/tebo/etc/afpd.conf"),
@@ -71,6 +77,13 @@ TEST("the share for Macs' backups changes only when it is the one that was meant
   EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 0);
   EQUAL(TEBOUISetAFP(1, "Backup"), 0);
   EQUAL(TEBOUISetAFP(1, "Backup"), 0);
+  // What couldn't be announced isn't set, and a second try does everything.
+  const std::string settings = Text("/etc/teboinfo.conf"), init = Text("/sbin/initctl");
+  Put("/sbin/initctl", "#!/bin/sh\nexit 1\n");
+  EQUAL(TEBOUISetAFP(1, "New"), -1);
+  EQUAL(TEBOAFPTimeMachineDel("Backup"), -1);
+  EQUAL(Text("/etc/teboinfo.conf"), settings);
+  Put("/sbin/initctl", init);
   EQUAL(TEBOAFPTimeMachineSet("Other", "New"), 0);
   EQUAL(TEBOAFPTimeMachineDel("Other"), 0);
   EQUAL(TEBOAFPTimeMachineGet(share, sizeof share), 1);

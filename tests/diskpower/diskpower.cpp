@@ -34,6 +34,15 @@ TEST("timers are kept, and the hardware daemon hears of changes alone") {
   EQUAL(TEBODiskGetStandbyTimer(&value, DISK_TIMER_INTERNAL), 0);
   EQUAL(value, 20);
   EQUAL(Setting("eunitdeepsleeptimer"), "40");
+  // One that the daemon hasn't heard of isn't set, and a second try tells it.
+  const std::string connector = Text("/usr/tebo/bin/tebo_hwevd_connector");
+  for (const bool works : {false, true}) {
+    Put("/usr/tebo/bin/tebo_hwevd_connector", works ? connector : "#!/bin/sh\nexit 1\n");
+    EQUAL(TEBODiskSetStandbyTimer(21), works ? 0 : -1);
+    EQUAL(TEBODiskSetAutoPoweroffTimer(51), works ? 0 : -1);
+    EQUAL(Setting("standbytimer") + " " + Setting("auto_poweroff_timer"), works ? "21 51" : "20 50");
+  }
+  CHECK(Text("/tmp/heard").ends_with("63\n43\n63\n"));
 
   Put("/tmp/victim", "whole\n");  // anybody may have put a link there
   Shell("ln -s /tmp/victim /tmp/standbytime");

@@ -35,6 +35,12 @@ TEST("the push service gets all of a request, and its last reply counts") {
   CHECK(upload.find("filename=\"a,b;c") != std::string::npos);
 }
 
+TEST("a phone that the service keeps is not gone, and a reply without end is none") {
+  StartPushService(("200 {\"success\":false}\n200 {\"success\":true}\n200 " + std::string(2 << 20, 'x') + '\n').c_str(),
+                   "pushservice_sbtoken=\"T\"\npushservice_sbserial=\"1230ABC000001234567\"\n");
+  for (const int result : {-1, 0, -1}) EQUAL(TEBOPushserviceUnpairMobile("router", "7"), result);
+}
+
 TEST("nothing leaves the machine that the caller may not read") {
   CallAsItself();
   StartPushService("200 ok\n200 ok\n");
