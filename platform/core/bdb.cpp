@@ -155,7 +155,12 @@ PTLIBCBDB TLIBCBdbOpen(const char *path, int flags, int) {
   // A file that nobody else knows yet gets all its records at once.
   db->isLoading = db->sqlite && (flags & O_CREAT) && (flags & O_EXCL) &&
                   sqlite3_exec(db->sqlite.get(), "BEGIN IMMEDIATE", nullptr, nullptr, nullptr) == SQLITE_OK;
-  if (!db->sqlite || !Prepare(db.get(), kGet)) return RECORD(TLIBC_ERR_OPEN);  // that file is no database
+  if (!db->sqlite || !Prepare(db.get(), kGet)) {  // that file is no database, or there was no room to make it one
+    struct stat now;
+    const bool isOurs = flags & O_CREAT && flags & O_EXCL && lstat(path, &now) == 0 && now.st_ino == status.st_ino;
+    if (isOurs) unlink(path);
+    return RECORD(TLIBC_ERR_OPEN);
+  }
   return db.release();
 }
 

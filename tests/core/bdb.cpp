@@ -307,6 +307,16 @@ TEST("a full disk fails the change and harms nothing") {
   TLIBCBdbClose(db);
 }
 
+TEST("a database that had no room can be made when there is some") {
+  Shell("mkdir /tmp/small && mount -t tmpfs -o size=4k small /tmp/small && echo > /tmp/small/full");
+  constexpr int kNew = O_RDWR | O_CREAT | O_EXCL;
+  EQUAL(TLIBCBdbOpen("/tmp/small/db", kNew, 0), nullptr);
+  Shell("mount -o remount,size=1m /tmp/small");
+  PTLIBCBDB db = TLIBCBdbOpen("/tmp/small/db", kNew, 0);
+  CHECK(db);
+  EQUAL(TLIBCBdbClose(db), 0);
+}
+
 TEST("a database is to be rebuilt when a source has changed") {
   PTLIBCBDB db = Database("/tmp/db");
   EQUAL(TLIBCBdbIsNeedToRebuild(db, 0), 1);  // nothing is known yet
