@@ -77,7 +77,7 @@ class RestoreText {
   // arrive.
   void AddAnswers(const Options &rule, const char *protocol, const std::vector<std::string> &ports) {
     std::vector<std::string> own = ports;
-    own.push_back(ClientPorts());
+    own.push_back(clientPorts_);
     for (const std::string &from : PortOptions(ports, true))
       for (const std::string &to : PortOptions(own, false)) AddLine(rule, protocol, from, to);
   }
@@ -107,6 +107,7 @@ class RestoreText {
   }
 
   bool isV6_;
+  const std::string clientPorts_ = ClientPorts();  // the same for all rules
 };
 
 void AddPreamble(RestoreText *text, bool isV6, bool withState) {
@@ -120,10 +121,11 @@ void AddPreamble(RestoreText *text, bool isV6, bool withState) {
                     : Format("-A FORWARD_FIREWALL -i %s -o %s -j RETURN", bridge, bridge))
                   .c_str());
   if (isV6) {
-    // Machines find each other this way, also by their global addresses.
+    // Machines find each other this way, also by their global addresses. Switches ask who is in a group, such as that of each
+    // neighbour, and forget who doesn't answer: these are the numbers of the question, and of joining and leaving (MLD).
     for (const char *chain : {"INPUT_FIREWALL", "FORWARD_FIREWALL"})
-      for (const char *type :
-           {"router-solicitation", "router-advertisement", "neighbour-solicitation", "neighbour-advertisement"})
+      for (const char *type : {"router-solicitation", "router-advertisement", "neighbour-solicitation",
+                               "neighbour-advertisement", "130", "131", "132", "143"})
         text->Add(Format("-A %s -p icmpv6 --icmpv6-type %s -j RETURN", chain, type).c_str());
     text->Add(
         "-A INPUT_FIREWALL -s fe80::/10 -p udp --dport 546 -j RETURN");  // the answers to this machine's DHCP client
@@ -180,6 +182,21 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
 }
 
 }  // namespace
+
+bool HasLines(const TEBO_FW_RULES &rule, Place caller) {
+  const FwServices services = EnumFwServices(caller);
+  const FwPorts ports = ParseRulePorts(rule.ports);
+  if (!services) return false;
+  const auto has = [&](const FwPorts &some) {
+    RestoreText text(false);
+    text.AddRule({.sources = {""}, .target = kDrop}, rule, some, services.get());
+    return text.count > 0;
+  };
+  if (ports.items.empty()) return has(ports);
+  return std::all_of(ports.items.begin(), ports.items.end(), [&](const std::string &item) {
+    return has({ports.kind, {item}, ports.isSource});
+  });
+}
 
 int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
   const AsRoot root;

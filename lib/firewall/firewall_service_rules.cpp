@@ -143,15 +143,18 @@ int TEBOFwRuleServInsertByAdapter(const char *adapter, const char *names, int al
 int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allow, int reload) {
   const AsRoot root;
   if (INVALID(!names || !*names)) return -1;
+  FwRule rule = NewServiceRule(names, allow, FW_PORTS_RESERVED);
+  if (!rule) return -1;
+  if (!HasLines(*rule)) return FAIL(kErrBadParameter, "A rule for %s would filter nothing", names);
   std::vector<std::string> added;
   for (const std::string_view name : Split(std::string_view(names), ",")) added.emplace_back(name);
   const int result = EditFirewall(adapter, reload, [&](TEBO_FW_ADAPTER_RULES *rules) {
     const int joined = JoinReserved(rules, added, !allow);
     if (joined != 0) return joined < 0 ? -1 : 0;
-    FwRule rule = NewServiceRule(names, allow, FW_PORTS_RESERVED);
-    if (!rule) return -1;
-    rule->next = rules->rules;
-    rules->rules = rule.release();
+    FwRule own;  // one for each adapter
+    if (TEBOFwBufRuleInit(Out(own)) < 0 || TEBOFwBufRuleCopy(own.get(), rule.get()) < 0) return -1;
+    own->next = rules->rules;
+    rules->rules = own.release();
     return NumberRules(rules), 0;
   });
   return result < 0 ? FAILED_BY("can not insert rule into adapter (%s)", adapter ? adapter : "") : 0;

@@ -2,6 +2,9 @@
 //   tebofirewalltool --reload                                the rules of /etc/firewall
 //   tebofirewalltool --traffic force-reload|restart|stop     the limits of /etc/tc
 #include <tebosdk/firewall.h>
+#include <tebosdk/iptables.h>
+
+#include <set>
 
 #include "base/change.h"
 
@@ -13,11 +16,12 @@ struct Texts {
   const char *chains;  // which the texts themselves don't make
   std::vector<std::pair<const char *, const char *>> jumps;
 };
+constexpr char kForwardAccept[] = ":TEBO_FORWARD_ACCEPT -\n-A TEBO_FORWARD_ACCEPT -j ACCEPT\n";
+const std::string kFilterChains = std::string(":INPUT_FIREWALL -\n:FORWARD_FIREWALL -\n") + kForwardAccept;
 const Texts kFilter = {"filter",
                        {"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"},
                        "*filter\nCOMMIT\n",
-                       ":INPUT_FIREWALL -\n:FORWARD_FIREWALL -\n:TEBO_FORWARD_ACCEPT -\n"
-                       "-A TEBO_FORWARD_ACCEPT -j ACCEPT\n",
+                       kFilterChains.c_str(),
                        {{"INPUT", "INPUT_FIREWALL"}, {"FORWARD", "FORWARD_FIREWALL"}}};
 const Texts kMarks = {"mangle",
                       {"/etc/tc_rules.dump", "/etc/tc_6_rules.dump"},
@@ -67,9 +71,67 @@ bool Load(const Texts &texts, bool isNew) {
   return true;
 }
 
+// The kernel's modules for the matches of a text, such as "-m geoip": nobody else loads them. One that can't be loaded doesn't
+// keep the others from it.
+void LoadModules(const std::string &text) {
+  std::set<std::string> modules;
+  const std::vector<std::string_view> words = Split(std::string_view(text));
+  for (size_t i = 1; i < words.size(); i++)
+    if (words[i - 1] == "-m") modules.insert(Format("xt_%s.ko", std::string(words[i]).c_str()));
+  for (const std::string &module : modules) {
+    PTLIBSZLIST one = TLIBCSzListAlloc(1);
+    TLIBCSzListPush(&one, module.c_str());
+    TLIBIptablesModInsert("firewall", one);
+    TLIBCSzListFree(one);
+  }
+}
+
+// Rules that the kernel takes, in their order. One for countries, where it doesn't know them, counts for everybody when it
+// keeps out, and for nobody when it lets in.
+std::vector<std::string> Usable(const std::string &program, const std::vector<std::string> &rules) {
+  std::string trial = Format("*filter\n%s:TEBO_TRIAL -\n", kForwardAccept);
+  for (const std::string &rule : rules) trial += "-A TEBO_TRIAL " + rule.substr(rule.find(' ', 3) + 1) + "\n";
+  if (rules.empty() || Restore(program, trial + "COMMIT\n")) return rules;
+  if (rules.size() > 1) {
+    const auto middle = rules.begin() + static_cast<ptrdiff_t>(rules.size() / 2);
+    std::vector<std::string> first = Usable(program, {rules.begin(), middle});
+    const std::vector<std::string> second = Usable(program, {middle, rules.end()});
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+  }
+  constexpr std::string_view kCountries = "-m geoip --src-cc ";
+  std::string rule = rules[0];
+  const size_t at = rule.find(kCountries);
+  if (at == std::string::npos || rule.find("-j DROP") == std::string::npos) return {};
+  rule.erase(at, rule.find(' ', at + kCountries.size()) - at);
+  return Usable(program, {rule});
+}
+
+// When the kernel refuses all texts, a machine that has just started would let everybody in.
+void LoadWhatIsTaken(const Texts &texts, bool isNew) {
+  for (const bool isV6 : {false, true}) {
+    const std::string program = isV6 ? "ip6tables" : "iptables", path = texts.files[isV6];
+    const std::string text = ReadFile(isNew ? New(path) : path).value_or("");
+    std::vector<std::string> rules;
+    for (const std::string_view line : Split(std::string_view(text), "\n"))
+      if (line.starts_with("-A ")) rules.emplace_back(line);
+    std::string taken = Format("*%s\n%s", texts.table, texts.chains);
+    for (const std::string &rule : Usable(program, rules)) taken += rule + "\n";
+    Restore(program, taken + "COMMIT\n");
+    Restore(program, "*filter\n:TEBO_TRIAL -\n-X TEBO_TRIAL\nCOMMIT\n");
+    for (const auto &[from, to] : texts.jumps) Jump(program, texts.table, from, to);
+  }
+}
+
+bool LoadLast(const Texts &texts, bool areMade) {
+  if (Load(texts, false)) return true;
+  if (&texts == &kFilter) LoadWhatIsTaken(texts, areMade);
+  return false;
+}
+
 // Where there are no new texts, or they are refused, the last ones that were taken are in force, also after a restart.
 bool PutInForce(const Texts &texts, bool areMade) {
-  if (!areMade || !Load(texts, true)) return Load(texts, false), false;
+  if (!areMade || !Load(texts, true)) return LoadLast(texts, areMade), false;
   for (const char *path : texts.files) TakeNew(path);
   return true;
 }
@@ -79,8 +141,10 @@ int ReloadRules() {
   for (const std::string &path : paths) unlink(path.c_str());
   const TEBO_FW_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), 0};
   const bool areMade = TEBOFwRulesDump("/etc/firewall", &files) >= 0;
+  for (const std::string &path : {paths[0], paths[1], std::string(kFilter.files[0]), std::string(kFilter.files[1])})
+    LoadModules(ReadFile(path).value_or(""));
   // A router whose bridge isn't up yet is no open house.
-  if (areMade && IsSBInRouterMode() && !HasLanInterface()) return Load(kFilter, false) ? 0 : 1;
+  if (areMade && IsSBInRouterMode() && !HasLanInterface()) return LoadLast(kFilter, false) ? 0 : 1;
   return PutInForce(kFilter, areMade) ? 0 : 1;
 }
 

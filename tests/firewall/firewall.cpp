@@ -117,6 +117,21 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
 }
 
+// Nobody knows countries here, as on a machine that has just started and lacks the module.
+TEST("a router whose rules are all refused when it starts lets nobody in whom they kept out") {
+  PutTools();
+  Shell("tests/firewall/hosts");
+  PutCountries({"DE"});
+  PutRules({{"SELF:8005:dst", "GEOIP:DE", "all", 1, 1},
+            {"SELF:80:dst", "GEOIP:DE", "all", 1, 0},
+            {"SELF:22,8005:dst", "all", "all", 1, 0}},
+           1);
+  const TEBO_FW_DUMP_FILES last = {"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump", 0};
+  CHECK(TEBOFwRulesDump("/etc/firewall", &last) > 0);
+  EQUAL(TEBOFwRuleHup(), -1);
+  EQUAL(Open("10.0.1.1 2001:db8:1::1"), "1:22 2:22 2:8005 ");
+}
+
 TEST("the rules stay in force while several reload them") {
   PutTools();
   Shell("ip link add lbr0 type bridge; mv /sbin/iptables-restore /sbin/iptables-restore.real");
@@ -179,7 +194,15 @@ TEST("rules become lines for iptables, each for its own kind of address") {
         "-A FORWARD_FIREWALL -p icmpv6 -j RETURN \n-A INPUT_FIREWALL -p icmpv6 -j RETURN \n"
         "-A INPUT_FIREWALL -j DROP \n-A FORWARD_FIREWALL -j DROP \nCOMMIT\n");
   // What this machine itself has asked for comes in, and it finds its neighbours.
-  EQUAL(Shell("grep -c ESTABLISHED /tmp/v4; grep -c 'icmpv6-type\\|dport 546\\|ESTABLISHED' /tmp/v6"), "2\n11\n");
+  EQUAL(Shell("grep -c ESTABLISHED /tmp/v4; grep -c 'icmpv6-type\\|dport 546\\|ESTABLISHED' /tmp/v6"), "2\n19\n");
+  Put("/usr/local/etc/services.d/vpn.sc",
+      "[vpn_server_pptp]\ntitle=\"x\"\ndesc=\"x\"\ndst.ports=\"1723/tcp\"\n"
+      "[vpn_server_ipsec]\ntitle=\"x\"\ndesc=\"x\"\ndst.ports=\"500,4500/udp\"\n");
+  PutRules({{"SYS:vpn_server_ipsec,vpn_server_pptp", "all", "ROUTER:", 1, 1}}, 0);
+  EQUAL(TEBOFwRulesDump("/etc/firewall", &files), 4);
+  for (const char *file : {"/tmp/v4", "/tmp/v6"})
+    EQUAL(Shell(Format("tr -s ' ' < %s | grep -o -e '-p [0-9].*'", file)),
+          "-p 47 -j DROP \n-p 50 -j DROP \n-p 51 -j DROP \n");
   for (const auto &[policy, count] : {std::pair(1, 2), std::pair(0, 0), std::pair(2, 0)}) {
     PutRules({}, policy);
     EQUAL(TEBOFwRulesDump("/etc/firewall", &files), count);
@@ -287,6 +310,9 @@ TEST("rules for services join, part and go") {
   EQUAL(TLIBFwServRemoveRec("ssh"), 0);
   EQUAL(PortsOf(), "1:SYS:lpr 2:RESERVED:afp! 3:SYS:ftp ");
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "nothing", 1, 0, FW_PORTS_SERVICE), -1);
+  // Neither has a port now.
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ftp,http", 0, 0, FW_PORTS_SERVICE), -1);
+  EQUAL(TLIBFwRuleReserveServInsert("global", "https", 0, 0), -1);
   EQUAL(TEBOFwRuleServInsertByAdapter("../x", "ftp", 1, 0, FW_PORTS_SERVICE), -1);
 
   // What has no definition at this moment, or can't be understood, keeps its place.
@@ -324,6 +350,12 @@ TEST("rules for services join, part and go") {
     CopyText(rule.source, sizeof rule.source, nowhere);
     EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
     EQUAL(TLIBCErrGet(), 0x0D00);
+  }
+  CopyText(rule.source, sizeof rule.source, "all");
+  for (const char *none : {"SELF:99999:dst", "SELF:80,x:src", "SYS:"}) {
+    std::string text = none;
+    rule.ports = text.data();
+    EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
   }
   EQUAL(TEBOFwChangeInterface("/etc/firewall", "global", "eth0.10"), 0);
   CHECK(Text("/etc/firewall/eth0.10.conf").starts_with("[ADAPTER_eth0.10]\n"));

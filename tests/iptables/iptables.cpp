@@ -2,6 +2,30 @@
 
 #include "tests/test.h"
 
+TEST("packets pass by the filter only when none of its services needs it") {
+  Shell("mount -t tmpfs kernel /proc/sys/kernel");
+  Put("/proc/sys/kernel/tebo_netfilter_status", "");
+  Put("/etc.defaults/teboinfo.conf", "support_netfliter_shortcut=\"yes\"\n");
+  for (const char *tool : {"/sbin/modprobe", "/sbin/rmmod"}) {
+    Shell(Format("rm %s", tool));
+    Put(tool, "#!/bin/sh\n");
+  }
+  const auto status = [] { return Text("/proc/sys/kernel/tebo_netfilter_status"); };
+  PTLIBSZLIST one = TLIBCSzListAlloc(1), other = TLIBCSzListAlloc(1);
+  TLIBCSzListPush(&one, "xt_one.ko");
+  TLIBCSzListPush(&other, "xt_other.ko");
+  EQUAL(TLIBIptablesModInsert("ftp", one), 1);
+  EQUAL(status(), "");
+  EQUAL(TLIBIptablesModInsert("tc", one), 1);
+  EQUAL(TLIBIptablesModInsert("firewall", other), 1);
+  EQUAL(TLIBIptablesModRemove("tc", one), 1);
+  EQUAL(status(), "1\n");
+  EQUAL(TLIBIptablesModRemove("firewall", other), 1);
+  EQUAL(status(), "0\n");
+  TLIBCSzListFree(one);
+  TLIBCSzListFree(other);
+}
+
 KERNEL_TEST("a module of the filter stays as long as a service needs it") {
   PTLIBSZLIST modules = TLIBCSzListAlloc(1);
   TLIBCSzListPush(&modules, " xt_comment.ko ");
