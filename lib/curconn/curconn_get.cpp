@@ -41,14 +41,12 @@ std::string MemberText(json_object *object, const char *key) {
   return text && *text ? text : "-";
 }
 
-// "2026-12-24T00:11:23.852258+00:00" in seconds.
+// "2026-12-24T09:11:23.852258-15:00" in seconds. The clock is the local one; its distance from UTC, at the end, is wrong while
+// the two have different dates.
 std::string Seconds(const std::string &time) {
-  struct tm parts = {}, zone = {};
-  const char *rest = strptime(time.c_str(), "%Y-%m-%dT%H:%M:%S", &parts);
-  if (!rest) return {};
-  rest += strcspn(rest, "+-Z");
-  strptime(rest, "%z", &zone);
-  return std::to_string(timegm(&parts) - zone.tm_gmtoff);
+  struct tm parts = {};
+  parts.tm_isdst = -1;
+  return strptime(time.c_str(), "%Y-%m-%dT%H:%M:%S", &parts) ? std::to_string(mktime(&parts)) : "";
 }
 
 // Samba's own list: shares, joined with the sessions that have them open.
@@ -205,16 +203,18 @@ bool AddFtp(StringList &lines) {
   return true;
 }
 
-// SSH without a terminal leaves no login record, but the process is called "sshd: ann@notty".
+// SSH without a terminal leaves no login record, but the process is called "sshd: ann@notty", or "sshd: ann" when it only
+// carries a tunnel.
 bool AddSessions(StringList &lines) {
   const KeepRecord keep;
   pid_t servers[256];
   const int count = TLIBCPs("sshd", servers, std::size(servers));
   for (int i = 0; i < count; i++) {
-    const std::string title = ReadFile(Format("/proc/%d/cmdline", servers[i])).value_or("");
-    const size_t end = std::min(title.find("@notty"), title.find("@internal-sftp"));
-    if (end == std::string::npos || !title.starts_with("sshd: ")) continue;
-    const bool isSftp = title.compare(end, 6, "@notty") != 0 || ServesFiles(servers[i]);
+    const std::string title = ReadFile(Format("/proc/%d/cmdline", servers[i])).value_or("").c_str();
+    const bool isOther = title.find_first_of("[/") != std::string::npos;  // "ann [priv]", "ann@pts/0"
+    if (isOther || !title.starts_with("sshd: ")) continue;
+    const size_t end = std::min({title.find("@notty"), title.find("@internal-sftp"), title.size()});
+    const bool isSftp = title.compare(end, 14, "@internal-sftp") == 0 || ServesFiles(servers[i]);
     if (isSftp && access(kSftpLog, F_OK) == 0) continue;  // its server tells more
     if (!AddServer(lines, servers[i], title.substr(6, end - 6), isSftp ? "SFTP Service" : "-",
                    isSftp ? CURCONN_SFTP : CURCONN_SSH))

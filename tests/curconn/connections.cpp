@@ -46,6 +46,27 @@ TEST("clients of the file server and who has logged in are found") {
   ExpectConnections(CURCONN_SFTP, "ann 127.0.0.1 SFTP Service\n");
 }
 
+TEST("who only carries a tunnel is connected by SSH, and the file server's clocks are this machine's") {
+  Shell(
+      "ip link set lo up; mkdir -p /run/sshd /root/.ssh; : > /run/utmp; useradd -m -s /bin/sh ann; "
+      "ssh-keygen -q -N '' -f /root/.ssh/id_ed25519 -t ed25519; install -d -o ann -m 700 /home/ann/.ssh; "
+      "install -o ann -m 600 /root/.ssh/id_ed25519.pub /home/ann/.ssh/authorized_keys; /usr/sbin/sshd; "
+      "ssh -N -o StrictHostKeyChecking=no ann@127.0.0.1 > /dev/null 2>&1 &");
+  ExpectConnections(CURCONN_SSH, "ann 127.0.0.1 -\n");
+
+  Shell(
+      "ln -sf /usr/share/zoneinfo/Asia/Tokyo /etc/localtime; cp /bin/sleep /tmp/smbd; /tmp/smbd 60 > /dev/null 2>&1 &");
+  Shell("rm /usr/bin/smbstatus");
+  Put("/usr/bin/smbstatus",
+      "#!/bin/sh\necho "
+      "'{\"sessions\":{\"1\":{\"username\":\"ann\"}},\"tcons\":{\"2\":{\"session_id\":\"1\",\"machine\":"
+      "\"10.0.0.7\",\"service\":\"web\",\"server_id\":{\"pid\":\"7\"},\"connected_at\":\"2026-12-24T08:11:23.85-15:"
+      "00\"}}}'\n");
+  TEBO_CURCONN *connections;
+  CHECK(TEBOCurConnGet(&connections) > 0);
+  EQUAL(connections[0].time, "2026/12/24 08:11:23");
+}
+
 TEST("clients of inetd's servers are found when they have logged in") {
   Shell(
       ": > /run/utmp; useradd -m -s /bin/sh ann; echo ann:secret | chpasswd; mkfifo /tmp/slow; printf "
