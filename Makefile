@@ -8,7 +8,7 @@
 #   make test-callers   the same, called by programs that are not root, speak German, ...
 #   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
-#   make check      format, lint, the tests under the sanitizers, and test-callers
+#   make check      format and lint (check-sources), the tests under the sanitizers (test-sanitizers), and test-callers
 #   make bench      measurements
 #   make install    PREFIX=/usr/local  DESTDIR=
 #
@@ -88,6 +88,8 @@ $(BUILD)/pch/common/common.h.gch: lib/common/common.h | $(BUILD)/pch/common/comm
 $(BUILD)/pch/tests/test.h.gch: tests/test.h | $(BUILD)/pch/tests/test.h
 	$(call say,$<)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -w -MMD -MP -x c++-header $< -o $@
+# Tests take longer to compile than to run.
+$(call objects,$(TEST_SOURCES)) $(BUILD)/pch/tests/test.h.gch: CXXFLAGS += -O0 -U_FORTIFY_SOURCE
 # With compiled headers, gcc warns of bounds in std::string that nothing oversteps: builds without them look for those.
 ifndef UNITY
 CXXFLAGS += -Wno-array-bounds -Wno-stringop-overflow
@@ -162,7 +164,7 @@ test-callers:
 	@tools/setup build test check
 	@$(MAKE) --no-print-directory all $(addprefix $(BUILD)/tests/,cases other_caller.so) $(LOCALE)/de_DE.UTF-8
 	@EMULATOR="env CALLER=$(CALLER) LOCPATH=$(LOCALE) LD_PRELOAD=$(abspath $(BUILD)/tests/other_caller.so)" NO_KERNEL=1 \
-	  tests/run $(BUILD) $(ONLY)
+	  RESULTS=$(BUILD)/results-callers tests/run $(BUILD) $(ONLY)
 
 test-power-cuts:
 	@POWER_CUTS="$(CHANGE)" CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
@@ -182,14 +184,21 @@ HEADERS = $(wildcard $(addsuffix /*.h,include/* include/tebosdk/steps lib/* lib/
 SANITIZERS = -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized
 
 check:
-	@tools/setup build test check
+	@$(MAKE) --no-print-directory check-sources
+	@$(MAKE) --no-print-directory test-sanitizers
+	@$(MAKE) --no-print-directory test-callers
+
+check-sources:
+	@tools/setup build check
 	@tests/layout
 	@clang-format --dry-run -Werror $(SOURCES) $(HEADERS)
 	@$(MAKE) --no-print-directory lint
+
+test-sanitizers:
+	@tools/setup build test
 	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" \
 	  all build/sanitized/tests/cases
 	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
-	@$(MAKE) --no-print-directory test-callers
 
 # A folder is looked at as one unit: clang goes into the files that a "UnifiedSource" includes as into any others. The
 # names of helpers are unique within a folder. Programs stand alone.
@@ -234,4 +243,4 @@ install: all
 clean:
 	rm -rf build
 
-.PHONY: all demo test test-callers test-faults test-power-cuts test-monkey test-arm check lint bench install clean
+.PHONY: all demo test test-callers test-faults test-power-cuts test-monkey test-arm test-sanitizers check check-sources lint bench install clean
