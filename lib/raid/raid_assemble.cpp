@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 
 #include "base/deadline.h"
+#include "common/spaces/identity.h"
 #include "raid/raid_internal.h"
 
 // The stripes that were at work when an array was stopped during a reshape. The tool passes over another array's.
@@ -45,7 +46,7 @@ int RAIDAssembleByInfo(const RAID_INFO *info) {
   const AsRoot root;
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
   const int number = RaidNumber(info->path);
-  if (number < 0) return -1;
+  if (number < 0 || RefuseOtherRaid(*info) < 0) return -1;
   std::string state = ArrayState(number);
   for (int left = 3; state == "clear" || state == "inactive"; left--, state = ArrayState(number)) {
     if (left == 0) return FAIL(kErrCommand, "Failed to assemble %s", info->path);

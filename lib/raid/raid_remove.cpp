@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/spaces/identity.h"
 #include "raid/raid_internal.h"
 
 static int StopPatiently(const char *mdPath) {
@@ -13,7 +14,8 @@ static int StopPatiently(const char *mdPath) {
 
 int RAIDRemove(const RAID_INFO *info) {
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
-  char uuid[64];
+  char uuid[sizeof info->uuid];
+  if (RefuseOtherRaid(*info) < 0) return -1;
   const bool hasUuid = RAIDUUIDGet(info->path, uuid, sizeof uuid) == 1;
   if (StopPatiently(info->path) < 0) return -1;
   if (!hasUuid) return 0;

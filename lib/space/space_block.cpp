@@ -1,8 +1,11 @@
 #include "common/common.h"
 
+#include "common/spaces/disk_users.h"
 #include "space/space_internal.h"
 
-static bool HasFailed(const SPACE_INFO &space, const char *disk) {
+namespace {
+
+bool HasFailed(const SPACE_INFO &space, const char *disk) {
   for (const RAID_LIST &node : Each(space.raids)) {
     RAID_DISK *member = nullptr;
     if (RAIDDiskListSearch(node.info->disks, disk, &member) == 1 &&
@@ -12,13 +15,26 @@ static bool HasFailed(const SPACE_INFO &space, const char *disk) {
   return space.deviceType != SPACE_DEV_DISK;
 }
 
+void AddUuid(const RAID_INFO &raid, StringList &uuids) {
+  char uuid[sizeof raid.uuid];
+  CopyText(uuid, sizeof uuid, raid.uuid);
+  if (*uuid || RAIDUUIDGet(raid.path, uuid, sizeof uuid) == 1) uuids.Push(uuid);
+}
+
+// Whether a disk that was in a space is in another one by now. Without a UUID, any array that it has is another's.
+bool HasOtherSpace(const char *disk, const StringList &uuids, TEBO_BLOCK *block) {
+  const KeepRecord keep;
+  if (uuids.size() == 0) return HasDataRaid(disk).value_or(true);
+  return TEBOSpaceDiskBlockGet(disk, block) == 1 && !TEBOSpaceBlockIsValid(block, uuids.get);
+}
+
+}  // namespace
+
 // A disk may still carry the block of the space that it was taken from: one that names the array is preferred.
 int TEBOSpaceRAIDBlockGet(const RAID_INFO *raid, TEBO_BLOCK *block) {
   if (!raid || !block) return FAIL(kErrBadParameter, "Bad parameters");
-  char uuid[sizeof raid->uuid];
-  CopyText(uuid, sizeof uuid, raid->uuid);
   StringList uuids;
-  if (*uuid || RAIDUUIDGet(raid->path, uuid, sizeof uuid) == 1) uuids.Push(uuid);
+  AddUuid(*raid, uuids);
   bool isUnreadable = false;
   const RAID_DISK *other = nullptr;
   for (const RAID_DISK *member = raid->disks; member; member = member->next) {
@@ -64,9 +80,13 @@ int TEBOSpaceBlockSet(const SPACE_INFO *space, const TEBO_BLOCK *block) {
 
 int TEBOSpaceBlockRemove(const SPACE_INFO *space) {
   if (!space) return FAIL(kErrBadParameter, "Bad parameters");
-  StringList disks;
-  if (!disks || TEBOSpaceDiskEnum(space, &disks.get) < 0)
+  StringList disks, uuids;
+  const Block block(TEBOSpaceBlockAlloc());
+  if (!block || !disks || TEBOSpaceDiskEnum(space, &disks.get) < 0)
     return FAILED("Failed to enum disks of space '%s'", space->path);
+  for (const RAID_LIST &node : Each(space->raids)) AddUuid(*node.info, uuids);
+  for (int i = disks.size() - 1; i >= 0; i--)
+    if (HasOtherSpace(disks[i], uuids, block.get())) TLIBCSzListRemove(disks.get, i);
   if (TEBOSpaceDiskBlockRemove(disks.get) == 0) return 0;
   return FAILED("Failed to remove tebo-block of space '%s'", space->path);
 }

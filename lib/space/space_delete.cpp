@@ -6,17 +6,10 @@
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/disk_users.h"
+#include "common/spaces/identity.h"
 #include "space/space_internal.h"
 
 namespace {
-
-// The kernel tells of a device that is mounted or lies below another one. Tools may hold one for a moment.
-int RefuseInUse(const char *device) {
-  for (int attempt = 0;; attempt++, Pause(100'000)) {
-    if (Open(device, O_RDONLY | O_EXCL) || errno != EBUSY) return 0;
-    if (attempt == 20) return FAIL(kErrDevice, "%s is in use", device);
-  }
-}
 
 int RemoveLayers(SPACE_INFO &space) {
   if (RefuseInUse(*space.topPath ? space.topPath : space.path) < 0) return -1;
@@ -72,18 +65,10 @@ bool Claim(const SPACE_INFO &space, DiskClaims &claims) {
 
 // Since the record was read, others may have deleted the space, and made another one of its disks or under its paths.
 int RefuseOther(const SPACE_INFO &space, bool isClaimed) {
-  for (const RAID_LIST &node : Each(space.raids)) {
-    const RAID_INFO &raid = *node.info;
-    char uuid[sizeof raid.uuid];
-    const int found = RAIDUUIDGet(raid.path, uuid, sizeof uuid);  // nobody can tell that of a crashed one
-    if (found == 1 && *raid.uuid && strcmp(uuid, raid.uuid) != 0)
-      return FAIL(kErrConflict, "%s isn't the array of %s any more", raid.path, space.path);
-    if (found == 0 && !isClaimed) return FAIL(kErrDiskInSpace, "%s is gone, and its disks are in use", raid.path);
-  }
-  Owned<LVM_VG_SB, LVMVgSBFree> group;
-  if (space.vg && *space.vg->uuid && LVMVgSBGet(space.vg->path, Out(group)) == 1 &&
-      strcmp(group->uuid, space.vg->uuid) != 0)
-    return FAIL(kErrConflict, "%s isn't the group of %s any more", space.vg->path, space.path);
+  if (RefuseOtherSpace(space) < 0) return -1;
+  for (const RAID_LIST &node : Each(space.raids))
+    if (!isClaimed && RAIDIsDetected(node.info->path) == 0)
+      return FAIL(kErrDiskInSpace, "%s is gone, and its disks are in use", node.info->path);
   return 0;
 }
 
@@ -102,6 +87,7 @@ int RemoveFromDisks(const SPACE_INFO &space) {
 }
 
 int RemoveFromPool(const SPACE_INFO &space) {
+  if (RefuseOtherSpace(space) < 0) return -1;  // the layers have taken their time
   if (TEBOSpacePoolLvDelete(space.poolPath, space.path) < 0) return -1;
   if (TLIBSpaceCacheInfoDelete(&space) < 0) LOG(LOG_ERR, "Fail to delete cache info of space [%s]", space.path);
   return 0;

@@ -159,6 +159,12 @@ KERNEL_TEST("members tell which array they belong to, as long as one of them ans
   EQUAL(RAIDUUIDGet("/dev/md7", uuid, sizeof uuid), -1);
   EQUAL(RAIDIsDiskBelongTo(mirror, 0, "/dev/sda"), 0);
   EQUAL(RAIDUUIDGet("/dev/md77", uuid, sizeof uuid), 0);
+  RAID_SB sb;
+  EQUAL(RAIDSBGet("/dev/sdc1", &sb), 0);
+  Put("/sys/block/sdc/device/state", "offline\n");
+  const int unreadable = RAIDSBGet("/dev/sdc1", &sb);
+  Put("/sys/block/sdc/device/state", "running\n");
+  EQUAL(unreadable, -1);  // nobody knows whether it has one
   RAIDInfoFree(mirror);
   RAIDInfoFree(unit);
 }

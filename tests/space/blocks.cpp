@@ -225,6 +225,55 @@ TEST("the disks of a space belong to its deletion until that has cleaned them") 
   EQUAL(TEBOSpaceBlockGet(&played.space, NewBlock().get()), 0);
 }
 
+TEST("who deletes a space by an old record touches no disk that others have taken since") {
+  const struct {
+    const char *uuid;  // of the array, which is gone
+    bool isClaimed;
+    int result;
+    bool staysBlock;
+  } cases[] = {{"raid-uuid-1", true, -1, true}, {"raid-uuid-0", false, 0, true}, {"raid-uuid-1", false, 0, false}};
+  PlayedSpace played;
+  Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs /sbin/mdadm");
+  for (const char *tool : {"lvm", "pvs", "lvs", "vgs", "mdadm"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
+  for (const auto &each : cases) {
+    CopyText(played.raid.uuid, sizeof played.raid.uuid, each.uuid);
+    std::optional<ChangeLock> lock;
+    if (each.isClaimed) lock.emplace("/dev/sda", 0);
+    const pid_t other = fork();
+    if (other == 0) _exit(TEBOSpaceDeleteByInfo(&played.space) == 0 ? 0 : 1);
+    int status;
+    waitpid(other, &status, 0);
+    EQUAL(-WEXITSTATUS(status), each.result);
+    EQUAL(TEBOSpaceBlockGet(&played.space, NewBlock().get()), each.staysBlock);
+  }
+}
+
+TEST("who deletes a LUN of a pool by an old record touches none that was made since") {
+  constexpr char kStore[] = "/dev/vg1/tebo_vg_reserved_area";
+  PlayedSpace played;
+  std::string header = Field("TEBOMARK_POOL_META_SUPER_BLOCK", 64) + Big(1) + Big(0);
+  Put(kStore, Field(header, 12 << 20));
+  Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs");
+  for (const char *tool : {"pvs", "lvs", "vgs"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
+  Put("/sbin/lvm", "#!/bin/sh\necho \"$*\" >> /tmp/lvm.log\n");
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_0", "LUN-2"), 0);
+  SPACE_INFO lun = {"/dev/vg1/iscsi_0", "LUN-1", "/dev/vg1"};
+  lun.referenceType = SPACE_REF_ISCSI;
+  lun.deviceType = SPACE_DEV_RAID;
+  EQUAL(TEBOSpaceDeleteByInfo(&lun), -1);
+  EQUAL(access("/tmp/lvm.log", F_OK), -1);
+  CopyText(lun.reference, sizeof lun.reference, "LUN-2");
+  EQUAL(TEBOSpaceDeleteByInfo(&lun), 0);
+  CHECK(Text("/tmp/lvm.log").find("/dev/vg1/iscsi_0") != std::string::npos);
+}
+
+TEST("a super block that can't be read is not taken for none") {
+  PlayedSpace played;
+  Shell("rm /dev/sda && mkdir /dev/sda");
+  EQUAL(TEBOSpaceRAIDBlockGet(&played.raid, NewBlock().get()), -1);
+  EQUAL(TEBOSpaceBlockGet(&played.space, NewBlock().get()), -1);
+}
+
 KERNEL_TEST("a super block is written before the first partition of every disk that can be reached") {
   PrepareDisks();
   // sda as it is today, sdb in an old layout, sdc without partitions; sdd is a member of an expansion unit's array.

@@ -61,6 +61,14 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
   return 0;
 }
 
+int RefuseInUse(const char *device, Place caller) {
+  const AsRoot root;
+  for (int attempt = 0;; attempt++, Pause(100'000)) {
+    if (Open(device, O_RDONLY | O_EXCL) || errno != EBUSY) return 0;
+    if (attempt == 20) return FAIL_AT(caller, kErrDevice, "%s is in use", device);
+  }
+}
+
 int DiskClaims::Add(PTLIBSZLIST disks) {
   const AsRoot root;
   for (int i = 0; disks && i < disks->count; i++) {

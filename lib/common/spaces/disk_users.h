@@ -10,6 +10,7 @@
 
 #include "base/change.h"
 #include "base/system.h"
+#include "common/failure.h"
 
 // Whether a disk is a member of any array but the system's; nothing when that can't be told.
 std::optional<bool> HasDataRaid(const char *disk);
@@ -18,6 +19,9 @@ std::optional<bool> HasDataRaid(const char *disk);
 int RefuseDisksWithData(PTLIBSZLIST disks);
 // The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...).
 int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
+
+// -1, recorded for the caller, when the device is mounted or lies below another one. Tools may hold one for a moment.
+int RefuseInUse(const char *device, Place caller = Here());
 
 // Locks disks that become part of a space. Until an array has them, which takes a while, nothing else shows that they
 // are taken.
