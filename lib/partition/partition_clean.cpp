@@ -10,11 +10,9 @@ int PartitionAddTable(const char *disk) {
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
   // The table would stand in the boot sector of a file system, and pass for a part of it.
   constexpr unsigned char kBlank[512] = {};
-  if (TEBOIsUSBDiskFATNoPartition(disk)) {
-    if (!Open(disk, O_RDONLY | O_EXCL)) return FAIL(kErrDevice, "%s is in use, errno=%m", disk);
-    if (TEBOWriteOneSectorToDev(disk, 0, kBlank) < 0) return -1;
-  }
-  const int status = RunPartitionTool({"-M1", disk});
+  if (TEBOIsUSBDiskFATNoPartition(disk) && (RefuseDiskInUse(disk) < 0 || TEBOWriteOneSectorToDev(disk, 0, kBlank) < 0))
+    return -1;
+  const int status = RunPartitionTool(disk, {"-M1"});
   return status == 0 ? 0 : FAILED("Failed to add ms-dos signature to %s, err=%d", disk, status);
 }
 
@@ -22,7 +20,7 @@ int PartitionClean(const char *disk, int which) {
   constexpr const char *kRanges[] = {nullptr, "1:2", "3:128", "-1"};
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
   const bool deletes = which >= PARTITION_SYSTEM && which <= PARTITION_ALL;
-  const bool isDone = !deletes || RunPartitionTool({"--fast-delete", kRanges[which], disk}) == 0;
+  const bool isDone = !deletes || RunPartitionTool(disk, {"--fast-delete", kRanges[which]}) == 0;
   return PartitionAddTable(disk) == 0 && isDone ? 0 : -1;
 }
 

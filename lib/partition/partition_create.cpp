@@ -15,18 +15,18 @@ int CreateData(const char *disk, const TEBO_PART_LAYOUT &layout, int type) {
   Arguments arguments = {"-N3"};
   if (!peer && TEBODiskScsiProtocolGet(disk) == 2) arguments.emplace_back("-A");
   arguments.insert(arguments.end(), {"-uS", "-q", "-f", Option("-j", layout.creationSizes[2]),
-                                     peer ? Option("-z", peer) : "-z-1", Format("-t%x", type), "-F", disk});
-  return RunPartitionTool(arguments) == 0 ? 0 : -1;
+                                     peer ? Option("-z", peer) : "-z-1", Format("-t%x", type), "-F"});
+  return RunPartitionTool(disk, arguments) == 0 ? 0 : -1;
 }
 
 int CreateSystem(const char *disk, const TEBO_PART_LAYOUT &layout, int rootType, int swapType) {
   if (PartitionAddTable(disk) < 0) return FAILED("Failed to partition disk %s, err=%d", disk, 255);
-  const int status = RunPartitionTool({"-N1", "-uS", "-q", "-f", Option("-j", layout.partitions[0].start),
-                                       Option("-z", layout.creationSizes[0]), Format("-t%x", rootType), "-F", disk});
+  const int status = RunPartitionTool(disk, {"-N1", "-uS", "-q", "-f", Option("-j", layout.partitions[0].start),
+                                             Option("-z", layout.creationSizes[0]), Format("-t%x", rootType), "-F"});
   if (status != 0) return FAILED("Failed to partition disk %s, err=%d", disk, status);
   const Arguments swap = {
-      "-N2", "-uS", "-q", "-f", "-j0", Option("-z", layout.creationSizes[1]), Format("-t%x", swapType), "-F", disk};
-  return RunPartitionTool(swap) == 0 ? 0 : -1;
+      "-N2", "-uS", "-q", "-f", "-j0", Option("-z", layout.creationSizes[1]), Format("-t%x", swapType), "-F"};
+  return RunPartitionTool(disk, swap) == 0 ? 0 : -1;
 }
 
 }  // namespace

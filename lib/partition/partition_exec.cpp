@@ -8,6 +8,7 @@
 int PartitionExec(int operation, const char *disk, const PARTITION_SPEC *spec) {
   constexpr int kCreate = 1, kDelete = 2;
   if (!disk || !spec || (operation != kCreate && operation != kDelete)) return FAIL(kErrBadParameter, "Bad parameters");
+  if (RefuseDiskInUse(disk) < 0) return -1;
   if (operation == kCreate && spec->number == 1 && PartitionAddTable(disk) < 0)
     return FAILED("Failed to partition disk %s", disk);
   Arguments command = {kPartitionTool, Format("-N%d", spec->number)};

@@ -7,8 +7,12 @@
 // The appliance's partitioning tool. Debian's has the same name and knows other options.
 inline constexpr char kPartitionTool[] = "/usr/libexec/tebosdk/sfdisk";
 
-// Runs it and gives its exit status. A failure is logged with the command line.
-int RunPartitionTool(const Arguments &arguments, Place caller = Here());
+// -1, recorded, when the disk itself is mounted or held: where its partitions are to stand lies somebody's data. What uses
+// one of its partitions keeps that one alone, by the tool.
+int RefuseDiskInUse(const char *disk, Place caller = Here());
+
+// Runs the tool on such a disk and gives its exit status. A failure is logged with the command line.
+int RunPartitionTool(const char *disk, const Arguments &arguments, Place caller = Here());
 
 // Whether the disk's partitions 1 and 2 lie as a layout wants them.
 const TEBO_PART_LAYOUT *FindLayout(const char *disk, int isRaid);

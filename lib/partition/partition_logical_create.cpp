@@ -11,6 +11,7 @@
 namespace {
 
 constexpr uint64_t kCylinder = 255 * 63;
+constexpr int kFirstLogical = 5;
 
 // How large the extended partition is; 0, recorded, where the disk has no room for one.
 uint64_t ExtendedSize(const char *disk, const TEBO_PART_LAYOUT &layout) {
@@ -28,13 +29,13 @@ uint64_t ExtendedSize(const char *disk, const TEBO_PART_LAYOUT &layout) {
 int CreateExtended(const char *disk, const TEBO_PART_LAYOUT &layout, uint64_t size) {
   const Arguments extended = {
       "-N3", "-E", "-uS", "-q", "-f", Format("-j%" PRIu64, layout.creationSizes[2]), Format("-z%" PRIu64, size),
-      "-tf", "-F", disk};
-  return RunPartitionTool(extended) == 0 ? 0 : -1;
+      "-tf", "-F"};
+  return RunPartitionTool(disk, extended) == 0 ? 0 : -1;
 }
 
 // Where a logical partition begins: in the extended one, or behind the partition before it.
 std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, int number, int table) {
-  const bool isFirst = number == 5, isGpt = table == PARTITION_TABLE_GPT;
+  const bool isFirst = number == kFirstLogical, isGpt = table == PARTITION_TABLE_GPT;
   const int reference = !isFirst ? number - 1 : isGpt ? 2 : 3;
   uint64_t start;
   uint32_t type;
@@ -42,6 +43,27 @@ std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, 
   if (size < 0) return FAILED("Failed to RCPartitionConfigs: %d", reference), std::nullopt;
   if (isFirst && !isGpt) return start + kBeforeLogical;
   return start + static_cast<uint64_t>(size) + (isFirst ? layout.creationSizes[2] : 0) + kBeforeLogical;
+}
+
+// What a GPT leaves for data, with the gap before a logical partition; 0, recorded, when that can't be told.
+uint64_t RoomOnGpt(const char *disk, const TEBO_PART_LAYOUT &layout) {
+  constexpr uint64_t kSecondTable = 40;  // at the end, where blocks are large
+  const auto start = Start(disk, layout, kFirstLogical, PARTITION_TABLE_GPT);
+  uint64_t sectors;
+  if (!start || DiskSizeGet(disk, &sectors) != 1) return 0;
+  return sectors - std::min(sectors, *start - kBeforeLogical + kSecondTable);
+}
+
+// The first logical partition takes the place of all data partitions: one that can't be made costs none of them.
+int ReplaceData(const char *disk, const TEBO_PART_LAYOUT &layout, int table, uint64_t size) {
+  const bool isMsdos = table == PARTITION_TABLE_MSDOS;
+  if (!isMsdos && table != PARTITION_TABLE_GPT) return FAIL(kErrFailure, "bad partition type: %d", table);
+  const uint64_t room = isMsdos ? ExtendedSize(disk, layout) : RoomOnGpt(disk, layout);
+  if (room == 0) return -1;
+  if (room <= kBeforeLogical || size > room - kBeforeLogical)
+    return FAIL(kErrNoSpace, "%s has no room for a partition of %" PRIu64 " sectors", disk, size);
+  if (PartitionClean(disk, PARTITION_DATA) < 0) return -1;
+  return isMsdos ? CreateExtended(disk, layout, room) : 0;
 }
 
 }  // namespace
@@ -53,16 +75,11 @@ int PartitionLogicalCreate(const char *disk, const int *version, int number, uin
   int table;
   if (!layout) return -1;
   if (PartitionTableTypeGet(disk, &table) < 0) return FAILED("Failed to get partition layout of '%s'", disk);
-  if (number == 5) {  // it takes the place of all data partitions: what can't be made costs none of them
-    const bool isMsdos = table == PARTITION_TABLE_MSDOS;
-    if (!isMsdos && table != PARTITION_TABLE_GPT) return FAIL(kErrFailure, "bad partition type: %d", table);
-    const uint64_t extended = isMsdos ? ExtendedSize(disk, *layout) : 0;
-    if ((isMsdos && extended == 0) || PartitionClean(disk, PARTITION_DATA) < 0) return -1;
-    if (isMsdos && CreateExtended(disk, *layout, extended) < 0) return -1;
-  }
+  const uint64_t peer = TEBOHAIsRunning() ? TEBOHAGetPartitionSizeDL(disk, 2) : 0, wanted = peer ? peer : size;
+  if (RefuseDiskInUse(disk) < 0 || (number == kFirstLogical && ReplaceData(disk, *layout, table, wanted) < 0))
+    return -1;
   const auto start = Start(disk, *layout, number, table);
   if (!start) return -1;
-  const uint64_t peer = TEBOHAIsRunning() ? TEBOHAGetPartitionSizeDL(disk, 2) : 0, wanted = peer ? peer : size;
   const Arguments command = {kPartitionTool,
                              Format("-N%d", number),
                              "-uS",

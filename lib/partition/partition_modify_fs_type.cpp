@@ -7,5 +7,5 @@ int TEBOPartitionModifyPartitionFSType(const char *device, int number, int fileS
   if (!device || fileSystem < 0 || fileSystem > kLast)
     return FAIL(kErrBadParameter, "bad parameter, device:%s, type:%d", device ? device : "NULL", fileSystem);
   if (fileSystem > kExt4) return FAIL(kErrBadParameter, "Unknow filesystem type:%d", fileSystem);
-  return RunPartitionTool({Format("-N%d", number), fileSystem == kVfat ? "-tb" : "-t83", device}) == 0 ? 0 : -1;
+  return RunPartitionTool(device, {Format("-N%d", number), fileSystem == kVfat ? "-tb" : "-t83"}) == 0 ? 0 : -1;
 }

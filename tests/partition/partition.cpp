@@ -1,6 +1,7 @@
 #include <sys/file.h>
 #include <tebosdk/disk.h>
 #include <tebosdk/partition.h>
+#include <tebosdk/raid.h>
 
 #include "base/system.h"
 #include "tests/machine/disks.h"
@@ -70,7 +71,7 @@ KERNEL_TEST("a blank disk gets the system and the data partitions of its model")
   EQUAL(Shell("mdadm -E /dev/sdb1 2>&1 | grep -c UUID || true"), "0\n");
 }
 
-KERNEL_TEST("data partitions are deleted while the system's are in use") {
+KERNEL_TEST("data partitions are deleted while the system's are in use, and nothing that is in use itself") {
   PrepareDisks();
   EQUAL(PartitionCreate("/dev/sda", PARTITION_SYSTEM, nullptr), 0);
   Shell("mkfs.ext4 -q /dev/sda1 && mkdir /tmp/data && mount /dev/sda1 /tmp/data");
@@ -86,6 +87,15 @@ KERNEL_TEST("data partitions are deleted while the system's are in use") {
   EQUAL(start6, start5 + (1 << 18) + 16096);
   EQUAL(PartitionIsExtended("/dev/sda3"), 1);
   EQUAL(PartitionIsExtended("/dev/sda1"), 0);
+  EQUAL(PartitionLogicalCreate("/dev/sda", &version, 5, uint64_t{1} << 33, 0xfd), -1);  // the disk has no room for it
+  Shell("mkfs.ext4 -q /dev/sda5 && mkdir /tmp/logical && mount /dev/sda5 /tmp/logical");
+  FillFolder("/tmp/logical");
+  const PARTITION_SPEC extended = {3};
+  EQUAL(PartitionExec(2, "/dev/sda", &extended), -1);
+  EQUAL(PartitionClean("/dev/sda", PARTITION_DATA), -1);
+  Shell("umount /tmp/logical && mount /dev/sda5 /tmp/logical");
+  CheckFolder("/tmp/logical");
+  Shell("umount /tmp/logical");
   EQUAL(PartitionClean("/dev/sda", PARTITION_DATA), 0);
   EQUAL(Shell("ls /dev/sda?*"), "/dev/sda1\n/dev/sda2\n");
   CHECK(PartitionClean("/dev/sda", PARTITION_ALL) < 0);  // in use
@@ -94,6 +104,27 @@ KERNEL_TEST("data partitions are deleted while the system's are in use") {
   Shell("umount /tmp/data");
   EQUAL(PartitionClean("/dev/sda", PARTITION_ALL), 0);
   EQUAL(Shell("ls /dev/sda*"), "/dev/sda\n");
+
+  // A file system or a volume group over the whole disk.
+  const PARTITION_SPEC first = {1, 0x83, 2048, 1 << 18};
+  const auto refuseAll = [&first] {
+    EQUAL(PartitionClean("/dev/sda", PARTITION_ALL), -1);
+    EQUAL(PartitionCreate("/dev/sda", PARTITION_SYSTEM, nullptr), -1);
+    EQUAL(PartitionCreate("/dev/sda", PARTITION_DATA, nullptr), -1);
+    EQUAL(PartitionExec(1, "/dev/sda", &first), -1);
+    EQUAL(RAIDDiskInit("/dev/sda", 2), -1);
+  };
+  const std::string begin = "head -c 512 /dev/sda | sha256sum";
+  Shell("mkfs.ext4 -q -F /dev/sda && mount /dev/sda /tmp/data");
+  std::string before = Shell(begin);
+  refuseAll();
+  EQUAL(Shell(begin), before);
+  Shell("umount /tmp/data && wipefs -qa /dev/sda && vgcreate -qy vg5 /dev/sda && lvcreate -qy -n lv -L 64M vg5");
+  before = Shell(begin);
+  refuseAll();
+  EQUAL(Shell(begin), before);
+  Shell("vgchange -qan vg5");
+  EQUAL(PartitionCreate("/dev/sda", PARTITION_SYSTEM, nullptr), 0);
 }
 
 KERNEL_TEST("a disk above 2 TiB is used to its end") {
@@ -110,6 +141,8 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   CHECK(RCPartitionConfigs(3, "/dev/sdg", &start, &type) > 6'400'000'000);
   EQUAL(BlTEBOCheckPartitionLayout("/dev/sdg", 1, nullptr), 1);
   const int version = 8;
+  EQUAL(PartitionLogicalCreate("/dev/sdg", &version, 5, 6'440'000'000, 0xfd), -1);  // no room
+  CHECK(RCPartitionConfigs(3, "/dev/sdg", &start, &type) > 0);
   EQUAL(PartitionLogicalCreate("/dev/sdg", &version, 5, 5'000'000'000, 0xfd), 0);
   EQUAL(RCPartitionConfigs(5, "/dev/sdg", &start, &type), 5'000'000'000);
 
