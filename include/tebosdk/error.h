@@ -105,6 +105,7 @@ enum {
   kErrNoSid = 0xDB00,
   kErrNoAdministrator = 0xDC00, /* the change would leave no valid administrator */
   kErrSpaceBuilding = 0xDD00,   /* a storage task runs */
+  kErrLostBlocks = 0xDE00,      /* members of an array can't read what no other one has */
   kErrRecovery = 0xDF00,        /* an array recovers */
   kErrEncryptedShare = 0xE000,
   kErrNotLink = 0xE200,

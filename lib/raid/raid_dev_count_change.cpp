@@ -2,6 +2,7 @@
 
 #include "base/change.h"
 #include "common/local_time.h"
+#include "common/spaces/bad_stripes.h"
 #include "raid/raid_internal.h"
 
 static std::string BackupFile(int number) {
@@ -20,6 +21,7 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   if (lock.Code()) return FAIL(lock.Code(), "Others change %s", mdPath);
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
+  if (info->level & (RAID_5 | RAID_6) && RefuseLostStripes(*info) < 0) return -1;
   Arguments command = {"/sbin/mdadm", "--grow", mdPath, "-n", std::to_string(info->raidDisks + added)};
   // An array that was RAID 5 keeps all of the second parity on one disk until it is reshaped.
   constexpr int kFirstOfRaid5Layouts = 16;

@@ -43,6 +43,42 @@ int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller) {
   return 0;
 }
 
+int RefuseReshape(const RAID_INFO &raid, int added, Place caller) {
+  const bool hasStripes = raid.level & (RAID_1 | RAID_5 | RAID_6) && raid.raidDisks + added > 2;
+  return hasStripes ? RefuseLostStripes(raid, caller) : 0;
+}
+
+BadStripes KnownBadStripes(const SPACE_ADD_DISK_INPUT &request) {
+  const KeepRecord keep;
+  BadStripes known;
+  StringList disks;
+  AppendDisks(request, disks);
+  for (const RAID_LIST &node : Each(request.space->raids))
+    known.merge(ReadBadStripes(*node.info).value_or(BadStripes()));
+  std::erase_if(known, [&disks](const auto &member) {
+    char disk[128];
+    return DiskPartitionNumRemove(member.first.c_str(), disk, sizeof disk) == 0 && disks.Has(disk);
+  });
+  return known;
+}
+
+int CheckBadStripes(const SPACE_INFO &space, BadStripes known, Place caller) {
+  const SpaceInfo now = ReadSpace(space, caller);
+  if (!now) return -1;
+  int result = 0;
+  for (const RAID_LIST &node : Each(now->raids)) {
+    const auto bad = ReadBadStripes(*node.info, caller);
+    if (!bad) return -1;
+    size_t most = 0;  // a reshape moves them, but makes none
+    for (const auto &[member, stripes] : *bad)
+      most = std::max(most, stripes.size() - std::min(stripes.size(), known[member].size()));
+    if (most > 0)
+      result = FAIL_AT(caller, kErrLostBlocks, "%s has lost %zu KiB of each disk, which another one couldn't read",
+                       node.info->path, most * kStripeKiB);
+  }
+  return result;
+}
+
 int Dump(const SPACE_INFO &space, Place caller) {
   if (TEBOSpaceMapFileDump() < 0)
     return FAIL_AT(caller, kErrStep, "Failed to dump map file for space [%s]", space.path);
@@ -187,6 +223,8 @@ int AddDisks(const SPACE_ADD_DISK_INPUT &request, PTLIBSZLIST disks, RAID_INFO &
 
 int WidenRaid(const SPACE_ADD_DISK_INPUT &request, const char *mdPath, PTLIBSZLIST devices) {
   if (WaitForRaid(mdPath, kWorking) < 0) return -1;
+  const RaidInfo raid = ReadRaidOf(mdPath);
+  if (!raid || (raid->level != RAID_1 && RefuseReshape(*raid, devices->count) < 0)) return -1;
   if (TEBOSpaceRAIDAddDisk(&request, mdPath, devices) < 0) return FAILED("failed to add disk into RAID: %s", mdPath);
   if (RAIDDevCountChange(mdPath, devices->count) == 0) return 0;
   return FAILED("Failed to change disk count (%d) of RAID [%s]", devices->count, mdPath);

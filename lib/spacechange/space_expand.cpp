@@ -105,9 +105,11 @@ int TEBOSpaceExpand(const SPACE_ADD_DISK_INPUT *request) {
   copy.space = space.get();
   copy.raid = space->raids ? space->raids->info : nullptr;
   if (!IsAddDiskInputValid(SPACE_TASK_ADD_DISK, &copy)) return RECORD(kErrBadParameter);
+  const BadStripes known = KnownBadStripes(copy);
   const int added = AddDisksTo(copy);
   if (added < 0 || Dump(*space) < 0) return -1;
   TEBOHASpaceExpandAdddiskDL(request);
   if (TEBOSpaceExpandUnalloc(&copy) < 0) return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
-  return added == kPartly ? FAIL(kErrStep, "'%s' did not get all of its new disks", space->path) : 0;
+  if (added == kPartly) return FAIL(kErrStep, "'%s' did not get all of its new disks", space->path);
+  return CheckBadStripes(*space, known);
 }

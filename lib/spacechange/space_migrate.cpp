@@ -7,6 +7,15 @@
 
 namespace {
 
+// Whether an array gets disks that its stripes are spread over anew.
+bool IsReshaped(const SPACE_ADD_DISK_INPUT &request, int task) {
+  const RAID_INFO &raid = *request.raid;
+  if (task == SPACE_TASK_ADD_MIRROR || task == SPACE_TASK_MORE_MIRRORS) return false;
+  if (task == SPACE_TASK_RAID5_WITH_SPARE) return raid.level == RAID_1;
+  const int added = (request.disks ? request.disks->count : 0) + RAIDDiskCount(raid.disks, RAID_DISK_SPARE);
+  return task != SPACE_TASK_RAID5_TO_RAID6 || added > 1;
+}
+
 int Check(const SPACE_ADD_DISK_INPUT &request, int task) {
   const SPACE_INFO &space = *request.space;
   SPACE_DISK_LIMIT limit = {};
@@ -16,7 +25,8 @@ int Check(const SPACE_ADD_DISK_INPUT &request, int task) {
   if (request.disks && request.disks->count > 0 && TEBOSpaceDiskIsSizeEnoughForAction(task, &space, request.disks) != 0)
     return FAILED("disk size is not enough.");
   if (TEBOSpaceCanDo(task, &space, &limit) != 1) return RECORD(kErrNotSupported);
-  return TEBOSpaceDiskLimitCheck(request.disks, &limit) == 0 ? 0 : FAILED("disk count is not enough.");
+  if (TEBOSpaceDiskLimitCheck(request.disks, &limit) < 0) return FAILED("disk count is not enough.");
+  return request.raid && IsReshaped(request, task) ? RefuseLostStripes(*request.raid) : 0;
 }
 
 // Disks that are only added stay spares: the array is told to use them, too.
@@ -128,6 +138,7 @@ int TEBOSpaceMigrate(const SPACE_ADD_DISK_INPUT *request, int task) {
   if (task == SPACE_TASK_RAID5_TO_RAID6 && isRaid6) return TEBOSpaceRepair(&copy);
   const bool isHalfRaid5 = copy.raid && IsHalfRaid5(*copy.raid) && task != SPACE_TASK_RAID5_TO_RAID6;
   if (Check(copy, isHalfRaid5 ? SPACE_TASK_ADD_DISK : task) < 0) return FAIL(kErrBadParameter, "bad parameters");
+  const BadStripes known = KnownBadStripes(copy);
   NotifyAddDiskProgress(&copy, kStepStart, nullptr);
   if (!copy.raid) return FAIL(kErrNoMigration, "bad parameters");
   StringList devices;
@@ -140,6 +151,6 @@ int TEBOSpaceMigrate(const SPACE_ADD_DISK_INPUT *request, int task) {
   if (MigrateBy(task, copy, devices.get) < 0) return RECORD(kErrStep);
   if (Dump(*space) < 0) return -1;
   if (task == SPACE_TASK_MORE_MIRRORS) TEBOHASpaceExpandAdddiskDL(request);
-  if (TEBOSpaceExpandUnalloc(&copy) == 0) return 0;
+  if (TEBOSpaceExpandUnalloc(&copy) == 0) return CheckBadStripes(*space, known);
   return FAIL(kErrStep, "Failed to check and expand '%s'", space->path);
 }

@@ -131,12 +131,14 @@ int TEBOSpaceRepair(const SPACE_ADD_DISK_INPUT *request) {
   DiskClaims claims;
   if (ClaimDisks(copy, claims) < 0 || WaitForOwnDisks(copy) < 0 || !(space = ReadSpace(*space))) return -1;
   copy.space = space.get();
-  if (IsAlmostDone(copy)) return Finish(copy);
+  const BadStripes known = KnownBadStripes(copy);
+  if (IsAlmostDone(copy)) return Finish(copy) == 0 ? CheckBadStripes(*space, known) : -1;
   if (!IsAddDiskInputValid(SPACE_TASK_REPAIR, &copy)) return RECORD(kErrBadParameter);
   const bool isShared = TEBOHAIsRunning() == 1;
   if (isShared) TEBOHADumpDiskConfExDL(0, copy.disks);
-  if (Repair(copy) == 0) return 0;
+  if (Repair(copy) == 0) return CheckBadStripes(*space, known);
   const KeepRecord keep;
+  CheckBadStripes(*space, known);  // the log tells it, too
   if (isShared) {
     if (TEBOHASpaceRepairResDL(-1) < 0) LOG(LOG_ERR, "Failed to repair res '%s'", space->path);
     TEBOHADumpDiskConfDL(0);

@@ -3,6 +3,7 @@
 #include <tebosdk/spacechange.h>
 
 #include "common/failure.h"
+#include "common/spaces/bad_stripes.h"
 #include "common/spaces/disk_users.h"
 #include "common/spaces/space_records.h"
 
@@ -31,6 +32,12 @@ int WaitForRaid(const char *mdPath, int states = RAID_NORMAL, Place caller = Her
 const RAID_DISK *FindMember(const RAID_INFO &raid, const char *device);  // NULL when it is none
 // A rebuild ends also when a new disk has died, or another one can't be read: -1 then.
 int CheckMembers(const char *mdPath, PTLIBSZLIST devices, Place caller = Here());
+// -1 when the array would have to be reshaped for so many more disks, and can't be. Two disks are only mirrored.
+int RefuseReshape(const RAID_INFO &raid, int added, Place caller = Here());
+// What the members of a space can't read, but for those on the disks that a request brings.
+BadStripes KnownBadStripes(const SPACE_ADD_DISK_INPUT &request);
+// -1, recorded with 0xDE00, when it is more now. What a rebuild could not read is lost, and the array looks sound.
+int CheckBadStripes(const SPACE_INFO &space, BadStripes known, Place caller = Here());
 int Dump(const SPACE_INFO &space, Place caller = Here());  // the mapping file, after a change
 
 // The disks that a request brings, in one list or in groups.

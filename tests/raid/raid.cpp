@@ -96,6 +96,14 @@ KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 a
   RAIDSBClean("/dev/sda1");
   PTLIBSZLIST sixth = TLIBCSzListAlloc(2);
   TLIBCSzListPush(&sixth, "/dev/sda1");
+  PTLIBSZLIST small = MakePartitions("sdf", 32);
+  EQUAL(RAIDMigrate2RAID6(info, small), -1);  // too small: nothing has begun
+  TLIBCSzListPush(&small, "/dev/sda1");
+  std::swap(small->items[0], small->items[1]);
+  EQUAL(RAIDMigrate2RAID6(info, small), -1);
+  TLIBCSzListFree(small);
+  EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);
+  EQUAL(Shell("ls -d /sys/block/md5/md/dev-* | wc -l; cat /sys/block/md5/md/level"), "4\nraid5\n");
   EQUAL(RAIDMigrate2RAID6(info, sixth), 0);
   RAIDInfoFree(info);
   EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
@@ -141,6 +149,9 @@ KERNEL_TEST("an array grows onto larger partitions") {
   EQUAL(RAIDExpansible(info, &size), 0);
   EQUAL(RAIDSizeUnallocGet(info, &bytes), 0);
   EQUAL(bytes, info->size);
+  EQUAL(RAIDExpand("/dev/md5", info->componentSize / 1024 - 1024), -1);  // smaller than what lies on it
+  EQUAL(RAIDExpand("/dev/md5", info->componentSize / 1024), 0);
+  EQUAL(Shell("blockdev --getsize64 /dev/md5"), Format("%llu\n", static_cast<unsigned long long>(bytes)));
   Shell("resize2fs /dev/md5 2>&1");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
@@ -173,9 +184,13 @@ KERNEL_TEST("an array does without a disk that was pulled out, and takes it back
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
-  EQUAL(RAIDStop("/dev/md5"), 0);
+  // An old record of another array, which had this number.
   RAID_INFO other = *info;
   CopyText(other.uuid, sizeof other.uuid, "00000000:00000000:00000000:00000000");
+  EQUAL(RAIDRemove(&other), -1);
+  EQUAL(RAIDAssembleByInfo(&other), -1);
+  EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
+  EQUAL(RAIDStop("/dev/md5"), 0);
   EQUAL(RAIDAssembleByInfo(&other), -1);
   {
     const Fd busy = Open("/dev/sdc1", O_RDONLY | O_EXCL);  // as while the device manager looks at it
@@ -319,6 +334,28 @@ KERNEL_TEST("the system arrays spread over a new disk and leave a removed one") 
   EQUAL(StatusOf("/dev/md0"), RAID_DEGRADED);
   TLIBCSzListFree(roots);
   TLIBCSzListFree(swaps);
+}
+
+KERNEL_TEST("an array with stripes that can't be read any more isn't reshaped: it would hang") {
+  const struct {
+    int level;
+    const char *bad;  // members, each with the same bad stripe
+    int result;
+  } cases[] = {{RAID_5, "sdb1", 0}, {RAID_5, "sdb1 sdc1", -1}, {RAID_6, "sdb1 sdc1", 0}};
+  for (const auto &each : cases) {
+    PrepareDisks();
+    PTLIBSZLIST devices = MakePartitions("sda sdb sdc sdd sde", 32);
+    TLIBCSzListRemove(devices, 4);
+    EQUAL(Create("/dev/md5", each.level, devices, 4), 0);
+    EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+    Shell(Format(
+        "cd /sys/block/md5/md; for m in %s; do echo $(($(cat dev-$m/offset) + 8000)) 8 > dev-$m/bad_blocks; done",
+        each.bad));
+    EQUAL(RAIDAdd("/dev/md5", "/dev/sde1"), 0);
+    EQUAL(RAIDDevCountChange("/dev/md5", 1), each.result);
+    if (each.result == 0) EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+    TLIBCSzListFree(devices);
+  }
 }
 
 KERNEL_TEST("requests that can't work change nothing") {

@@ -92,7 +92,8 @@ KERNEL_TEST("a flexible space gets a new disk for one that is dead, and all of i
 }
 
 KERNEL_TEST(
-    "a repair that is killed goes on when it is asked for again, and its disk tells what the space is called now") {
+    "a repair that is killed goes on when it is asked for again, its disk tells what the space is called now, and what "
+    "could not be read is not passed over") {
   PrepareDisks();
   MakeSystemArrays();
   const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
@@ -102,6 +103,11 @@ KERNEL_TEST(
   TEBOSpaceInfoFree(space);
   GiveBack("sdc");
   Put(Format("/sys/block/%s/md/sync_speed_max", path.c_str() + strlen("/dev/")), "10000");
+  // The disk that is left has two sectors that it can't read, behind all files.
+  Shell(
+      Format("cd /sys/block/%s/md; echo $(($(cat dev-sdb3/offset) + $(cat component_size) * 2 - 1024)) 8 > "
+             "dev-sdb3/bad_blocks",
+             path.c_str() + strlen("/dev/")));
   Shell("mkdir -p /opt/real && mv /sbin/mdadm /opt/real/");
   Put("/sbin/mdadm",
       Format("#!/bin/sh\n/opt/real/mdadm \"$@\" || exit\ncase \"$*\" in \"%s -a\"*) read worker < /tmp/worker; "
@@ -116,8 +122,18 @@ KERNEL_TEST(
   waitpid(worker, &status, 0);
   CHECK(WIFSIGNALED(status));
   Shell("mv /opt/real/mdadm /sbin/");
-  EQUAL(Ask(path, "/dev/sdc", TEBOSpaceRepair), 0);
-  EQUAL(State(path), "2 2/2 0");
+  for (const char *isNew : {"", "/dev/sdc3"}) {
+    if (*isNew) EQUAL(RAIDRemoveDisk(path.c_str(), isNew, 1), 0);
+    EQUAL(Ask(path, "/dev/sdc", TEBOSpaceRepair), -1);
+    EQUAL(TLIBCErrGet(), 0xDE00);
+    EQUAL(State(path), "2 2/2 0");
+  }
+  // The array could not be reshaped: no disk is taken for that.
+  const auto migrate = [](const SPACE_ADD_DISK_INPUT *request) {
+    return TEBOSpaceMigrate(request, SPACE_TASK_RAID1_TO_RAID5);
+  };
+  EQUAL(Ask(path, "/dev/sdd", migrate), -1);
+  EQUAL(Shell("ls /dev/sdd*"), "/dev/sdd\n");
   CHECK(TEBOSpaceMapFileDump() == 1);
   space = ReadSpace(path);
   EQUAL(space->reference, "/volume5");
