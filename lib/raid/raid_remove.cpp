@@ -15,10 +15,13 @@ static int StopPatiently(const char *mdPath) {
 int RAIDRemove(const RAID_INFO *info) {
   if (!info) return FAIL(kErrBadParameter, "Bad parameters");
   char uuid[sizeof info->uuid];
-  if (RefuseOtherRaid(*info) < 0) return -1;
-  const bool hasUuid = RAIDUUIDGet(info->path, uuid, sizeof uuid) == 1;
-  if (StopPatiently(info->path) < 0) return -1;
-  if (!hasUuid) return 0;
+  const int number = RaidNumber(info->path);
+  if (number < 0 || RefuseOtherRaid(*info) < 0) return -1;
+  if (RAIDUUIDGet(info->path, uuid, sizeof uuid) != 1) CopyText(uuid, sizeof uuid, info->uuid);
+  // One that is gone has nothing to stop, but would come back with its disks.
+  const bool isThere = access(RaidAttribute(number, "array_state").c_str(), F_OK) == 0;
+  if (isThere && StopPatiently(info->path) < 0) return -1;
+  if (!*uuid) return 0;
   LOG(LOG_ERR, "[Info] clean RAID superblock of %s", info->path);
   RAIDSBCleanByUUID(nullptr, uuid);
   return 0;

@@ -124,6 +124,10 @@ KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 a
   Shell("mount /dev/md5 /tmp/data");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
+  EQUAL(RAIDStop("/dev/md5"), 0);
+  RAID_SB sb;
+  EQUAL(RAIDRemove(info), 0);  // also of one that has stopped
+  EQUAL(RAIDSBGet("/dev/sdd1", &sb), 0);
   EQUAL(Shell("sha256sum /dev/sdh"), other);
   RAIDInfoFree(info);
   for (PTLIBSZLIST list : {devices, more, sixth}) TLIBCSzListFree(list);
