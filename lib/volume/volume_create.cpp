@@ -3,10 +3,12 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/volume.h>
 
+#include "common/spaces/identity.h"
 #include "volume/volume_space.h"
 
 int TEBOVolumeCreateFS(SPACE_INFO *space, int fsType) {
   if (!space || fsType < 0 || fsType > FS_ZFS) return RECORD(kErrBadParameter);
+  if (RefuseOtherSpace(*space) < 0) return -1;
   if (fsType == FS_ZFS) return TEBOZFSVolumeCreate(DeviceOfSpace(*space).c_str(), space->reference);
   constexpr int kCreate = 1;
   return TEBOVolManageWithTempDev(space, kCreate, fsType);

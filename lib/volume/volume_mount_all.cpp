@@ -1,14 +1,24 @@
 #include "common/common.h"
 
+#include "common/spaces/identity.h"
 #include "volume/volume_internal.h"
 #include "volume/volume_space.h"
+
+// The place is what its disks say, which may come from anywhere.
+static bool IsPlaceOfVolume(const char *path) {
+  VOLUME_PATH_INFO volume;
+  return VolumePathParseEx(path, &volume) == 0 && volume.type & (VOLUME_INTERNAL | VOLUME_X) &&
+         strcmp(volume.root, path) == 0 && !strchr(path, '.');  // of a snapshot
+}
 
 void TEBOVolumeMountAll() {
   Spaces spaces;
   if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) LOG(LOG_ERR, "Fail to enum volume");
   for (const SPACE_INFO *space = spaces.get(); space; space = space->next) {
     const std::string device = DeviceOfSpace(*space);
-    if (VolumeMount(device.c_str(), space->reference) < 0)
+    if (!IsPlaceOfVolume(space->reference))
+      LOG(LOG_ERR, "No volume is mounted on [%s]", space->reference);
+    else if (RefuseOtherSpace(*space) < 0 || VolumeMount(device.c_str(), space->reference) < 0)
       LOG(LOG_ERR, "Fail to mount [%s] on [%s]", device.c_str(), space->reference);
   }
 }

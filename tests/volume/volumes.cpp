@@ -138,6 +138,20 @@ TEST("the volume table follows the spaces and keeps what is about other disks") 
   EQUAL(Text(kTable), last);
 }
 
+TEST("what disks from elsewhere call their volume's place is believed only where it is one") {
+  Shell(
+      "mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev; "
+      "truncate -s 8M /dev/md2 && mkfs.ext4 -q -F /dev/md2; rm /bin/mount");
+  Put("/bin/mount", "#!/bin/sh\nfor place; do :; done; echo $place >> /tmp/places\n");
+  std::string spaces;
+  for (const char *place : {"/volume1", "/volume/../opt/tools", "/volume2/../opt", "/volume2/inner", "/volume2.snap_1",
+                            "/volume", "/volume02", "/volumeUSB1/usbshare", "/volumeX3"})
+    spaces += Format("<space path=\"/dev/md2\" reference=\"%s\"></space>", place);
+  Put("/tmp/space/space_mapping.xml", "<spaces>" + spaces + "</spaces>");
+  TEBOVolumeMountAll();
+  EQUAL(Text("/tmp/places"), "/volume1\n/volumeX3\n");
+}
+
 TEST("a volume that can't be unmounted keeps the programs that use it") {
   Shell("mkdir /volume1 && mount -t tmpfs vol1 /volume1 && mkdir /volume1/inner && mount -t tmpfs none /volume1/inner");
   const pid_t writer = StartWriter("/volume1/growing");

@@ -70,7 +70,9 @@ int RefuseOtherVolume(const LVM_LV &lv, Place caller) {
 int RefuseOtherSpace(const SPACE_INFO &space, Place caller) {
   for (const RAID_LIST &node : Each(space.raids))
     if (RefuseOtherRaid(*node.info, caller) < 0) return -1;
-  if (space.vg && RefuseOtherGroup(*space.vg, caller) < 0) return -1;
+  const auto running = space.vg && *space.vg->uuid ? RunningVolume(space.path) : std::nullopt;
+  if (running && running->group != space.vg->uuid) return Refuse(space.path, caller);
+  if (!running && space.vg && RefuseOtherGroup(*space.vg, caller) < 0) return -1;
   if (!IsInPool(space)) return 0;
   for (const LVM_LV &lv : Each(space.vg ? space.vg->lvs : nullptr))
     if (strcmp(lv.path, space.path) == 0 && RefuseOtherVolume(lv, caller) < 0) return -1;
