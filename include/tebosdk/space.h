@@ -533,7 +533,8 @@ int TEBOSpaceBlockRemove(const SPACE_INFO *space);
 int TEBOSpaceBlockInit(const SPACE_BLOCK_INIT_IN *request, TEBO_BLOCK *block);
 int TEBOSpaceBlockUpdate(const SPACE_BLOCK_UPDATE_IN *request); /* on all disks, after a change of the arrays */
 
-/* Gives a space a new reference ("/volume2", a LUN's name), with dump also in the mapping file. */
+/* Gives a space a new reference ("/volume2", a LUN's name), with dump also in the mapping file. The record gets it, too, and
+ * the new path of a volume in a pool. */
 int TEBOSpaceReferencePathChg(SPACE_INFO *space, const char *reference, int dump);
 /* Makes an unused space one of another type, or back. */
 int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const char *reference);

@@ -33,6 +33,8 @@ inline constexpr char kStoreVolume[] = "tebo_vg_reserved_area";  // the logical 
 
 // Gives a key of a pool's store its value, whether or not it has one.
 int StorePoolMeta(const char *vgPath, const char *key, const char *value);
+// Removes all that a pool's store has of a volume.
+int ForgetVolumeKeys(const char *vgPath, const std::string &volume);
 
 // ---- Registry ----
 

@@ -52,6 +52,13 @@ bool RemoveLeftover(const char *vgPath, const char *name) {
   return unlink(node.c_str()) == 0 || errno == ENOENT;
 }
 
+// What an earlier volume has left under the name of a new one would be taken for the new one's.
+int ClearName(const char *vgPath, const char *name) {
+  const int exists = LVMLvExist(vgPath, name);
+  if (exists != 0) return exists < 0 ? -1 : FAIL(kErrExists, "%s/%s exists", vgPath, name);
+  return ForgetVolumeKeys(vgPath, name);
+}
+
 }  // namespace
 
 int TEBOSpacePoolLvNameGet(const SPACE_POOL_LV_NAME_IN *request, char *name, size_t size) {
@@ -102,14 +109,13 @@ int TEBOSpacePoolLvAdd(const SPACE_POOL_LV_ADD_IN *request, char *lvPath, size_t
   if (!value || !(kind.starts_with(kLunPrefix) || kind.starts_with(kVolumePrefix) || kind == kOnlyVolume))
     return FAIL(kErrBadParameter, "Create Lv but not iscsi, volume, lv?");
   if (!CopyText(lvPath, size, Format("%s/%s", request->vgPath, name))) return RECORD(kErrBufferTooSmall);
+  if (kind != kOnlyVolume && ClearName(request->vgPath, name) < 0) return -1;
   if (LVMLvCreate(request->vgPath, name, request->mebibytes) < 0) {
     return FAILED("failed to create lv '%s'(%llu MB) into space: %s", name,
                   static_cast<unsigned long long>(request->mebibytes), request->vgPath);
   }
   // The only volume of a group has no store beside it: its names are in the super block.
-  if (kind == kOnlyVolume) return 0;
-  if (!*value) return TEBOSpacePoolMetaDelete(request->vgPath, name), 0;  // of an earlier volume of this name
-  if (StorePoolMeta(request->vgPath, name, value) == 0) return 0;
+  if (kind == kOnlyVolume || !*value || StorePoolMeta(request->vgPath, name, value) == 0) return 0;
   FAILED("failed to add pool meta (%s,%s) into space: %s", name, value, request->vgPath);
   const KeepRecord keep;
   LVMLvRemove(request->vgPath, name);
@@ -125,8 +131,7 @@ int TEBOSpacePoolLvDelete(const char *vgPath, const char *lv) {
   // One that is in use, or can't be removed for another reason, keeps its device and its name.
   if (LVMLvRemove(vgPath, name) < 0 && (LVMLvExist(vgPath, name) != 0 || !RemoveLeftover(vgPath, name)))
     return FAILED("failed to remove lv '%s' of space: %s", name, vgPath);
-  if (strcmp(name, kOnlyVolume.data()) != 0 && TEBOSpacePoolMetaDelete(vgPath, name) < 0)
-    LOG(LOG_ERR, "failed to delete meta of lv '%s' of space: %s", name, vgPath);
+  if (name != kOnlyVolume) ForgetVolumeKeys(vgPath, name);  // what is left goes before the name is used again
   return 0;
 }
 

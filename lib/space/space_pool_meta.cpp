@@ -311,6 +311,13 @@ int TEBOSpacePoolMetaDelete(const char *vgPath, const char *key) {
   return store && store.operations.remove(&store, key) >= 0 ? 0 : -1;
 }
 
+int ForgetVolumeKeys(const char *vgPath, const std::string &volume) {
+  for (const char *kind : kVolumeKeys)
+    if (TEBOSpacePoolMetaDelete(vgPath, (volume + kind).c_str()) < 0)
+      return FAILED_BY("failed to delete meta of lv '%s' of space: %s", volume.c_str(), vgPath);
+  return 0;
+}
+
 int TEBOSpacePoolMetaEnum(const char *vgPath, PTLIBSZHASH *records) {
   if (!vgPath || !records || !*records) return FAIL(kErrBadParameter, "Bad parameters");
   Store store(vgPath, O_RDONLY);

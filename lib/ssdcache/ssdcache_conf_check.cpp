@@ -14,35 +14,6 @@ namespace {
 
 constexpr char kConfig[] = "/usr/tebo/etc/flashcache.conf", kRemoveAll[] = "/.remove_ro_ssd_cache";
 
-struct CacheOfSpace {
-  int mode = SSD_CACHE_MODE_NONE;
-  std::string uuid;
-};
-
-// What a space in a pool says of its cache, or a space of its own; nothing when that can't be read.
-std::optional<CacheOfSpace> ReadFromPool(const SPACE_INFO &space) {
-  char mode[256] = "", uuid[256] = "";
-  const std::string name = BaseName(space.path), modeKey = name + "_cache_mode", uuidKey = name + "_cache_uuid";
-  for (const auto &[key, value] : {std::pair(&modeKey, mode), std::pair(&uuidKey, uuid)}) {
-    const SPACE_POOL_META_QUERY query = {key->c_str(), nullptr};
-    if (TEBOSpacePoolMetaGet(space.poolPath, &query, value, sizeof mode) < 0)
-      return FAILED("Fail to get [%s] from pool meta of [%s]", key->c_str(), space.poolPath), std::nullopt;
-  }
-  if (!*mode || strcmp(mode, "none") == 0) return CacheOfSpace();
-  const int known = CacheModeOf(mode);
-  if (known == SSD_CACHE_MODE_NONE) return FAIL(kErrMalformed, "unknow cache mode [%s]", mode), std::nullopt;
-  return CacheOfSpace{known, uuid};
-}
-
-std::optional<CacheOfSpace> ReadFromBlock(const SPACE_INFO &space) {
-  const Block block(TEBOSpaceBlockAlloc());
-  if (!block || TEBOSpaceBlockGet(&space, block.get()) != 1)
-    return FAILED("Can't get teboblock of space [%s]", space.path), std::nullopt;
-  if (block->cacheMode == SSD_CACHE_MODE_NONE || (!*block->cache && !KeepsBlocks(block->cacheMode)))
-    return CacheOfSpace();
-  return CacheOfSpace{block->cacheMode, block->cache};
-}
-
 class ConfigCheck {
  public:
   explicit ConfigCheck(bool removesAll) : removesAll_(removesAll) {}
@@ -84,7 +55,7 @@ FLASHCACHE_CONFIG *ConfigCheck::Find(char *FLASHCACHE_CONFIG::*field, const char
 }
 
 void ConfigCheck::AddSpace(const SPACE_INFO &space) {
-  const auto cache = IsInPool(space) ? ReadFromPool(space) : ReadFromBlock(space);
+  const auto cache = ReadCacheOf(space);
   const Heap<char> uuid(TEBOSpaceUUIDGet(&space));
   if (!uuid) return;
   if (!cache || cache->mode == SSD_CACHE_MODE_NONE) return void((cache ? uncached_ : unread_).Push(uuid.get()));

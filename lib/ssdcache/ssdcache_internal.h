@@ -71,7 +71,12 @@ inline void SetConfigText(char *&field, const char *text) {
 // Where the members of a cache's array are, "0-5,0-6": container and slot; nothing, recorded, when one can't be told.
 std::optional<std::string> CacheDisks(const RAID_INFO &raid);
 
-int CacheModeOf(std::string_view text);  // in a pool's store: "back"; SSD_CACHE_MODE_NONE for what is none
+// What a space says of its cache; nothing, recorded, when that can't be read.
+struct CacheOfSpace {
+  int mode = SSD_CACHE_MODE_NONE;
+  std::string uuid;  // of the SSDs' array
+};
+std::optional<CacheOfSpace> ReadCacheOf(const SPACE_INFO &space);
 
 inline constexpr int kLayerSize = 128;  // of a buffer for a device
 int CreateCache(CacheLibrary &library, const char *device, const FLASHCACHE_CONFIG &config, char *layer);

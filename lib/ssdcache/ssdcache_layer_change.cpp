@@ -34,6 +34,7 @@ int ChangeCacheLayer(VSPACE_CHANGE_CTX *context) {
   if (found < 0) return FAILED("Failed to get cache config");
   if (found == 0) return LOG(LOG_DEBUG, "No SSD cache conf of space [%s] found", context->space->path), 0;
   if (isMoved) SetConfigText(config->reference, context->reference);
+  if (isMoved) SetConfigText(config->spaceDevice, context->space->path);  // it follows the name in a pool
   const bool isChanged = isNew && strcmp(context->oldUuid, context->newUuid) != 0;
   if (isNew) TellCache(config->cacheDevice, context->newUuid);
   if (isChanged) SetConfigText(config->spaceUuid, context->newUuid);

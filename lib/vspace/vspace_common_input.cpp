@@ -4,6 +4,18 @@
 
 #include "vspace/vspace_internal.h"
 
+// What the file tells of a space's layers; of one without any, its names.
+static int ReadEntry(const SPACE_INFO &space, PTLIBSZHASH *entry) {
+  const auto lines = ReadLayerLines();
+  if (!lines) return FAILED_BY("Failed to get vspace mapping list,");
+  const LayerLine *line = LineOf(*lines, space);
+  if (!line) return LayerConfInit(&space, entry);
+  if (LayerConfEntryParse(line->text.c_str(), entry, nullptr) < 0) return -1;
+  const bool isSet =
+      TLIBCSzHashSetValue(entry, kUuid, line->uuid.c_str()) == 0 && TLIBCSzHashSetValue(entry, kSpace, space.path) == 0;
+  return isSet ? 0 : RECORD(kErrNoMemory);
+}
+
 int TEBOVSpaceCommonInputGet(SPACE_INFO *space, char **uuid, PTLIBSZHASH *entry) {
   if (!space) return RECORD(kErrBadParameter);
   const auto fail = [&] {
@@ -16,12 +28,7 @@ int TEBOVSpaceCommonInputGet(SPACE_INFO *space, char **uuid, PTLIBSZHASH *entry)
     else
       *entry = TLIBCSzHashAlloc(0);
     if (!*entry) return FAIL(kErrNoMemory, "Failed to alloc list");
-    const VSPACE_KEY key = {nullptr, space->path};
-    if (LayerConfGet(kLayerStatus, &key, entry, nullptr) < 0) {
-      if (TLIBCErrGet() != kErrKeyAbsent) return FAILED_BY("Failed to get vspace mapping list,"), fail();
-      TLIBCErrSetEx(0, "", 0);
-      if (LayerConfInit(space, entry) < 0) return fail();
-    }
+    if (ReadEntry(*space, entry) < 0) return fail();
   }
   if (!uuid) return 0;
   *uuid = TEBOSpaceUUIDGet(space);
@@ -61,10 +68,10 @@ const char *LayerWork::Uuid() {
 int LayerWork::Store(bool archive, Place caller) {
   {
     const KeepRecord keep;
-    StringHash now;
-    const VSPACE_KEY key = {nullptr, space_->path};
-    const char *name = LayerConfGet(kLayerStatus, &key, &now.get, nullptr) == 0 ? Value(now.get, kReference) : nullptr;
-    if (name && name_ != name) entry.Set(kReference, name);  // others have renamed it meanwhile
+    const auto lines = ReadLayerLines();
+    const LayerLine *now = lines ? LineOf(*lines, *space_) : nullptr;
+    const std::string *name = now ? (*now)[kReference] : nullptr;
+    if (name && name_ != *name) entry.Set(kReference, *name);  // others have renamed it meanwhile
   }
   return StoreEntry(Uuid(), entry.get, archive, caller);
 }

@@ -11,6 +11,7 @@
 
 #include "common/containers.h"
 #include "common/failure.h"
+#include "common/spaces/space_records.h"
 
 // ---- The table of layers ----
 
@@ -64,7 +65,6 @@ int RenameOrigin(SPACE_INFO *space, const char *reference);  // it bears the num
 
 // ---- Entries, and the file of them ----
 
-inline constexpr char kLayerStatus[] = "/tmp/vspace_layer.status";
 inline constexpr char kSpace[] = "SPACE", kReference[] = "REFERENCE", kUuid[] = "UUID";
 
 // A value of an entry, such as a layer's device; NULL when there is none.
@@ -85,6 +85,9 @@ struct LayerLine {
 };
 // None when the file is missing; nothing, recorded, when it can't be read.
 std::optional<std::vector<LayerLine>> ReadLayerLines(const char *file = kLayerStatus, Place caller = Here());
+// The line of a space, or NULL. A volume that runs in a pool is known by its UUID: it may have got its name only now, and
+// another one may have had it.
+const LayerLine *LineOf(const std::vector<LayerLine> &lines, const SPACE_INFO &space);
 
 // Writes an entry in the place of what the file tells of its space, without layers none: in one step.
 int StoreEntry(const char *uuid, PTLIBSZHASH entry, bool archive, Place caller = Here());

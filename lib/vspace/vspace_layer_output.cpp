@@ -33,15 +33,11 @@ int TEBOVSpaceInfoCheck(SPACE_INFO *space) {
   *space->topPath = *space->originPath = '\0';
   const auto lines = ReadLayerLines();
   if (!lines) return -1;
-  for (const LayerLine &line : *lines) {
-    const std::string *path = line[kSpace];
-    if (!path || *path != space->path) continue;
-    StringHash entry;
-    const bool isFilled =
-        LayerConfEntryParse(line.text.c_str(), &entry.get, nullptr) == 0 && FillVSpace(entry.get, space) == 0;
-    return isFilled ? 0 : FAILED("Failed to fill virtual space [%s]", space->path);
-  }
-  return 0;
+  const LayerLine *line = LineOf(*lines, *space);
+  StringHash entry;
+  const bool isFilled =
+      !line || (LayerConfEntryParse(line->text.c_str(), &entry.get, nullptr) == 0 && FillVSpace(entry.get, space) == 0);
+  return isFilled ? 0 : FAILED("Failed to fill virtual space [%s]", space->path);
 }
 
 int CommonOutput(const char *key, PTLIBSZHASH entry, SPACE_INFO *space, char *path, int size) {

@@ -27,7 +27,8 @@ int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size) {
   if (!lines) return -1;
   for (const LayerLine &line : *lines) {
     const std::string *space = line[kSpace];
-    const auto isDevice = [&](const auto &pair) { return pair.second == device; };
+    // The name of a LUN may look like one.
+    const auto isDevice = [&](const auto &pair) { return pair.first != kReference && pair.second == device; };
     if (space && std::any_of(line.pairs.begin(), line.pairs.end(), isDevice))
       return CopyText(path, static_cast<size_t>(size), *space) ? 0 : RECORD(kErrBufferTooSmall);
   }

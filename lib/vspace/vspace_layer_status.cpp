@@ -8,6 +8,7 @@
 #include "base/forks.h"
 #include "base/lock_file.h"
 #include "common/lines.h"
+#include "common/spaces/identity.h"
 #include "common/tmp_files.h"
 #include "vspace/vspace_internal.h"
 
@@ -78,6 +79,7 @@ const std::string *LayerLine::operator[](std::string_view name) const {
 }
 
 std::optional<std::vector<LayerLine>> ReadLayerLines(const char *file, Place caller) {
+  const AsRoot root;
   const StatusLock lock(kShared);
   if (!lock) return RECORD(kErrLock);
   const auto text = ReadStatus(file);
@@ -87,6 +89,15 @@ std::optional<std::vector<LayerLine>> ReadLayerLines(const char *file, Place cal
     if (const auto entry = EntryOf(line))
       lines.push_back({std::string(KeyOf(line)), std::string(*entry), SplitEntry(*entry, caller)});
   return lines;
+}
+
+const LayerLine *LineOf(const std::vector<LayerLine> &lines, const SPACE_INFO &space) {
+  const auto running = IsInPool(space) ? RunningVolume(space.path) : std::nullopt;
+  const auto found = std::find_if(lines.begin(), lines.end(), [&](const LayerLine &line) {
+    const std::string *path = line[kSpace];
+    return running ? line.uuid == running->volume : path && *path == space.path;
+  });
+  return found == lines.end() ? nullptr : &*found;
 }
 
 int StoreEntry(const char *uuid, PTLIBSZHASH entry, bool archive, Place caller) {

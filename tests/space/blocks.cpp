@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 #include <tebosdk/space.h>
 #include <tebosdk/ssdcache.h>
+#include <tebosdk/vspace.h>
 
 #include <functional>
 
@@ -462,6 +463,27 @@ KERNEL_TEST("a volume and a LUN in a pool get new names") {
   EQUAL(TLIBCSzHashGetValue(records, "volume_7"), "Photos");
   EQUAL(TLIBCSzHashGetValue(records, "iscsi_0"), "LUN-9");
   TLIBCSzHashFree(records);
+
+  // Whoever renames a volume may be killed before he has cleared its old name, or written the new one to its layers. The next
+  // volume of the old name has neither.
+  const std::string uuid(Trim(Shell("lvs --noheadings -o lv_uuid vg1/volume_7")));
+  Put("/tmp/vspace_layer.status",
+      uuid + "=\"SPACE:/dev/vg1/volume_1,FCACHE:/dev/mapper/cachedev_md3,REFERENCE:/volume1\"\n");
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_1_cache_mode", "back"), 0);
+  EQUAL(TEBOSpacePoolLvAdd(&volume, path, sizeof path), 0);
+  const SPACE_POOL_META_QUERY query = {"volume_1_cache_mode", nullptr};
+  EQUAL(TEBOSpacePoolMetaGet("/dev/vg1", &query, path, sizeof path), 0);
+  EQUAL(path, "");
+  for (const char *number : {"1", "7"}) {
+    SPACE_INFO now = {"", "", "/dev/vg1"};
+    CopyText(now.path, sizeof now.path, Format("/dev/vg1/volume_%s", number));
+    EQUAL(TEBOVSpaceInfoCheck(&now), 0);
+    EQUAL(now.topPath, *number == '7' ? "/dev/mapper/cachedev_md3" : "");
+  }
+  inPool.referenceType = SPACE_REF_VOLUME;  // that of the first volume
+  CopyText(inPool.path, sizeof inPool.path, "/dev/vg1/volume_7");
+  EQUAL(TEBOSpaceReferencePathChg(&inPool, "/volume1", 0), -1);
+  EQUAL(Shell("ls /dev/vg1"), "iscsi_0\ntebo_vg_reserved_area\nvolume_1\nvolume_7\n");
   TLIBCSzListFree(devices);
   TLIBCSzListFree(pvs);
 }

@@ -1,5 +1,6 @@
 #include <tebosdk/ssdcache.h>
 
+#include "tests/faults.h"
 #include "tests/ssdcache/library.h"
 
 namespace {
@@ -8,6 +9,36 @@ void PutMemory(int total, int free) {
   Put("/tmp/meminfo",
       Format("MemTotal: %d kB\nMemFree: %d kB\nBuffers: 1024 kB\nCached: 1024 kB\n", total << 10, (free - 2) << 10));
   Shell("mount --bind /tmp/meminfo /proc/meminfo");
+}
+
+constexpr char kStore[] = "/dev/vg1/tebo_vg_reserved_area";
+
+// A pool's store, and a tool that has the only volume, "volume_1" at first.
+void PlayPool() {
+  Shell("mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev");
+  std::string header = "TEBOMARK_POOL_META_SUPER_BLOCK";
+  header.resize(64);
+  Put(kStore, header + std::string("\0\0\0\1\0\0\0\0", 8) + std::string((12 << 20) - 72, '\0'));
+  Shell("rm -f /sbin/lvm");
+  Put("/sbin/lvm", "#!/bin/sh\n[ \"$1\" != lvrename ] || echo $4 > /tmp/volume\n");
+  Put("/tmp/volume", "volume_1\n");
+}
+
+SPACE_INFO Volume(const std::string &number) {
+  SPACE_INFO space = {};
+  CopyText(space.path, sizeof space.path, "/dev/vg1/volume_" + number);
+  CopyText(space.reference, sizeof space.reference, "/volume" + number);
+  CopyText(space.poolPath, sizeof space.poolPath, "/dev/vg1");
+  space.referenceType = SPACE_REF_VOLUME;
+  space.deviceType = SPACE_DEV_RAID;
+  return space;
+}
+
+std::string Stored(const std::string &key) {
+  char value[64] = "";
+  const SPACE_POOL_META_QUERY query = {key.c_str(), nullptr};
+  EQUAL(TEBOSpacePoolMetaGet("/dev/vg1", &query, value, sizeof value), 0);
+  return value;
 }
 
 }  // namespace
@@ -96,22 +127,9 @@ TEST("a space whose blocks are on SSDs that are missing or not in use can't be e
 }
 
 TEST("a space in a pool keeps what its cache is in the pool's store") {
-  constexpr char kStore[] = "/dev/vg1/tebo_vg_reserved_area";
-  Shell("mkdir -p /tmp/dev && mount -t tmpfs dev /tmp/dev && cp -a /dev/null /tmp/dev/ && mount --move /tmp/dev /dev");
-  std::string header = "TEBOMARK_POOL_META_SUPER_BLOCK";
-  header.resize(64);
-  Put(kStore, header + std::string("\0\0\0\1\0\0\0\0", 8) + std::string((12 << 20) - 72, '\0'));
-  const auto stored = [](const char *key) {
-    char value[64] = "";
-    const SPACE_POOL_META_QUERY query = {key, nullptr};
-    EQUAL(TEBOSpacePoolMetaGet("/dev/vg1", &query, value, sizeof value), 0);
-    return std::string(value);
-  };
+  PlayPool();
   char uuid[] = "1:2:3:4";
-  SPACE_INFO space = {};
-  CopyText(space.path, sizeof space.path, "/dev/vg1/volume_1");
-  CopyText(space.poolPath, sizeof space.poolPath, "/dev/vg1");
-  space.referenceType = SPACE_REF_VOLUME;
+  SPACE_INFO space = Volume("1");
   FLASHCACHE_CONFIG config = {};
   config.cacheUuid = uuid;
   constexpr std::pair<int, const char *> kModes[] = {{SSD_CACHE_MODE_BACK, "back"},
@@ -121,12 +139,48 @@ TEST("a space in a pool keeps what its cache is in the pool's store") {
   for (const auto &[mode, text] : kModes) {
     config.mode = mode;
     EQUAL(TLIBSpaceCacheInfoSet(&space, &config), 0);
-    EQUAL(stored("volume_1_cache_mode"), text);
-    EQUAL(stored("volume_1_cache_uuid"), uuid);
+    EQUAL(Stored("volume_1_cache_mode"), text);
+    EQUAL(Stored("volume_1_cache_uuid"), uuid);
   }
   config.mode = SSD_CACHE_MODE_NONE;
   EQUAL(TLIBSpaceCacheInfoSet(&space, &config), -1);
-  EQUAL(stored("volume_1_cache_mode"), "back_crash");
+  EQUAL(Stored("volume_1_cache_mode"), "back_crash");
   EQUAL(TLIBSpaceCacheInfoDelete(&space), 0);
-  EQUAL(stored("volume_1_cache_mode") + stored("volume_1_cache_uuid"), "");
+  EQUAL(Stored("volume_1_cache_mode") + Stored("volume_1_cache_uuid"), "");
+}
+
+// The next boot believes the store, and until then the uppermost layer is the device to use: without them the volume would be
+// used without the blocks that only the SSDs have.
+TEST("a volume in a pool keeps its SSD cache when it gets a new name, or its old name when that is cut off") {
+  constexpr char kLayers[] = "/tmp/vspace_layer.status";
+  PlayPool();
+  char uuid[] = "1:2:3:4";
+  FLASHCACHE_CONFIG config = {};
+  config.cacheUuid = uuid;
+  config.mode = SSD_CACHE_MODE_BACK;
+  SPACE_INFO volume = Volume("1");
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_1", "Photos"), 0);
+  EQUAL(TLIBSpaceCacheInfoSet(&volume, &config), 0);
+  const std::string store = Text(kStore);
+  const auto rename = [&] { return TEBOSpaceReferencePathChg(&volume, "/volume7", 0) == 0; };
+  const auto prepare = [&] {
+    Put(kStore, store);
+    Put("/tmp/volume", "volume_1\n");
+    Put(kLayers, "lv-uuid=\"SPACE:/dev/vg1/volume_1,FCACHE:/dev/mapper/cachedev_md3,REFERENCE:/volume1\"\n");
+  };
+  for (const Fault fault : {kKilled, kRefused}) {
+    prepare();
+    SpoilEachWrite(fault, rename, [&](bool, bool isDone) {
+      const std::string name(Trim(Text("/tmp/volume")));
+      EQUAL(Stored(name) + Stored(name + "_cache_mode") + Stored(name + "_cache_uuid"), "Photosback1:2:3:4");
+      CHECK(!isDone || name == "volume_7");
+      prepare();
+    });
+  }
+  CHECK(rename());
+  EQUAL(volume.path, "/dev/vg1/volume_7");
+  EQUAL(Stored("volume_1") + Stored("volume_1_cache_mode") + Stored("volume_1_cache_uuid"), "");
+  volume = Volume("7");
+  EQUAL(TEBOVSpaceInfoCheck(&volume), 0);
+  EQUAL(volume.topPath, "/dev/mapper/cachedev_md3");
 }

@@ -70,6 +70,10 @@ TEST("the layers of a space are written in their order, found by each of its nam
   EQUAL(SpaceOf("/dev/mapper/vol1-origin"), "/dev/md2");
   EQUAL(SpaceOf("/dev/drbd:0"), "/dev/vg1/iscsi_0");
   EQUAL(SpaceOf("/dev/sda"), "0600");
+  const Entry likeDevice("SPACE:/dev/vg1/iscsi_1,FCACHE:/dev/mapper/cachedev_1,REFERENCE:/dev/md3");  // a LUN's name
+  EQUAL(LayerConfSet("other lun", likeDevice.hash), 0);
+  EQUAL(SpaceOf("/dev/md3"), "0600");
+  EQUAL(LayerConfDelete("other lun", 0), 0);
   EQUAL(LayerOf(VSPACE_FCACHE, "/volume1", nullptr), "/dev/mapper/cachedev_0");
   EQUAL(LayerOf(VSPACE_HA, nullptr, "/dev/vg1/iscsi_0"), "/dev/drbd:0");
   EQUAL(LayerOf(VSPACE_HA, "/volume1", nullptr), "2000");

@@ -8,6 +8,12 @@
 #include "common/owned.h"
 
 inline constexpr char kMappingFile[] = "/tmp/space/space_mapping.xml";  // which spaces there are
+inline constexpr char kLayerStatus[] = "/tmp/vspace_layer.status";      // which layers lie over them
+
+// What a pool's store has of a volume, by the name of the logical volume and one of these: first its description, or the name
+// of the LUN, then what its SSD cache is.
+inline constexpr char kCacheUuidKey[] = "_cache_uuid", kCacheModeKey[] = "_cache_mode";
+inline constexpr const char *kVolumeKeys[] = {"", kCacheUuidKey, kCacheModeKey};
 
 using SpaceInfo = Owned<SPACE_INFO, TEBOSpaceInfoFree>;  // a record, or a list of them
 using VgInfo = Owned<LVM_VG_INFO, LVMVgInfoFree>;
