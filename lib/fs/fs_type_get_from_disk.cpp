@@ -36,7 +36,9 @@ int Probe(const Fd &device) {
   if (super.Has(0, {"H+\0\4", 4}) || super.Has(0, {"HX\0\5", 4}))
     return FS_HFSPLUS;  // an ext's number of inodes has half
   if (super.Half(56) == kExtMagic) return super.Word(96) & 0x40 ? FS_EXT4 : FS_EXT3;
-  // Making a btrfs clears the boot sector, but making an NTFS leaves an old btrfs further in.
+  // Making a btrfs clears the boot sector, but what makes one leaves an old btrfs further in.
+  for (const char *name : {"EXFAT   ", "-FVE-FS-", "ReFS"})
+    if (boot.Has(3, name)) return RECORD(kErrNotSupported);
   const int type = TypeOfBootSector(boot);
   if (type != FS_UNKNOWN) return type;
   if (btrfs.Has(64, "_BHRfS_M")) return FS_BTRFS;

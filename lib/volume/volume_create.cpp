@@ -20,8 +20,8 @@ int TEBOVolumeCreate(SPACE_INFO *space, int fsType) {
   if (TEBOVolumeCreateFS(space, fsType) < 0 || VolumeMount(DeviceOfSpace(*space).c_str(), space->reference) < 0)
     return -1;
   if (fsType != FS_BTRFS) return 0;
-  const KeepRecord keep;  // without quotas, which the tool may not know, the volume is as good
-  if (TEBOBtrfsUsrQuotaOn(space->reference) < 0 || TEBOBtrfsQuotaOn(space->reference) < 0)
-    LOG(LOG_ERR, "Failed to turn on quota on '%s'", space->reference);
+  const KeepRecord keep;  // without quotas, of which the tool may not know both, the volume is as good
+  for (const auto turnOn : {TEBOBtrfsUsrQuotaOn, TEBOBtrfsQuotaOn})
+    if (turnOn(space->reference) < 0) LOG(LOG_ERR, "Failed to turn on quota on '%s'", space->reference);
   return 0;
 }

@@ -21,7 +21,9 @@ int AccessTold() {
 
 }  // namespace
 
-KERNEL_TEST("a btrfs volume is made without quotas, stops taking writes when its disk fails, and outlives the damage") {
+KERNEL_TEST(
+    "a btrfs volume has the quotas that its tool knows, stops taking writes when its disk fails, and outlives the "
+    "damage") {
   PrepareDisks();
   MakePartitions("sda", 300);
   SetLayer("create", "linear /dev/sda1 0");
@@ -30,6 +32,7 @@ KERNEL_TEST("a btrfs volume is made without quotas, stops taking writes when its
   space.deviceType = SPACE_DEV_DISK;
   EQUAL(TEBOVolumeCreate(&space, FS_BTRFS), 0);
   EQUAL(AccessTold(), FS_READ_WRITE);
+  Shell("! btrfs usrquota 2> /dev/null && btrfs qgroup show /volume3 > /dev/null");
   FillFolder(kVolume);
   EQUAL(TEBOBtrfsCreateSubVol("/volume3/share"), 0);
   EQUAL(TEBOBtrfsIsSubVol("/volume3/share") * 10 + TEBOBtrfsIsSubVol("/volume3/@tmp"), 10);

@@ -163,6 +163,8 @@ TEST("what a device holds is told from its content, whatever was on it before") 
                {"mkntfs -qQF", FS_NTFS},
                {"mkfs.ext4 -qF", FS_EXT4},
                {"mkfs.btrfs -qf", FS_BTRFS},
+               {"printf '\\353v\\220EXFAT   ' | tee", FS_UNKNOWN},  // what formats such disks leaves the btrfs in a gap
+               {"printf '\\353X\\220-FVE-FS-' | tee", FS_UNKNOWN},
                {"mkfs.vfat -F 32", FS_VFAT},
                {"mkfs.ext3 -qF", FS_EXT3},
                {"mkfs.ext4 -qF -b 1024 -N 22600", FS_EXT4},  // a number that begins like an HFS+
