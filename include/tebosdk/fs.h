@@ -160,7 +160,8 @@ int FSShortDevName(const char *device, char *name, int size); /* "/dev/vg1/volum
 
 /* ---- Checking: the file system must not be mounted ---- */
 
-/* 0 clean; 1 it had errors and is repaired; 2 errors are left; -1 nobody looked, such as for a mounted one. */
+/* 0 clean, or a btrfs that can be opened; 1 it had errors and is repaired; 2 errors are left; -1 nobody looked, such as for a
+ * mounted one, or for a volume while some of its blocks are on SSDs that are missing. */
 int TEBOFSCheck(const char *device);
 
 /* Marks a device for a check at the next start. The mark's path goes into the buffer that markPath points to. */

@@ -6,8 +6,10 @@ int TEBOFSCheck(const char *device) {
   const AsRoot root;
   if (INVALID(!device)) return -1;
   const int type = TEBOFSTypeGetFromDisk(device);
-  if (type < 0) return -1;
-  if (type == FS_BTRFS || type == FS_ZFS) return 0;
+  if (type < 0 || RefuseWithoutCache(device) < 0) return -1;
+  if (type == FS_ZFS) return 0;
+  // To look at all of it takes hours. That its trees can be found takes a moment.
+  if (type == FS_BTRFS) return RunBtrfs({"filesystem", "label", device}) == 0 ? 0 : -1;
   const bool isExt = type == FS_EXT3 || type == FS_EXT4;
   if (!isExt && type != FS_HFSPLUS) return RECORD(kErrFsNotSupported);
   // The tool would look at a mounted one, too, and find what is only on its way to the disk.

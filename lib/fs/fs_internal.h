@@ -37,6 +37,10 @@ std::optional<ExtSuper> ReadExtSuper(const char *device, Place caller = Here());
 // in a process that alone sees it there: whatever ends the work ends the mount, too. -1, recorded, when it can't be mounted.
 int OnMounted(const char *device, const std::function<int(const std::string &folder)> &work, Place caller = Here());
 
+// -1, recorded, while blocks of a volume are on SSDs that are missing or not in use: what would be mended without them is
+// destroyed when they come back.
+int RefuseWithoutCache(const char *device, Place caller = Here());
+
 // A file in /tmp that tells others how far a long task is. Only what root wrote there is believed.
 int WriteProgress(const std::string &path, const std::string &text, Place caller = Here());
 std::optional<std::string> ReadProgress(const std::string &path, Place caller = Here());

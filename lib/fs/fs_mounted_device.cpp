@@ -40,6 +40,6 @@ int OnMounted(const char *device, const std::function<int(const std::string &fol
   for (const Mount &mount : *mounts)
     if (IsSource(mount, node.st_rdev)) return work(mount.path);
   const int type = TEBOFSTypeGetFromDisk(device);
-  if (type < 0) return -1;
+  if (type < 0 || RefuseWithoutCache(device, caller) < 0) return -1;
   return InOwnProcess([&] { return MountAndWork(device, type, work, caller); }, caller).value_or(-1);
 }

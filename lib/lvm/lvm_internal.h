@@ -2,6 +2,7 @@
 
 #include <tebosdk/lvm.h>
 
+#include "common/kernel/same_device.h"
 #include "common/owned.h"
 #include "common/run.h"
 
@@ -13,9 +14,6 @@ using Lvs = Owned<LVM_LV, LVMLvFree>;
 // recorded for the caller, when they can't tell: asked for a single object, they fail in the same way when there is none.
 using LvmRows = std::vector<std::vector<std::string>>;
 std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place caller = Here());
-
-// Whether a reported device is the one that a caller names.
-bool IsSameDevice(const std::string &reported, const char *device);
 
 // Runs a tool that changes something and gives its exit status. It waits for the device manager, without end when that
 // has died: after ten minutes it has failed. Its output goes into the log, or nowhere.

@@ -53,12 +53,6 @@ std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place cal
   return rows;
 }
 
-bool IsSameDevice(const std::string &reported, const char *device) {
-  struct stat a, b;
-  return reported == device || (stat(reported.c_str(), &a) == 0 && S_ISBLK(a.st_mode) && stat(device, &b) == 0 &&
-                                S_ISBLK(b.st_mode) && a.st_rdev == b.st_rdev);
-}
-
 int RunLvm(const Arguments &command, Place caller) {
   const AsRoot root;
   return Run(WithinSeconds(kChangeSeconds, Prepare(command)), caller);

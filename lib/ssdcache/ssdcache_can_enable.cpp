@@ -17,11 +17,12 @@ static int AllowsUse(CacheLibrary &library, const FLASHCACHE_CONFIG &config) {
 
 int TEBOSpaceCanEnable(const char *reference) {
   if (!reference) return FAIL(kErrBadParameter, "Bad parameters");
-  if (!TLIBCSupportGet("support_write_cache")) return 1;
   CacheLibrary library;
   const FLASHCACHE_QUERY query = OfReference(reference);
   CacheConfigs configs;
-  if (CALL(library, ConfigGet, &query, Out(configs)) < 0) return LOG(LOG_ERR, "Fail to get SSD cache config"), 0;
+  // A model that makes no such caches may have a volume of another one, but needn't have what tells of them.
+  if (CALL(library, ConfigGet, &query, Out(configs)) < 0)
+    return LOG(LOG_ERR, "Fail to get SSD cache config"), !TLIBCSupportGet("support_write_cache");
   for (const FLASHCACHE_CONFIG &config : Each(configs))
     if (!AllowsUse(library, config)) return 0;
   return 1;

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/fs.h>
+#include <tebosdk/ssdcache.h>
 #include <tebosdk/volume.h>
 
 #include "common/spaces/identity.h"
@@ -9,6 +10,9 @@
 int TEBOVolumeCreateFS(SPACE_INFO *space, int fsType) {
   if (!space || fsType < 0 || fsType > FS_ZFS) return RECORD(kErrBadParameter);
   if (RefuseOtherSpace(*space) < 0) return -1;
+  // It couldn't be mounted, and blocks of the old one would come back into it.
+  if (!TEBOSpaceCanEnable(space->reference))
+    return FAIL(kErrNotReady, "%s lacks what is on its SSD cache", space->reference);
   if (fsType == FS_ZFS) return TEBOZFSVolumeCreate(DeviceOfSpace(*space).c_str(), space->reference);
   constexpr int kCreate = 1;
   return TEBOVolManageWithTempDev(space, kCreate, fsType);

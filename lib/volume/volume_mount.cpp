@@ -5,6 +5,7 @@
 #include <tebosdk/system.h>
 
 #include "base/change.h"
+#include "common/kernel/same_device.h"
 #include "common/run_logged.h"
 #include "volume/volume_event.h"
 
@@ -31,9 +32,7 @@ int TurnOnQuota(const std::string &mountPoint) {
 // Whether this device is what lies there already.
 bool IsMountedFrom(const char *device, const char *mountPoint) {
   char source[PATH_MAX];
-  struct stat mounted, wanted;
-  return TEBOVolPathToDevPath(mountPoint, source, sizeof source) == 0 && stat(source, &mounted) == 0 &&
-         stat(device, &wanted) == 0 && S_ISBLK(wanted.st_mode) && mounted.st_rdev == wanted.st_rdev;
+  return TEBOVolPathToDevPath(mountPoint, source, sizeof source) == 0 && IsSameDevice(source, device);
 }
 
 // Mounts a volume and makes it ready for use, also one whose mounting was cut off.

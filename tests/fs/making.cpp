@@ -119,6 +119,17 @@ TEST("damage is found and repaired, and nobody touches what is in use") {
   EQUAL(TEBOFSMKExternalFS(disk.path, FS_VFAT), 0);
   EQUAL(TEBOFSCheck(disk.path), -1);
   EQUAL(TLIBCErrGet(), 0xC200);
+
+  Shell(Format("wipefs -qa %s", disk.path));
+  EQUAL(FSCreate(disk.path, FS_BTRFS), 0);
+  EQUAL(TEBOFSCheck(disk.path), 0);
+  // Both copies of the root of all trees are gone.
+  Shell(
+      Format("at=$(btrfs inspect-internal dump-super %s | awk '$1 == \"root\" { print $2 }'); "
+             "for place in $(btrfs-map-logical -l $at %s | awk '/^mirror/ { print $6 }'); do "
+             "dd if=/dev/zero of=%s bs=4096 seek=$((place / 4096)) count=4 conv=notrunc,fsync 2> /dev/null; done",
+             disk.path, disk.path, disk.path));
+  EQUAL(TEBOFSCheck(disk.path), -1);
 }
 
 TEST("a mark has a volume checked at the next start, but not what was made on its device since") {

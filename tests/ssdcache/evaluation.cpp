@@ -119,6 +119,9 @@ TEST("a space whose blocks are on SSDs that are missing or not in use can't be e
     EQUAL(ENTRY(TEBOFlashCacheConfigSet)(&second), 0);
     EQUAL(TEBOSpaceCanEnable(other), 0);
   }
+  Put(kModel, "");  // one that makes no such caches may have a volume of another
+  EQUAL(TEBOSpaceCanEnable(other), 0);
+  Put(kModel, "support_write_cache=\"yes\"\n");
   Shell(Format("rm %s && mkdir %s", kConfig, kConfig));
   EQUAL(TEBOSpaceCanEnable("/volume1"), 0);  // nobody can tell
   Put(kModel, "");

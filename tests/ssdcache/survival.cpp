@@ -59,9 +59,13 @@ void CutThePower() {
       "/tmp/vspace_layer.status");
 }
 
+void Assemble() {
+  Shell("mdadm -q -A --run /dev/md2 /dev/sdb[3-9]; [ ! -b /dev/sdc1 ] || mdadm -q -A --run /dev/md3 /dev/sdc1");
+}
+
 // What a boot does with the disks that there are.
 int Boot() {
-  Shell("mdadm -q -A --run /dev/md2 /dev/sdb[3-9]; [ ! -b /dev/sdc1 ] || mdadm -q -A --run /dev/md3 /dev/sdc1");
+  Assemble();
   CHECK(TEBOSpaceMapFileDump() > 0);
   EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
   const int result = TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0);
@@ -133,8 +137,10 @@ void FailToDelete() {
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
   MakeVolume();
   Shell("mdadm -q --grow /dev/md2 -z 512M");
-  AddCache(SSD_CACHE_MODE_BACK);
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  AddCache(SSD_CACHE_MODE_BACK);
+  TEBOVolumeMountAll();
   FillFolder("/volume1");
   FLASHCACHE_STAT *cache = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
@@ -145,6 +151,11 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   EQUAL(Boot(), -1);
   CHECK(!IsMounted());
   EQUAL(VolumeMount("/dev/md2", "/volume1"), -1);
+  for (const auto change : {TEBOFSCheck, TEBOFSExpand}) {  // what it would mend is sound with the SSD
+    EQUAL(change("/dev/md2"), -1);
+    EQUAL(TLIBCErrGet(), 0xEB00);
+  }
+  EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), -1);
 
   // A cache that is taken for crashed holds its blocks no less.
   FLASHCACHE_CONFIG *config = nullptr;
@@ -153,6 +164,10 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   config->mode = SSD_CACHE_MODE_BACK_CRASH;
   EQUAL(TLIBSpaceCacheInfoSet(ReadSpace().get(), config), 0);
   ReturnSsd();
+  Assemble();
+  CHECK(TEBOSpaceMapFileDump() > 0);
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), -1);  // the start before has left the cache without a device
+  Shell("mdadm -qS /dev/md2 /dev/md3");
   EQUAL(Boot(), 0);
   CheckFolder("/volume1");
   GrowSpace();
