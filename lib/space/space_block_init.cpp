@@ -120,12 +120,11 @@ int NameArray(const char *mdPath, const char *device, TEBO_BLOCK &block) {
 }
 
 int NameGroup(const char *vgPath, TEBO_BLOCK &block) {
-  constexpr int kFirstOfSingleVolumes = 1000;
   LVM_PATH path;
   if (LVMPathParse(vgPath, &path) < 0) return FAILED("Bad VG path: [%s]", vgPath);
-  const bool isPool = path.number < kFirstOfSingleVolumes;
+  const bool isPool = path.number < kFirstSingleVolume;
   block.referenceType = isPool ? SPACE_REF_POOL : SPACE_REF_VOLUME;
-  SetText(block.reference, isPool ? "@storage_pool" : Format("/volume%d", path.number - kFirstOfSingleVolumes + 1));
+  SetText(block.reference, isPool ? "@storage_pool" : Format("/volume%d", path.number - kFirstSingleVolume + 1));
   return 0;
 }
 

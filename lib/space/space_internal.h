@@ -31,6 +31,22 @@ int WriteSpaceMeta(const char *path, const SPACE_META &meta);
 
 inline constexpr char kStoreVolume[] = "tebo_vg_reserved_area";  // the logical volume with a pool's store
 
+// Groups have numbers from here on when a single volume fills them. Those below are pools.
+inline constexpr int kFirstSingleVolume = 1000;
+inline bool IsPoolPath(const char *vgPath) {
+  LVM_PATH path;
+  return vgPath && LVMPathParse(vgPath, &path) == 0 && path.number < kFirstSingleVolume;
+}
+
+inline constexpr char kHistoryFolder[] = "/etc/space";
+
+// All groups. Of two with one name, the one that doesn't run gets another name; where that fails, it is left out: its volumes
+// can't be told from the other's.
+using VgList = Owned<LVM_VG_SB_LIST, LVMVgSBListFree>;
+int ReadGroups(VgList &groups);
+// Starts a group that has got another name, and writes that on the disks of its array.
+int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group);
+
 // Gives a key of a pool's store its value, whether or not it has one.
 int StorePoolMeta(const char *vgPath, const char *key, const char *value);
 // Removes all that a pool's store has of a volume.

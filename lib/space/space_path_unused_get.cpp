@@ -80,7 +80,7 @@ std::optional<Kind> KindOf(int kind) {
     case SPACE_UNUSED_POOL:
       return Kind{"/dev/vg%d", 1, Groups};
     case SPACE_UNUSED_VG:
-      return Kind{"/dev/vg%d", 1000, Groups};
+      return Kind{"/dev/vg%d", kFirstSingleVolume, Groups};
     case SPACE_UNUSED_REUSE_ID:
       return Kind{"reuse_%d", 1, ReuseIds};
     case SPACE_UNUSED_SSD_CACHE:

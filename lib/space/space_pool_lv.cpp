@@ -6,7 +6,10 @@
 
 namespace {
 
-constexpr std::string_view kVolumePrefix = "volume_", kLunPrefix = "iscsi_", kOnlyVolume = "lv";
+constexpr std::string_view kVolumePrefix = "volume_", kLunPrefix = "iscsi_", kOnlyVolume = "lv", kMountPath = "/volume";
+
+// Whether a volume fills its group.
+bool IsOnlyVolume(std::string_view name, const char *vgPath) { return name == kOnlyVolume && !IsPoolPath(vgPath); }
 
 // The name becomes part of paths.
 bool IsLvName(std::string_view name) {
@@ -30,10 +33,9 @@ std::optional<std::string> FreeLunName(const char *vgPath) {
 
 std::optional<std::string> NameFor(const SPACE_POOL_LV_NAME_IN &request) {
   const std::string_view reference = request.reference;
-  constexpr std::string_view kMountPath = "/volume";
   if (reference.starts_with(kMountPath))
     return std::string(kVolumePrefix) + std::string(reference.substr(kMountPath.size()));
-  if (reference == kOnlyVolume) return std::string(kOnlyVolume);
+  if (IsOnlyVolume(reference, request.vgPath)) return std::string(kOnlyVolume);
   if (!request.vgPath) return FAIL(kErrBadParameter, "bad parameters");
   return request.lvName && *request.lvName ? std::string(request.lvName) : FreeLunName(request.vgPath);
 }
@@ -74,7 +76,7 @@ int TEBOSpacePoolLvNameParse(const SPACE_POOL_LV_PARSE_IN *request, char *refere
   if (!request || !request->lv || !reference || size == 0 || !referenceType)
     return FAIL(kErrBadParameter, "bad parameters");
   const std::string_view name = request->lv->name;
-  if (name == kOnlyVolume) {
+  if (IsOnlyVolume(name, request->vgPath)) {
     if (!request->block) return FAIL(kErrBadParameter, "bad parameters");
     *referenceType = request->block->referenceType;
     return CopyText(reference, size, request->block->reference) ? 0 : RECORD(kErrBufferTooSmall);
@@ -84,9 +86,12 @@ int TEBOSpacePoolLvNameParse(const SPACE_POOL_LV_PARSE_IN *request, char *refere
     const std::string mountPath = "/volume" + std::string(name.substr(kVolumePrefix.size()));
     return CopyText(reference, size, mountPath) ? 0 : RECORD(kErrBufferTooSmall);
   }
-  if (name.starts_with(kLunPrefix)) {
+  const bool isOldLun = name == kOnlyVolume;  // pools once gave this to a LUN of the same name
+  if (name.starts_with(kLunPrefix) || isOldLun) {
     const SPACE_POOL_META_QUERY query = {request->lv->name, nullptr};
-    if (!request->vgPath || TEBOSpacePoolMetaGet(request->vgPath, &query, reference, size) < 0 || !*reference)
+    const bool isRead = request->vgPath && TEBOSpacePoolMetaGet(request->vgPath, &query, reference, size) == 0;
+    if (isRead && isOldLun && !*reference) CopyText(reference, size, kOnlyVolume);
+    if (!isRead || !*reference)
       return FAILED("failed to get pool meta from '%s', key: '%s'", request->vgPath ? request->vgPath : "",
                     request->lv->name);
     *referenceType = SPACE_REF_ISCSI;
@@ -105,8 +110,11 @@ int TEBOSpacePoolLvAdd(const SPACE_POOL_LV_ADD_IN *request, char *lvPath, size_t
   if (TEBOSpacePoolLvNameGet(&wanted, name, sizeof name) < 0)
     return FAILED("failed to get lv name by %s", request->reference);
   const std::string_view kind = name;
-  const char *value = kind.starts_with(kLunPrefix) ? request->reference : request->description;
-  if (!value || !(kind.starts_with(kLunPrefix) || kind.starts_with(kVolumePrefix) || kind == kOnlyVolume))
+  const bool isLun = kind.starts_with(kLunPrefix);
+  const char *value = isLun ? request->reference : request->description;
+  // The name tells what a volume carries: a LUN that asks for another one would be listed as something else.
+  if (!value ||
+      !(isLun || IsOnlyVolume(kind, request->vgPath) || std::string_view(request->reference).starts_with(kMountPath)))
     return FAIL(kErrBadParameter, "Create Lv but not iscsi, volume, lv?");
   if (!CopyText(lvPath, size, Format("%s/%s", request->vgPath, name))) return RECORD(kErrBufferTooSmall);
   if (kind != kOnlyVolume && ClearName(request->vgPath, name) < 0) return -1;

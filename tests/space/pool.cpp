@@ -117,6 +117,32 @@ TEST("a change of a pool's store that is cut off has happened or not") {
   }
 }
 
+TEST("a LUN that is called like the only volume of a group is told from it") {
+  PutStore('\0');
+  const struct {
+    SPACE_POOL_LV_NAME_IN request;
+    const char *name;
+  } cases[] = {{{"lv", "/dev/vg999", "iscsi_3"}, "iscsi_3"},
+               {{"lv", "/dev/vg1000", nullptr}, "lv"},
+               {{"lv", nullptr, nullptr}, "lv"}};
+  char text[128];
+  for (const auto &each : cases) {
+    EQUAL(TEBOSpacePoolLvNameGet(&each.request, text, sizeof text), 0);
+    EQUAL(text, each.name);
+  }
+  // Pools had such volumes once.
+  TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
+  block->referenceType = SPACE_REF_POOL;
+  CopyText(block->reference, sizeof block->reference, "@storage_pool");
+  const LVM_LV lv = {"lv"};
+  const SPACE_POOL_LV_PARSE_IN inPool = {block, &lv, "/dev/vg1"};
+  int type = 0;
+  EQUAL(TEBOSpacePoolLvNameParse(&inPool, text, sizeof text, &type), 0);
+  EQUAL(text, "lv");
+  EQUAL(type, SPACE_REF_ISCSI);
+  TEBOSpaceBlockFree(block);
+}
+
 KERNEL_TEST("volumes and LUNs live in a pool") {
   PrepareDisks();
   PTLIBSZLIST devices = MakePartitions("sda sdb", 128), pvs = TLIBCSzListAlloc(1);
