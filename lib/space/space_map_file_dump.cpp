@@ -166,6 +166,12 @@ bool Rebuild::FillGroup(SPACE_INFO &space, const TEBO_BLOCK &block, const LVM_VG
     vg->status = group->pvs->count >= block.pvCount;  // no volume is whole without all arrays
     vg->lvs = LVMLvDup(group->lvs);
     if (group->lvs && !vg->lvs) return false;
+    for (LVM_LV **lv = &vg->lvs; *lv;) {
+      if (IsUnfinished(*group, **lv))
+        LVMLvFree(std::exchange(*lv, std::exchange((*lv)->next, nullptr)));
+      else
+        lv = &(*lv)->next;
+    }
   }
   space.vg = vg.release();
   for (LVM_LV &lv : Each(space.vg->lvs)) NameVolume(lv, space, block);

@@ -1,6 +1,7 @@
 #include <signal.h>
 #include <sys/wait.h>
-#include <tebosdk/space.h>
+#include <tebosdk/fs.h>
+#include <tebosdk/volume.h>
 
 #include "base/change.h"
 #include "tests/space/requests.h"
@@ -197,7 +198,7 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
   Shell("umount /tmp/data");
 }
 
-KERNEL_TEST("who deletes a space by an old record touches none that was made since") {
+KERNEL_TEST("who deletes or formats a space by an old record touches none that was made since") {
   PrepareDisks();
   MakeSystemArrays();
   const RequestedSpace volume = {"a volume", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"},
@@ -209,6 +210,7 @@ KERNEL_TEST("who deletes a space by an old record touches none that was made sin
   EQUAL(Create(lun), path);           // one has its path,
   EQUAL(Create(volume), "/dev/md3");  // another one its disk
   EQUAL(TEBOSpaceDeleteByInfo(old), -1);
+  EQUAL(TEBOVolumeCreate(old, FS_EXT4), -1);
   EQUAL(TEBOSpaceMapFileDump(), 2);
   EQUAL(Listed(), "/dev/md2 /dev/md3 ");
   TEBOSpaceInfoFree(old);
@@ -248,21 +250,40 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
   EQUAL(Shell("ls /etc/space | grep -c creat || true"), "0\n");
 
   // A LUN that was cut off before it had a name takes no room from the pool, and its place goes to the next.
-  SPACE_CREATE_INPUT lun = {SPACE_REF_ISCSI};
-  lun.mebibytes = 100;
-  CopyText(lun.poolPath, sizeof lun.poolPath, "/dev/vg1");
+  const auto cutOff = [](const SPACE_CREATE_INPUT &request) {
+    Shell("rm /sbin/lvcreate");
+    Put("/sbin/lvcreate", "#!/bin/sh\n/sbin/lvm lvcreate \"$@\"; read worker < /tmp/worker; kill -9 $worker\n");
+    const pid_t worker = fork();
+    if (worker == 0) {
+      Put("/tmp/worker", std::to_string(getpid()) + '\n');
+      char path[128];
+      _exit(TEBOSpaceCreate(&request, path, sizeof path));
+    }
+    waitpid(worker, nullptr, 0);
+    Shell("ln -sf lvm /sbin/lvcreate; rm -r /tmp/space");  // the machine starts again
+    EQUAL(TEBOSpaceMapFileDump(), 2);
+  };
+  SPACE_CREATE_INPUT lun = {SPACE_REF_ISCSI}, volume = {SPACE_REF_VOLUME};
+  lun.mebibytes = volume.mebibytes = 100;
+  for (SPACE_CREATE_INPUT *each : {&lun, &volume}) CopyText(each->poolPath, sizeof each->poolPath, "/dev/vg1");
   CopyText(lun.reference, sizeof lun.reference, "LUN-1");
+  CopyText(volume.reference, sizeof volume.reference, "/volume2");
   char path[128];
-  Shell("rm /sbin/lvcreate");
-  Put("/sbin/lvcreate", "#!/bin/sh\n/sbin/lvm lvcreate \"$@\"; read worker < /tmp/worker; kill -9 $worker\n");
-  const pid_t worker = fork();
-  if (worker == 0) {
-    Put("/tmp/worker", std::to_string(getpid()) + '\n');
-    _exit(TEBOSpaceCreate(&lun, path, sizeof path));
-  }
-  waitpid(worker, nullptr, 0);
+  cutOff(lun);
   EQUAL(Shell("ls /dev/vg1"), "iscsi_0\ntebo_vg_reserved_area\n");
-  Shell("ln -sf lvm /sbin/lvcreate");
   EQUAL(TEBOSpaceCreate(&lun, path, sizeof path), 0);
   EQUAL(path, "/dev/vg1/iscsi_0");
+
+  // A volume that was cut off is not there, but for somebody who uses it all the same: then it stays.
+  cutOff(volume);
+  const std::string before = Listed();
+  CHECK(before.find("volume_2") == std::string::npos);
+  Shell("mkfs.ext4 -q /dev/vg1/volume_2");
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  CHECK(Listed().find("/dev/vg1/volume_2") != std::string::npos);
+  CopyText(lun.reference, sizeof lun.reference, "lv");  // no name of the system's
+  EQUAL(TEBOSpaceCreate(&lun, path, sizeof path), 0);
+  EQUAL(path, "/dev/vg1/iscsi_1");
+  EQUAL(Shell("ls /dev/vg1 /etc/space | grep -v history | xargs"),
+        "/dev/vg1: iscsi_0 iscsi_1 tebo_vg_reserved_area volume_2 /etc/space:\n");
 }

@@ -4,6 +4,7 @@
 
 #include <sys/file.h>
 #include <tebosdk/disk.h>
+#include <tebosdk/fs.h>
 
 #include <array>
 
@@ -12,7 +13,7 @@
 #include "common/spaces/space_records.h"
 
 // A creation that runs has a file in /etc/space, which it keeps locked, and each of its disks carries the name of that
-// file; for a volume in a pool the file holds its path. So what a killed one left is known for sure, also after a restart
+// file; for a volume in a pool the file holds its path and the UUID of its group. So what a killed one left is known for sure, also after a restart
 // and when the disks have other names. When the file gets another name, in one moment, the space begins; it goes when the
 // space is registered. What disks carry without such a file means nothing.
 
@@ -102,9 +103,39 @@ int CleanDisk(const std::string &disk, const std::vector<KernelPartition> &parti
   return 0;
 }
 
-int RemoveVolume(const std::string &path) {
-  const size_t end = path.rfind('/');
-  return end == std::string::npos ? 0 : TEBOSpacePoolLvDelete(path.substr(0, end).c_str(), path.c_str());
+struct PoolVolume {
+  std::string path, group;
+};
+
+PoolVolume ParseVolume(const std::string &announced) {
+  const size_t end = std::min(announced.find('\n'), announced.size());
+  return {announced.substr(0, end), std::string(Trim(std::string_view(announced).substr(end)))};
+}
+
+// By the path that the group has now.
+bool IsAnnounced(const PoolVolume &volume, const LVM_VG_SB &group, const char *path) {
+  return volume.group.empty()
+             ? volume.path == path
+             : volume.group == group.uuid && Format("%s/%s", group.path, BaseName(volume.path)) == path;
+}
+
+// Somebody has given it a use all the same: then it is a space.
+bool IsUsed(const std::string &volume) {
+  const KeepRecord keep;
+  return TEBOFSTypeGetFromDisk(volume.c_str()) != FS_UNKNOWN ||
+         (!Open(volume.c_str(), O_RDONLY | O_EXCL) && errno == EBUSY);
+}
+
+int RemoveVolume(const std::string &announced) {
+  if (announced.empty()) return 0;
+  const PoolVolume volume = ParseVolume(announced);
+  Owned<LVM_VG_SB_LIST, LVMVgSBListFree> groups;
+  if (LVMVgSBEnum(Out(groups)) < 0) return -1;
+  for (const LVM_VG_SB_LIST &node : Each(groups))
+    for (const LVM_LV &lv : Each(node.vg->lvs))
+      if (IsAnnounced(volume, *node.vg, lv.path) && !IsUsed(lv.path))
+        return TEBOSpacePoolLvDelete(node.vg->path, lv.path);
+  return 0;
 }
 
 int Remove(const std::string &name, const std::string &volume) {
@@ -135,14 +166,25 @@ int Rename(const std::string &from, const std::string &to) {
   return folder && fsync(folder.Get()) == 0 ? 0 : FAIL(kErrWrite, "Failed to write %s, errno=%m", kAnnouncements);
 }
 
-// The files of makers that have died.
+// Whether the maker of a file has died.
+bool IsLeft(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_RDWR);
+  return file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0;
+}
+
 std::vector<std::string> FilesLeft(const char *prefix) {
   std::vector<std::string> files = Files(prefix);
-  std::erase_if(files, [](const std::string &path) {
-    const Fd file = Open(path.c_str(), O_RDWR);
-    return !file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0;
-  });
+  std::erase_if(files, [](const std::string &path) { return !IsLeft(path); });
   return files;
+}
+
+// What a file says of a volume in a pool; nothing, recorded, when its group can't be read.
+std::optional<std::string> Announced(const std::string &volume) {
+  if (volume.empty()) return volume;
+  Owned<LVM_VG_SB, LVMVgSBFree> group;
+  const std::string pool = volume.substr(0, volume.rfind('/'));
+  if (LVMVgSBGet(pool.c_str(), Out(group)) != 1) return FAIL(kErrNotFound, "Failed to read %s", pool.c_str());
+  return Format("%s\n%s\n", volume.c_str(), group->uuid);
 }
 
 }  // namespace
@@ -170,8 +212,10 @@ int Announcement::Make(PTLIBSZLIST disks, const std::string &volume) {
     return FAIL(kErrMakeFolder, "Failed to mkdir : %s , errno=%m", kAnnouncements);
   const auto id = ReadFirstLine("/proc/sys/kernel/random/uuid");
   if (!id) return FAIL(kErrRead, "Failed to make a new name, errno=%m");
+  const auto announced = Announced(volume);
+  if (!announced) return -1;
   path_ = Format("%s/%s%s", kAnnouncements, kPrefix, id->c_str());
-  volume_ = volume;
+  volume_ = *announced;
   if (Write() < 0) return -1;
   for (int i = 0; i < disks->count; i++)
     if (WriteMark(disks->items[i], BaseName(path_)) < 0) return -1;
@@ -225,4 +269,15 @@ bool IsUnfinished(const RAID_INFO &raid) {
   const auto files = Files(kPrefix);
   return std::any_of(files.begin(), files.end(),
                      [&raid](const std::string &path) { return IsMarked(BaseName(raid.path), BaseName(path)); });
+}
+
+bool IsUnfinished(const LVM_VG_SB &group, const LVM_LV &lv) {
+  for (const std::string &path : Files(kPrefix)) {
+    const auto volume = ReadFile(path);
+    if (!volume || !IsAnnounced(ParseVolume(*volume), group, lv.path)) continue;
+    if (!IsLeft(path) || !IsUsed(lv.path)) return true;
+    LOG(LOG_ERR, "[Info] %s is in use: its creation counts as complete", lv.path);
+    unlink(path.c_str());
+  }
+  return false;
 }

@@ -1,6 +1,7 @@
 // Spaces that are being created, and what is left of those that never came to their end.
 #pragma once
 
+#include <tebosdk/lvm.h>
 #include <tebosdk/raid.h>
 
 #include <string>
@@ -40,3 +41,4 @@ class Announcement {
 void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use
 int ForgetMarks(PTLIBSZLIST disks);  // of disks that join a space
 bool IsUnfinished(const RAID_INFO &raid);
+bool IsUnfinished(const LVM_VG_SB &group, const LVM_LV &lv);  // never one that is mounted or has a file system
