@@ -14,6 +14,30 @@ int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std
   return renameat(fromFolder, old, toFolder, name);
 }
 
+bool IsOtherCase(int fromFolder, const std::string &from, int toFolder, const std::string &to) {
+  struct stat old, now;
+  return from != to && TLIBCUnicodeUTF8StrCaseCmp(from.c_str(), to.c_str()) == 0 &&
+         fstatat(fromFolder, from.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 &&
+         fstatat(toFolder, to.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 && old.st_dev == now.st_dev &&
+         old.st_ino == now.st_ino && (S_ISDIR(old.st_mode) || old.st_nlink == 1);
+}
+
+int RenameOver(int fromFolder, const std::string &from, int toFolder, const std::string &to) {
+  if (!IsOtherCase(fromFolder, from, toFolder, to)) return renameat(fromFolder, from.c_str(), toFolder, to.c_str());
+  // Whoever is killed in between leaves it where people see it.
+  std::string free;
+  int result = -1;
+  errno = EEXIST;
+  for (int i = 1; i < 100 && result != 0 && errno == EEXIST; i++) {
+    free = to + Format(" (%d)", i);
+    result = RenameToNew(fromFolder, from, toFolder, free);
+  }
+  if (result != 0 || RenameToNew(toFolder, free, toFolder, to) == 0) return result;
+  const int saved = errno;
+  RenameToNew(toFolder, free, fromFolder, from);
+  return errno = saved, -1;
+}
+
 int LinkOpenFile(int file, int folder, const char *name) {
   // The first way is the faster one, for root alone.
   if (linkat(file, "", folder, name, AT_EMPTY_PATH) == 0) return 0;

@@ -1,14 +1,24 @@
 #include "common/common.h"
 
+#include <sys/resource.h>
 #include <sys/xattr.h>
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
 
+#include "common/kernel/mounts.h"
 #include "copy/copy_internal.h"
 
 namespace {
 
-constexpr size_t kWaitTogether = 128;  // new files that share one sync, each with an open descriptor
+// How many new files may share one sync, each with an open descriptor: the caller may have few left.
+size_t WaitTogether() {
+  constexpr rlim_t kMost = 128, kOthers = 80;  // these are for folders and metadata
+  rlimit limit{};
+  const Fd open = Open("/proc/self/fd", O_RDONLY | O_DIRECTORY);
+  const auto used = open ? ListFolder(open.Get()) : std::nullopt;
+  if (!used || getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur < used->size() + kOthers) return 1;
+  return std::clamp<rlim_t>(limit.rlim_cur - used->size() - kOthers, 1, kMost);
+}
 
 // The system's own folders and files of metadata, which go with what they belong to.
 bool IsLeftOut(const std::string &name) { return name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1; }
@@ -18,8 +28,7 @@ int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
   const bool exists = result != 0 && errno == EEXIST;
   if (exists && (IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
-  if (exists)
-    result = renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str());  // an empty one
+  if (exists) result = RenameOver(source.folder, source.name, target.folder, target.name);  // an empty one
   if (result != 0) {
     if (errno == EBUSY || errno == EEXIST || errno == EXDEV || errno == ENOTEMPTY) return 1;
     const int code = errno == EROFS ? kErrPermission : SourceErrorCode(errno, kErrVanished);
@@ -38,13 +47,14 @@ int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
 // 1 when it is new, 0 when there was one, -1.
 int MakeFolder(const CopyJob &copy, const Spot &source, const Spot &target, mode_t mode) {
   if (mkdirat(target.folder, target.name.c_str(), (mode & 0777) | S_IRWXU) == 0) return Claim(copy, target, false), 1;
-  const bool taken = errno == EEXIST && IsTaken(copy, target);
-  if (errno != EEXIST || taken || !copy.tree->fillsUp) {
+  const int error = errno;
+  const bool taken = error == EEXIST && IsTaken(copy, target);
+  if (error != EEXIST || taken || !copy.tree->fillsUp) {
     if (taken)
       NameIsTaken(source);
     else
-      FAIL(TargetErrorCode(errno, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%m]", target.path.c_str(),
-           errno);
+      FAIL(TargetErrorCode(error, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%s]", target.path.c_str(),
+           error, strerror(error));
     return copy.Failed(taken ? source.path : target.path);
   }
   // A link to a folder is followed when the caller names it, not when it lies in a folder that is filled up.
@@ -106,6 +116,9 @@ class FolderCopy {
   // Makes the folder and copies its files. -1 when there is nothing to go on with.
   int Begin(const Spot &source, const Spot &target) {
     const CopyJob copy = levels_.empty() ? copy_ : Job(levels_.back());
+    if (IsSame(source, target, source.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW) &&
+        !(copy.options->move && IsOtherCase(source.folder, source.name, target.folder, target.name)))
+      return 0;  // all is there, with its owner and metadata
     if (copy.options->move) {
       const int moved = RenameFolder(copy, source, target);
       if (moved <= 0) return moved;
@@ -125,6 +138,10 @@ class FolderCopy {
       FAIL(SourceErrorCode(errno, kErrVanished, kErrStat), "TLIBCFileStat: (%s), %m", source.path.c_str());
       return LeaveSource(!top);
     }
+    if (!top && level.status.st_dev == tree_.targetTop.st_dev && level.status.st_ino == tree_.targetTop.st_ino) {
+      FAIL(kErrStep, "[%s] is where the copy goes", source.path.c_str());
+      return LeaveSource(true);
+    }
     const int made = MakeFolder(copy, source, target, level.record.mode);
     if (made < 0) return LeaveSource(!top);
     const int links = made == 1 ? O_NOFOLLOW : 0;  // nobody can have put one in the place of a new folder
@@ -135,6 +152,7 @@ class FolderCopy {
            errno);
       return LeaveSource(!top);
     }
+    if (top) fstat(tree_.to.Top(), &tree_.targetTop);
     level.into = {made == 1, fgetxattr(tree_.to.Folder(), "system.posix_acl_default", nullptr, 0) > 0, {}, {}};
     if (made == 0) {
       const auto old = ListFolder(tree_.to.Folder());
@@ -168,7 +186,7 @@ class FolderCopy {
       }
       if (copy.Cancelled() || (failure_ && copy.options->stopOnError)) break;
       if (CopyEntry(copy, entry) < 0) Failed();
-      if (tree_.written.size() >= kWaitTogether && PublishWritten(copy) < 0) Failed();
+      if (tree_.written.size() >= tree_.waitTogether && PublishWritten(copy) < 0) Failed();
     }
     if (PublishWritten(copy) < 0) Failed();
     std::reverse(level->folders.begin(), level->folders.end());
@@ -227,10 +245,43 @@ class FolderCopy {
   std::optional<KeepRecord> failure_;
 };
 
-// Whether the target would lie in the source: a copy would never come to its end.
+bool IsBelow(const std::string &path, const std::string &folder) {
+  return path.starts_with(folder == "/" ? folder : folder + '/');
+}
+
+uint64_t MountOf(const std::string &path) {  // 0 where an older kernel doesn't tell
+  struct statx status {};
+  return statx(AT_FDCWD, path.c_str(), 0, STATX_MNT_ID, &status) == 0 && status.stx_mask & STATX_MNT_ID
+             ? status.stx_mnt_id
+             : 0;
+}
+
+// A path's file system, and where it lies there: a folder may be mounted at several places.
+std::pair<dev_t, std::string> PlaceOnDisk(const std::vector<Mount> &mounts, const std::string &path) {
+  const Mount *found = nullptr;
+  for (const Mount &mount : mounts)
+    if ((path == mount.path || IsBelow(path, mount.path)) && (!found || mount.path.size() >= found->path.size()))
+      found = &mount;
+  if (!found) return {};
+  const std::string rest = path.substr(found->path == "/" ? 0 : found->path.size());
+  return {found->device, (found->root == "/" ? "" : found->root) + rest};
+}
+
+// Whether the target would lie in the source, by its path, a link, or another mount: a copy would never come to its end.
 bool IsInside(const std::string &target, const std::string &source) {
-  const Heap<char> outer(realpath(source.c_str(), nullptr)), inner(realpath(FolderOf(target).c_str(), nullptr));
-  return outer && inner && (std::string(inner.get()) + '/').starts_with(std::string(outer.get()) + '/');
+  Heap<char> outer(realpath(source.c_str(), nullptr)), inner(realpath(target.c_str(), nullptr));
+  const bool exists = static_cast<bool>(inner);
+  if (!exists) inner.reset(realpath(FolderOf(target).c_str(), nullptr));
+  if (!outer || !inner) return false;
+  const std::string from = outer.get(), to = std::string(inner.get()) + (exists ? "" : "/new");
+  if (IsBelow(to, from)) return true;
+  const uint64_t mount = MountOf(from);
+  if (mount && mount == MountOf(inner.get())) return false;
+  const auto mounts = ReadMounts();
+  if (!mounts) return true;
+  const auto [sourceDisk, sourcePlace] = PlaceOnDisk(*mounts, from);
+  const auto [targetDisk, targetPlace] = PlaceOnDisk(*mounts, to);
+  return sourceDisk == targetDisk && IsBelow(targetPlace, sourcePlace);
 }
 
 }  // namespace
@@ -242,6 +293,7 @@ int CopyDirectory(CopyJob copy, const std::string &source, const std::string &ta
   tree.source = source;
   tree.target = copy.targetType == FS_VFAT ? FatPath(target) : target;
   tree.top = Named(source);
+  tree.waitTogether = WaitTogether();
   std::optional<KeepRecord> failure;
   if (FolderCopy(copy).Copy(tree.top, Named(tree.target)) < 0) failure.emplace();
   const bool removed = RemoveMovedTree(copy) == 0;

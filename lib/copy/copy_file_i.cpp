@@ -74,6 +74,23 @@ int Publish(const CopyJob &copy, const WrittenFile &file) {
   return Finish(copy, file.source, target, file.from);
 }
 
+// Writes the new file, which has no name yet. 1, 0 when the copy was cancelled, -1.
+int Write(const CopyJob &copy, const Spot &source, const struct stat &from, const Spot &target, const struct stat &old,
+          Fd *in, std::unique_ptr<Draft> *draft) {
+  TLIBCSTAT record;
+  if (TLIBCFileFStat(in->Get(), 0xB, &record) != 0)
+    return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.path.c_str(), errno);
+  TLIBCErrSetEx(0, "", 0);  // a cancelled copy is known by the record
+  *draft = std::make_unique<Draft>(target.folder, target.name);
+  Fd *out = &(*draft)->file;
+  if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
+  if (CopyContent(copy, source.path, target.path, from, in, out) < 0) return copy.Cancelled() ? 0 : -1;
+  if (!CopyAttributes(copy, record, in->Get(), out->Get()) && copy.options->move)
+    return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
+  if (S_ISREG(old.st_mode)) KeepAccess(copy, target, old.st_mode, out->Get());
+  return 1;
+}
+
 int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   const TEBOCopyArgs &options = *copy.options;
   if (!FindCopyType(source.path, &copy.sourceType)) return -1;
@@ -85,10 +102,8 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   if (copy.targetType == FS_VFAT) target.name = FatPath(target.name), target.path = FatPath(target.path);
 
   struct stat from, old;
-  TLIBCSTAT record;
   Fd in = OpenWithoutWaiting(source.folder, source.name.c_str(), copy.tree ? O_RDONLY | O_NOFOLLOW : O_RDONLY);
-  if (!in || fstat(in.Get(), &from) != 0 || TLIBCFileFStat(in.Get(), 0xB, &record) != 0 ||
-      (!S_ISREG(from.st_mode) && (errno = EINVAL)))
+  if (!in || fstat(in.Get(), &from) != 0 || (!S_ISREG(from.st_mode) && (errno = EINVAL)))
     return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.path.c_str(), errno);
   const int choice = ChooseTarget(copy, source, from, &target, &old);
   if (choice <= 0) return choice;
@@ -98,21 +113,23 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   if (copy.tree && !copy.tree->twins.empty() && LinkToTwin(copy, from, target, exists))
     return Finish(copy, source, target, from);
 
-  TLIBCErrSetEx(0, "", 0);  // a cancelled copy is known by the record
-  auto draft = std::make_unique<Draft>(target.folder, target.name);
-  Fd *out = &draft->file;
-  if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
-  if (CopyContent(copy, source.path, target.path, from, &in, out) < 0) return copy.Cancelled() ? 0 : -1;
-  if (!CopyAttributes(copy, record, in.Get(), out->Get(), !S_ISREG(old.st_mode)) && options.move)
-    return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
-  if (S_ISREG(old.st_mode)) KeepAccess(copy, target, old.st_mode, out->Get());
+  std::unique_ptr<Draft> draft;
+  int written = Write(copy, source, from, target, old, &in, &draft);
+  // The files that wait to be replaced have the room that is missing.
+  if (written < 0 && (TLIBCErrGet() == kErrNoSpace || TLIBCErrGet() == kErrQuota) && copy.tree &&
+      !copy.tree->written.empty()) {
+    draft.reset();
+    if (PublishWritten(copy) < 0 || lseek(in.Get(), 0, SEEK_SET) != 0) return -1;
+    written = Write(copy, source, from, target, old, &in, &draft);
+  }
+  if (written < 1) return written;
   WrittenFile file{std::move(source), std::move(target), from, std::move(draft)};
   // What replaces something, or is to be the only copy, must be on the disk first. The files of a folder share the wait.
   if (exists && copy.tree && from.st_nlink == 1) {
     copy.tree->written.push_back(std::move(file));
     return 0;
   }
-  if ((exists || (options.move && !copy.tree)) && fsync(out->Get()) != 0)
+  if ((exists || (options.move && !copy.tree)) && fsync(file.draft->file.Get()) != 0)
     return FAIL(TargetErrorCode(errno), "failed to sync [%s] [(%d)%m]", file.target.path.c_str(), errno);
   return Publish(copy, file);
 }

@@ -27,6 +27,7 @@ struct Spot {
   std::string Reach() const { return folder == AT_FDCWD ? name : Format("/proc/self/fd/%d/%s", folder, name.c_str()); }
 };
 Spot Named(const std::string &path);
+bool IsSame(const Spot &a, const Spot &b, int flags = AT_SYMLINK_NOFOLLOW);
 inline std::string Reach(int file) { return Format("/proc/self/fd/%d", file); }
 
 struct WrittenFile {
@@ -44,8 +45,10 @@ struct CopyTree {
   std::string source, target;  // the top folders
   Spot top{AT_FDCWD, "", ""};  // that of the source
   Descent from, to;
+  struct stat targetTop {};
   bool fillsUp = true;               // false: the target may not exist
   std::vector<WrittenFile> written;  // files of one folder that replace others once they are on the disk
+  size_t waitTogether = 1;           // so many at most, for each has an open descriptor
   std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them
   size_t movedBytes = 0;
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
@@ -145,8 +148,8 @@ int CopyDirectory(CopyJob copy, const std::string &source, const std::string &ta
 
 // Owner, extended attributes, mode, lists and times of an open file or folder. False when there was no room for an
 // attribute.
-bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool setMode = true);
-// A file that takes another's place may be read and written by the same people.
+bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool isNew = true);
+// A file that takes another's place may be read and written by those who could do that with both.
 void KeepAccess(const CopyJob &copy, const Spot &old, mode_t mode, int target);
 void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const char *name);
 // The metadata beside the file. False when that did not arrive.

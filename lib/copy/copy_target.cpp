@@ -28,6 +28,11 @@ Spot Named(const std::string &path) {
   return {number, end ? path.substr(name, end - name) : ".", path, std::move(folder)};
 }
 
+bool IsSame(const Spot &a, const Spot &b, int flags) {
+  struct stat one, other;
+  return a.Stat(&one, flags) && b.Stat(&other, flags) && one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
 bool IsTaken(const CopyJob &copy, const Spot &target) {
   if (!copy.into || copy.into->isNew) return copy.into;
   if (copy.into->ours.contains(target.name)) return true;
@@ -46,6 +51,19 @@ int NameIsTaken(const Spot &source, Place caller) {
   return FAIL_AT(caller, kErrExists, "[%s] stays: another one has taken its name", source.path.c_str());
 }
 
+// A free name for what must not replace another one. 1, 0 when none is wanted and the other one stays, -1.
+static int FindFreeName(const CopyJob &copy, Spot *target) {
+  if (!copy.options->newName) return KeepTarget(copy);
+  char name[PATH_MAX];
+  struct stat status;
+  if (copy.options->newName(target->path.c_str(), name, sizeof name) != 0 || lstat(name, &status) == 0)
+    return RECORD(kErrExists);
+  if (FolderOf(name) != FolderOf(target->path)) return *target = Named(name), 1;
+  target->path = name;
+  target->name = BaseName(name);
+  return 1;
+}
+
 int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0; }
 
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
@@ -53,14 +71,16 @@ int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
   if (result != 0 && errno == EEXIST) {
     if (IsTaken(copy, target)) return NameIsTaken(source);
-    if (copy.options->overwrite != 1) return KeepTarget(copy);
-    struct stat old,
-        now;  // of one file with several names, a rename would leave both; of one name, only the case changes
-    if (source.Stat(&old) && target.Stat(&now) && old.st_dev == now.st_dev && old.st_ino == now.st_ino &&
-        (old.st_nlink > 1 || source.name == target.name))
-      return 0;
+    if (!IsOtherCase(source.folder, source.name, target.folder, target.name)) {
+      const bool isItself = IsSame(source, target);  // by the same name or another one: both would stay
+      if (isItself || copy.options->overwrite != 1) {
+        Spot free{target.folder, target.name, target.path};
+        const int found = isItself ? KeepTarget(copy) : FindFreeName(copy, &free);
+        return found < 1 ? found : MoveByRename(copy, source, free);
+      }
+    }
     Claim(copy, target, true);
-    result = renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str());
+    result = RenameOver(source.folder, source.name, target.folder, target.name);
   } else if (result == 0) {
     Claim(copy, target, false);
   }
@@ -89,15 +109,9 @@ int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &fro
   if (copy.targetType != FS_GVFS && target->Stat(&end, 0) && end.st_dev == from.st_dev && end.st_ino == from.st_ino)
     return 0;
   if (options.overwrite != 1) {
-    if (!options.newName) return KeepTarget(copy);
-    char name[PATH_MAX];
-    struct stat status;
-    if (options.newName(target->path.c_str(), name, sizeof name) != 0 || lstat(name, &status) == 0)
-      return RECORD(kErrExists);
+    const int found = FindFreeName(copy, target);
+    if (found < 1) return found;
     *old = {};
-    if (FolderOf(name) != FolderOf(target->path)) return *target = Named(name), 1;
-    target->path = name;
-    target->name = BaseName(name);
     return Claim(copy, *target, false), 1;
   }
   // A link that the caller names is followed. One that lies in a folder is replaced: it must not lead out of there.

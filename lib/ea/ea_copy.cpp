@@ -25,8 +25,10 @@ bool IsFiles(EAHome home) { return home == EAHome::kStreams || home == EAHome::k
 int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
   if (!from.Is(S_IFREG)) return 0;
   if (!to.folder) return FAIL(kErrOpen, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
-  if (carrier.move && !carrier.copier &&
-      renameat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str()) == 0)
+  const bool isSame = from.IsSame(to);
+  if (isSame && !carrier.move) return 0;
+  if (carrier.move && (isSame || !carrier.copier) &&
+      RenameOver(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0)
     return 0;
   if (carrier.copier) {
     if (carrier.copier(from.path.c_str(), to.path.c_str()) < 0)
@@ -127,6 +129,10 @@ int CarryFolder(const Carrier &carrier) {
   const EAPlace from = EAPlace::OlderFolder(carrier.source);
   if (!from.Is(S_IFDIR)) return 0;
   const EAPlace to = EAPlace::OlderFolder(carrier.destination, true);
+  if (from.IsSame(to))
+    return !carrier.move || RenameOver(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0
+               ? 0
+               : FAIL(kErrRename, "Failed to rename %s. %m", from.path.c_str());
   if (!to.folder || RemoveTree(to.folder.Get(), to.name) < 0) return -1;
   if (carrier.move && RenameToNew(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0) return 0;
   if (mkdirat(to.folder.Get(), to.name.c_str(), 0777) != 0)

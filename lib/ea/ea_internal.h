@@ -33,6 +33,7 @@ class EAPlace {
 
   Fd Open(int flags, mode_t mode = 0777) const;  // a regular file; none, with errno, otherwise
   bool Is(mode_t type) const;                    // S_IFREG or S_IFDIR
+  bool IsSame(const EAPlace &other) const;       // also by a name that differs in case, where that is ignored
   bool Unlink() const;                           // true also when there was nothing; false with errno
   // A path for tools, too.
   std::string Reach() const { return Format("/proc/%d/fd/%d/%s", getpid(), folder.Get(), name.c_str()); }

@@ -48,6 +48,13 @@ bool EAPlace::Is(mode_t type) const {
          (status.st_mode & S_IFMT) == type;
 }
 
+bool EAPlace::IsSame(const EAPlace &other) const {
+  struct stat first, second;
+  return folder && other.folder && fstatat(folder.Get(), name.c_str(), &first, AT_SYMLINK_NOFOLLOW) == 0 &&
+         fstatat(other.folder.Get(), other.name.c_str(), &second, AT_SYMLINK_NOFOLLOW) == 0 &&
+         first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
 bool EAPlace::Unlink() const {
   if (!folder) return errno = error, error == ENOENT;
   return unlinkat(folder.Get(), name.c_str(), 0) == 0 || errno == ENOENT;

@@ -3,25 +3,18 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/index.h>
 
+#include "common/draft.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
 namespace {
 
-bool IsSame(const EAPlace &a, const EAPlace &b) {
-  struct stat first, second;
-  return a.folder && b.folder && fstatat(a.folder.Get(), a.name.c_str(), &first, AT_SYMLINK_NOFOLLOW) == 0 &&
-         fstatat(b.folder.Get(), b.name.c_str(), &second, AT_SYMLINK_NOFOLLOW) == 0 && first.st_dev == second.st_dev &&
-         first.st_ino == second.st_ino;
-}
-
 // What is at the new name gives way, unless it is the same on a file system that ignores case.
 int Rename(const EAPlace &from, const EAPlace &to) {
   if (!to.folder) return FAIL(kErrRename, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
   const bool isFolder = from.Is(S_IFDIR);
-  if (isFolder && !IsSame(from, to) && RemoveTree(to.folder.Get(), to.name) < 0) return -1;
-  if (renameat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str()) == 0 || errno == ENOENT)
-    return 0;
+  if (isFolder && !from.IsSame(to) && RemoveTree(to.folder.Get(), to.name) < 0) return -1;
+  if (RenameOver(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0 || errno == ENOENT) return 0;
   if (errno == EXDEV && Run({"/bin/mv", "-f", "-T", "--", from.Reach(), to.Reach()}) == 0) return 0;
   return FAIL(kErrRename, "Failed to rename %s to %s. %m", from.path.c_str(), to.path.c_str());
 }

@@ -25,6 +25,18 @@ KERNEL_TEST("FAT gets what it can hold, and a move keeps the rest") {
   Shell("cd /tmp/fat && echo icon > copy/sub/._a.txt");
   EQUAL(TEBOFileCopy("/tmp/fat/copy/sub/a.txt", "/tmp/fat/new:name", &options), 0);
   EQUAL(Shell("cd /tmp/fat && cat new-name ._new-name && ls copy/sub"), "a\nicon\n");
+
+  // A name whose case changes is the same one, and what belongs to it stays.
+  Shell(
+      "cd /tmp/fat && mkdir -p web/Photos web/@eaDir/A.JPG web/@eaDir/Photos && echo 1 | tee web/A.JPG web/._A.JPG "
+      "web/Photos/b web/@eaDir/A.JPG/x > web/@eaDir/Photos/x");
+  EQUAL(TEBOFileCopy("/tmp/fat/web/A.JPG", "/tmp/fat/web/a.jpg", &options), 0);
+  EQUAL(TEBOFileCopyDirectory("/tmp/fat/web/Photos", "/tmp/fat/web/photos", &options), 0);
+  EQUAL(Shell("cd /tmp/fat/web && find . -type f | LC_ALL=C sort | tr '\\n' ' '"),
+        "./._a.jpg ./@eaDir/a.jpg/x ./@eaDir/photos/x ./a.jpg ./photos/b ");
+  Shell("mkdir -p /tmp/ext4/web/PHOTOS && echo 2 > /tmp/ext4/web/PHOTOS/c");
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/web", "/tmp/fat/web", &kKeepAll), 0);
+  EQUAL(Shell("cat /tmp/fat/web/photos/?"), "1\n2\n");
 }
 
 KERNEL_TEST("a file above 4 GiB is refused by FAT before anything is written") {

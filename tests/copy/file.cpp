@@ -13,6 +13,7 @@ TEST("what stands at the destination is replaced, kept, or a failure") {
       {-1, 0, false, -1, 0xA300, "old", "new"}, {0, 0, true, 0, 0, "old", "new"},
       {-1, 0, true, 0, 0, "old", "new"},        {1, 1, false, 0, 0, "new", nullptr},
       {0, 1, false, 0, 0, "old", "new"},        {-1, 1, false, -1, 0xA300, "old", "new"},
+      {0, 1, true, 0, 0, "old", nullptr},       {-1, 1, true, 0, 0, "old", nullptr},
   };
   MountNew("ext4", "/tmp/ext4");
   for (const std::string folder : {"/tmp", "/tmp/ext4"}) {
@@ -45,6 +46,23 @@ TEST("a file copied or moved onto itself stays") {
   options.move = 0;
   EQUAL(TEBOFileCopy("/tmp/a", "/tmp/link", &options), 0);
   EQUAL(Shell("cd /tmp && cat a link && readlink link"), "texttexta\n");
+}
+
+TEST("what is copied or moved onto itself stays its owner's, with what other programs keep of it") {
+  CallAsItself();
+  MountNew("ext4", "/tmp/ext4");
+  Shell(
+      "cd /tmp/ext4 && mkdir -p photos/sub photos/@eaDir/sub @eaDir/photos @eaDir/a && echo text | tee a photos/sub/b "
+      "@eaDir/photos/x @eaDir/a/x photos/@eaDir/sub/x && chown -R 1030:101 a photos @eaDir");
+  const auto list = [] { return Shell("cd /tmp/ext4 && find . -printf '%p %U %m %s\\n' | sort"); };
+  const std::string before = list();
+  for (const int move : {0, 1})
+    for (const int olderStreams : {0, 1}) {
+      const TEBOCopyArgs options = {.overwrite = 1, .move = move, .eaOption = olderStreams};
+      EQUAL(TEBOFileCopyDirectory("/tmp/ext4/photos", "/tmp/ext4/photos", &options), 0);
+      EQUAL(TEBOFileCopy("/tmp/ext4/a", "/tmp/ext4/a", &options), 0);
+      EQUAL(list(), before);
+    }
 }
 
 TEST("a link that is named as the destination stays one") {

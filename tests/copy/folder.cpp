@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include "tests/caller.h"
 #include "tests/copy/copy_test.h"
 
@@ -150,7 +152,30 @@ TEST("a folder can't be copied into itself") {
   for (const char *target : {"/tmp/source/copy", "/tmp/source/sub/copy", "/tmp/link/copy"})
     EQUAL(TEBOFileCopyDirectory("/tmp/source", target, nullptr), -1);
   EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/source2/copy", nullptr), 0);
+  // Nor where a link or another mount leads into it; and what is mounted in the source may lead to the target.
+  Shell("cd /tmp && mkdir bound && mount --bind source/sub bound");
+  for (const char *target : {"/tmp/link", "/tmp/bound", "/tmp/bound/copy"})
+    EQUAL(TEBOFileCopyDirectory("/tmp/source", target, nullptr), -1);
   EQUAL(Shell("cd /tmp/source && find | sort"), ".\n./file\n./sub\n");
+  Shell("mkdir /tmp/target && mount --bind /tmp/target /tmp/source/sub");
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/target", nullptr), -1);
+  EQUAL(Shell("cd /tmp/target && find | sort"), ".\n./file\n");
+}
+
+TEST("a folder is copied over an older one with little room or few descriptors left") {
+  CallAsItself();
+  MountNew("ext4", "/tmp/ext4", "60M");
+  Shell(
+      "mkdir /tmp/source /tmp/ext4/copy && cd /tmp/source && for i in $(seq 120); do head -c 300k /dev/urandom > $i; "
+      "head -c 300k /dev/zero > /tmp/ext4/copy/$i; done; sync");
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &kKeepAll), 0);
+  Shell("diff -r /tmp/source /tmp/ext4/copy && rm -r /tmp/ext4/copy/* && touch $(seq -f /tmp/ext4/copy/%g 120)");
+  rlimit limit;
+  CHECK(getrlimit(RLIMIT_NOFILE, &limit) == 0);
+  limit.rlim_cur = 64;
+  CHECK(setrlimit(RLIMIT_NOFILE, &limit) == 0);
+  EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &kKeepAll), 0);
+  Shell("diff -r /tmp/source /tmp/ext4/copy");
 }
 
 TEST("the system's hidden folders and names with ._ are left out, and keep a moved folder") {

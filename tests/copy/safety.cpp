@@ -117,3 +117,36 @@ TEST("folders keep their group for what is made in them, and a replaced file its
         "new\nnew\na 600\nnew 2755\nnew/sub 2770\nuser::rw-\nuser:1234:r--\ngroup::r--\nmask::r--\nother::---\n\n");
   EQUAL(Shell("getfacl -cE /tmp/to/a"), "user::rw-\ngroup::---\nother::---\n\n");
 }
+
+TEST("a copy gives nobody what neither its source nor the file before it gave him") {
+  MountNew("ext4", "/tmp/a");
+  MountNew("ext4", "/tmp/b");
+  const struct {
+    const char *source, *old;  // how they are made; the second one may not exist
+    TEBOCopyArgs options;
+    const char *rights;  // of the owner's group and others, and what two users may do
+  } cases[] = {
+      {"chmod 600 new", "chmod 644 old", {.overwrite = 1, .move = 1, .keepOwner = 1, .copyACL = 1}, "600 - -"},
+      {"chmod 600 new", "chmod 644 old", {.overwrite = 1}, "600 - -"},
+      // A list of one, and a mode of the other.
+      {"chmod 640 new; setfacl -m u:1234:rw,m::r new", "chmod 664 old", kKeepAll, "640 r -"},
+      {"chmod 640 new", "chmod 600 old; setfacl -m u:1234:rw old", {.overwrite = 1}, "640 - -"},
+      // Without its list, the most that anybody there may do would be the group's.
+      {"chmod 600 new; setfacl -m u:1234:rw new", "rm old", {.overwrite = 1}, "600 - -"},
+      // What acts for its owner does that for nobody else.
+      {"setcap cap_setuid+ep new; chmod 755 new", "rm old", {.overwrite = 1}, "755 r r"},
+  };
+  for (const auto &each : cases) {
+    Shell(std::string("rm -f /tmp/?/new /tmp/?/old; cd /tmp/a && echo new > new && ") + each.source +
+          "; cd /tmp/b && echo old > old && " + each.old);
+    EQUAL(TEBOFileCopy("/tmp/a/new", "/tmp/b/old", &each.options), 0);
+    std::string rights = Shell("stat -c %a /tmp/b/old; getcap /tmp/b/old");
+    rights.pop_back();
+    for (const char *user : {"1234", "1235"})
+      rights +=
+          Shell(Format("as() { setpriv --reuid %s --regid %s --clear-groups test $1 /tmp/b/old; }; printf ' '; "
+                       "as -r && printf r; as -w && printf w; as -r || printf -",
+                       user, user));
+    EQUAL(rights, each.rights);
+  }
+}
