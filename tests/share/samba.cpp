@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr const char *kUsers[] = {"ann", "bob", "eve", "john", "john  smith", "john smith"};
+constexpr const char *kUsers[] = {"ann", "bob", "eve", "john", "john  smith", "john smith", "none"};
 
 // Starts Samba with the configuration that the shares are written to.
 void StartSamba() {
@@ -20,7 +20,7 @@ void StartSamba() {
   }
   Put("/etc/passwd", passwd);
   Put("/etc/shadow", shadow);
-  Put("/etc/group", Text("/etc/group") + "My Team:x:65536:bob\nodd  ones:x:65537:eve\n");
+  Put("/etc/group", Text("/etc/group") + "My Team:x:65536:bob\nodd  ones:x:65537:eve\nnone:x:65538:bob\n");
   Put("/etc/tebouser.conf", "");
   Put("/etc/group_desc", "");
   Put("/usr/tebo/etc/private/smbpasswd", "");
@@ -79,16 +79,19 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
     const char *name, *deny, *readWrite, *readOnly;
     uint32_t status;
     const char *rights;
-  } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "224441"},
-               {"blank", "\"john smith\"", "@users", "", 0, "222224"},
-               {"blanks", "john  smith,@odd  ones", "@users", "", 0, "224242"},
-               {"unknown", "50%", "@users", "", 0, "444444"},
-               {"group", "@my team", "bob", "@Users", 0, "141111"},
-               {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "114444"},
-               {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "444444"},
-               {"locked", "eve", "@users", "", SHARE_ENCRYPTED | SHARE_LOCKED, "444444"},
-               {"percent", "", "%U", "", 0, "444444"},
-               {"homes", "", "ann", "", 0, "244444"}};
+  } cases[] = {{"Größe 1", "eve", "ann,@MY TEAM", "eve,john smith", 0, "2244414"},
+               {"blank", "\"john smith\"", "@users", "", 0, "2222242"},
+               {"blanks", "john  smith,@odd  ones", "@users", "", 0, "2242422"},
+               {"unknown", "50%", "@users", "", 0, "4444444"},
+               {"group", "@my team", "bob", "@Users", 0, "1411111"},
+               {"frozen", "eve", "ann", "bob", SHARE_READ_ONLY, "1144444"},
+               {"forbidden", "eve", "@users", "", SHARE_FORBIDDEN, "4444444"},
+               {"locked", "eve", "@users", "", SHARE_ENCRYPTED | SHARE_LOCKED, "4444444"},
+               {"percent", "", "%U", "", 0, "4444444"},
+               {"homes", "", "ann", "", 0, "2444444"},
+               // Samba has a "None" of its own, which everybody is in.
+               {"no user", "none", "@users", "", 0, "2222224"},
+               {"members", "", "@None", "none", 0, "4244441"}};
   for (const auto &each : cases) {
     const std::string path = std::string("/volume1/") + each.name;
     Shell("mkdir -p '" + path + "/bob' && chmod -R 0777 /volume1");
@@ -114,12 +117,12 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
   }
   const std::string list = Shell("smbclient -N -L //127.0.0.1 2>&1");
   CHECK(list.find("blanks") != std::string::npos && list.find("noted") != std::string::npos);
-  EQUAL(RealRights("bob"), "444444");  // nobody's home is a share by itself
-  EQUAL(RealRights("old share"), "444444");
+  EQUAL(RealRights("bob"), "4444444");  // nobody's home is a share by itself
+  EQUAL(RealRights("old share"), "4444444");
 
   EQUAL(StoreShare({.szName = "Größe 2", .szPath = "/volume1/Größe 1", .szReadWrite = "eve"}, "Größe 1"), 0);
   WriteShares();
-  EQUAL(RealRights("Größe 1") + RealRights("GRÖßE 2"), "444444442444");
+  EQUAL(RealRights("Größe 1") + RealRights("GRÖßE 2"), "44444444424444");
   Shell("kill $(cat /run/smb/smbd.pid)");
 }
 
