@@ -2,10 +2,15 @@
 
 #include "common/carry_rest.h"
 
+#include <linux/limits.h>
+#include <sys/xattr.h>
+#include <teboacl.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
+
+#include <unordered_set>
 
 #include "common/draft.h"
 #include "common/move_place.h"
@@ -26,47 +31,151 @@ bool HasSameContent(int folder, const char *name, const struct stat &file, const
          (fstatat(folder, name, &now, AT_SYMLINK_NOFOLLOW) == 0 && now.st_size == copy.st_size);
 }
 
+constexpr TEBO_EA_INDEX kNoIndex = {};
+constexpr int64_t kSecond = 1'000'000'000;
+
+int64_t Nanoseconds(int64_t seconds, int64_t rest) { return seconds * kSecond + rest; }
+
+int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
+  struct statx status {};
+  if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME)) return 0;
+  return Nanoseconds(status.stx_btime.tv_sec, status.stx_btime.tv_nsec);
+}
+
+// Nobody else gives a folder such a mode.
+constexpr mode_t kClosed = S_ISVTX;
+bool IsClosed(const std::string &copy) {
+  struct stat status;
+  return stat(copy.c_str(), &status) == 0 && (status.st_mode & 07777) == kClosed;
+}
+
+std::string Reach(int folder, const std::string &name) { return Format("/proc/self/fd/%d/%s", folder, name.c_str()); }
+
+// Gives a folder the owner, lists and mode of another one.
+void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = true) {
+  struct stat status;
+  if (keepsOwner && (fstat(from, &status) != 0 || fchown(to, status.st_uid, status.st_gid) != 0))
+    LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
+  std::string value(XATTR_SIZE_MAX, '\0');
+  for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"}) {
+    const ssize_t length = hasLists ? fgetxattr(from, list, value.data(), value.size()) : -1;
+    if (length < 0 ? fremovexattr(to, list) != 0 && errno != ENODATA && errno != EOPNOTSUPP
+                   : fsetxattr(to, list, value.data(), static_cast<size_t>(length), 0) != 0)
+      LOG(LOG_ERR, "Failed to copy an access-control list, errno=%m");
+  }
+  const std::string source = Reach(from, "."), target = Reach(to, ".");
+  if (hasLists &&
+      (TEBOACLCopy(source.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(source.c_str(), target.c_str()) < 0))
+    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", source.c_str(), target.c_str());
+  if (fchmod(to, mode & 07777) != 0) LOG(LOG_ERR, "Failed to set the mode of a copied folder, errno=%m");
+}
+
 class Comparison {
  public:
-  Comparison(const std::string &folder, const std::string &copy, bool renews)
+  // Without `rest` it only looks, and adds what copies leave out.
+  Comparison(const std::string &folder, const std::string &copy, const Rest *rest)
       : from_(Open(folder.c_str(), O_RDONLY | O_DIRECTORY)),
         to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
         path_(folder),
         sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
-        renews_(renews),
-        toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT) {}
+        renews_(rest),
+        isOurs_(rest && IsClosed(copy)),
+        toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT),
+        since_(!rest         ? 0
+               : rest->since ? rest->since
+                             : MadeAt(copy)) {
+    options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+    if (!rest || !rest->options) return;
+    options_.keepOwner = rest->options->keepOwner;
+    options_.copyACL = rest->options->copyACL;
+    options_.eaOption = rest->options->eaOption;
+    options_.uid = rest->options->uid;
+    options_.gid = rest->options->gid;
+    options_.eaMode = rest->options->eaMode;
+  }
 
   // False: something of the folder is not in the copy, or is another there.
   bool Run() {
-    if (!from_ || !to_) return Missing(".");
-    std::vector<std::vector<FolderEntry>> left;
-    const auto enter = [&] {
-      auto entries = ListFolder(from_.Folder());
-      if (entries) left.push_back(std::move(*entries));
-      return static_cast<bool>(entries);
-    };
-    if (!enter()) return Missing(".");
-    while (!left.empty()) {
-      if (left.back().empty()) {
-        left.pop_back();
-        if (!left.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
+    if (!from_ || !to_ || !Begin(false)) return Missing(".");
+    while (!levels_.empty()) {
+      Level &level = levels_.back();
+      if (level.left.empty()) {
+        levels_.pop_back();
+        if (!levels_.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
         continue;
       }
-      const FolderEntry entry = std::move(left.back().back());
-      left.back().pop_back();
+      const FolderEntry entry = std::move(level.left.back());
+      level.left.pop_back();
       if (IsMetadata(entry.name)) continue;
       const std::string name = CopiedName(entry.name);
-      if (!Carry(entry, name)) return Missing(entry.name);
-      if (entry.type == DT_DIR && (!from_.Enter(entry.name) || !to_.Enter(name) || !enter()))
+      bool isNew = level.isNew;
+      if (!Carry(entry, name, &isNew)) {
+        if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
+      }
+      if (!isNew && level.hasNewMetadata) CarryMetadata(entry.name, name);
+      if (entry.type != DT_DIR) continue;
+      if (!from_.Enter(entry.name)) {
+        if (renews_ && errno == ENOENT) continue;
+        return Missing(entry.name);
+      }
+      if (!to_.Enter(name) || !Begin(isNew)) return Missing(entry.name);
     }
     return syncfs(to_.Top()) == 0 || Missing(".");
   }
 
  private:
+  struct Level {
+    std::vector<FolderEntry> left;
+    bool isNew;           // copied just now
+    bool hasNewMetadata;  // of something in it
+  };
+
+  // Begins with the entries of the folder that it stands in.
+  bool Begin(bool isNew) {
+    auto entries = ListFolder(from_.Folder());
+    struct stat status;
+    if (!entries || fstat(from_.Folder(), &status) != 0) return false;
+    if (renews_ && !isNew && HasChanged(status)) {
+      if (isOurs_ && !RemoveOthers(*entries)) return false;
+      if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= since_))
+        CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
+    }
+    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata()});
+    return true;
+  }
+
+  // A time in whole seconds may be that of a file system with units of two.
+  bool HasChanged(const struct stat &file) const {
+    const int64_t time = Nanoseconds(file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
+    return time + (file.st_ctim.tv_nsec ? 0 : 2 * kSecond) >= since_;
+  }
+
+  bool IsGone(const std::string &name) const {
+    struct stat status;
+    return fstatat(from_.Folder(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
+  }
+
   // What went with the files that it belongs to.
   bool IsMetadata(const std::string &name) const {
     return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
+  }
+
+  bool HasNewMetadata() const {
+    const Fd folder = OpenBelow(from_.Folder(), "@eaDir");
+    struct stat status;
+    if (!folder || fstat(folder.Get(), &status) != 0) return false;
+    if (HasChanged(status)) return true;
+    const auto entries = ListFolder(folder.Get());
+    return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
+      return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status);
+    });
+  }
+
+  void CarryMetadata(const std::string &entry, const std::string &name) const {
+    const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
+    TEBOEARemove(target.c_str(), -1, &kNoIndex);
+    TEBOEACopy(source.c_str(), target.c_str(), 0, options_.eaOption, -1, -1, 0, 0);
   }
 
   std::string CopiedName(const std::string &name) const {
@@ -74,27 +183,51 @@ class Comparison {
     return toFat_ && TEBOStrReplaceFATReservedChar(name.c_str(), safe, sizeof safe) == 0 ? safe : name;
   }
 
-  // Whether an entry is in the copy, perhaps only now.
-  bool Carry(const FolderEntry &entry, const std::string &name) {
+  // What is in the copy alone was in the folder when it was copied.
+  bool RemoveOthers(const std::vector<FolderEntry> &entries) const {
+    std::unordered_set<std::string> names = {"@eaDir"};
+    for (const FolderEntry &entry : entries) names.insert(CopiedName(entry.name));
+    const auto copied = ListFolder(to_.Folder());
+    return copied && std::all_of(copied->begin(), copied->end(), [&](const FolderEntry &entry) {
+             return names.contains(entry.name) || Remove(entry.name);
+           });
+  }
+
+  bool Remove(const std::string &name) const {
+    if (RemoveTree(to_.Folder(), name) < 0) return false;
+    TEBOEARemove(Reach(to_.Folder(), name).c_str(), -1, &kNoIndex);
+    return true;
+  }
+
+  // Whether an entry is in the copy, perhaps only now: then it is new there.
+  bool Carry(const FolderEntry &entry, const std::string &name, bool *isNew) {
     struct stat file, copy;
     if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
     const bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
     const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
     if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
-    const auto isSame = [&] {
-      return (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
-             HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
-    };
-    if (exists && (!renews_ || isSame())) return isSame();
-    constexpr TEBOCopyArgs kAll = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
-    const auto reach = [](int folder, const std::string &each) {
-      return Format("/proc/self/fd/%d/%s", folder, each.c_str());
-    };
-    const std::string source = reach(from_.Folder(), entry.name), target = reach(to_.Folder(), name);
-    const int result = S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory(source.c_str(), target.c_str(), &kAll)
-                                             : TEBOFileCopy(source.c_str(), target.c_str(), &kAll);
+    const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
+                        HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
+    const bool mayDiffer = renews_ && !*isNew && !S_ISDIR(file.st_mode) && HasChanged(file);
+    if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
+    *isNew = true;
+    if (exists && !Remove(name)) return false;
+    if (!CopyEntry(entry.name, file, name)) return false;
+    CarryMetadata(entry.name, name);
     // A client may have gone on writing to it meanwhile.
-    return result >= 0 && fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+    return fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+  }
+
+  // Opened before it is copied: a client could put a link in its place.
+  bool CopyEntry(const std::string &entry, const struct stat &file, const std::string &name) const {
+    if (!S_ISREG(file.st_mode) && !S_ISDIR(file.st_mode))
+      return MakeLike(from_.Folder(), entry.c_str(), file, to_.Folder(), name.c_str()) == 0 &&
+             fchownat(to_.Folder(), name.c_str(), file.st_uid, file.st_gid, AT_SYMLINK_NOFOLLOW) == 0;
+    const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!source) return false;
+    const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
+    return (S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory((opened + "/.").c_str(), target.c_str(), &options_)
+                                  : TEBOFileCopy(opened.c_str(), target.c_str(), &options_)) >= 0;
   }
 
   bool Missing(const std::string &name) const {
@@ -105,10 +238,12 @@ class Comparison {
   Descent from_, to_;
   std::string path_;
   int sourceType_;
-  bool renews_, toFat_;
+  bool renews_, isOurs_, toFat_;
+  int64_t since_;
+  TEBOCopyArgs options_;
+  std::vector<Level> levels_;
 };
 
-constexpr TEBO_EA_INDEX kNoIndex = {};
 constexpr char kLeaving[] = "@leaving_";
 
 // A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
@@ -150,8 +285,32 @@ void GiveNameBack(const Leaving &leaving, const std::string &folder) {
 
 }  // namespace
 
-bool CarryRest(const std::string &folder, const std::string &copy, bool renews) {
-  return Comparison(folder, copy, renews).Run();
+void CloseCopy(const std::string &copy) { chmod(copy.c_str(), kClosed); }
+
+int64_t CopyBegins() {
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that files are marked with
+  return Nanoseconds(now.tv_sec, now.tv_nsec);
+}
+
+bool IsWhole(const std::string &folder, const std::string &copy) { return Comparison(folder, copy, nullptr).Run(); }
+
+bool CarryRest(const std::string &folder, const std::string &copy, const Rest &rest) {
+  return Comparison(folder, copy, &rest).Run();
+}
+
+void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest) {
+  if (IsClosed(copy)) {
+    const Fd from = Open(folder.c_str(), O_RDONLY | O_DIRECTORY), to = Open(copy.c_str(), O_RDONLY | O_DIRECTORY);
+    struct stat status {};
+    const mode_t own = from && fstat(from.Get(), &status) == 0 ? status.st_mode : mode_t{S_IRWXU};
+    if (from && to)
+      CopyRights(from.Get(), to.Get(), rest.mode.value_or(own), !rest.options || rest.options->keepOwner == 1,
+                 rest.hasLists);
+    else
+      chmod(copy.c_str(), rest.mode.value_or(own));
+  }
+  FinishCopy(copy);
 }
 
 void PutBack(const std::string &aside, const std::string &path) {
@@ -162,25 +321,27 @@ void PutBack(const std::string &aside, const std::string &path) {
     LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
 }
 
-int Retire(const std::string &folder, const std::string &copy) {
+int Retire(const std::string &folder, const std::string &copy, const Rest &rest) {
   struct stat status, target;
   const bool isMissing = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;
-  if (isMissing && !IsRetiring(folder, copy)) return FinishCopy(copy), 0;  // the copy is all there is
-  auto leaving = FindLeaving(folder);                                      // left by a process that was killed
+  if (isMissing && !IsRetiring(folder, copy)) return OpenCopy(folder, copy, rest), 0;  // the copy is all there is
+  auto leaving = FindLeaving(folder);  // left by a process that was killed
   if (!isMissing) {
     if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
     leaving = Leaving{LeavingPrefix(folder) + Format("%llu.%o", InodeOf(target), status.st_mode & 07777),
                       InodeOf(target), status.st_mode & 07777};
     if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving->path) != 0) {
       LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving->path.c_str());
-      return CarryRest(folder, copy, true) ? FinishCopy(copy), 0 : -1;
+      return CarryRest(folder, copy, rest) ? OpenCopy(folder, copy, rest), 0 : -1;
     }
     TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
   }
   chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
-  if (!CarryRest(leaving->path, copy, true))
+  if (!CarryRest(leaving->path, copy, rest))
     return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-  FinishCopy(copy);
+  Rest opened = rest;
+  if (!opened.mode) opened.mode = leaving->mode;
+  OpenCopy(leaving->path, copy, opened);
   // What is half deleted must never come back. It may also be what a process left that was killed while it deleted.
   const KeepRecord keep;
   char trash[PATH_MAX];

@@ -1,17 +1,39 @@
 // The end of a move to another file system: the old place is given up.
 #pragma once
 
+#include <sys/types.h>
+#include <tebosdk/copy.h>
+
+#include <optional>
 #include <string>
 
-// Whether all that a folder holds is in its copy, on the disk and under its name there. It puts there what copies leave
-// out; what was written while the copy was made is in the folder only: then it is false, logged. With `renews` the copy
-// gets that, too: only while nobody else changes it.
-bool CarryRest(const std::string &folder, const std::string &copy, bool renews = false);
+// A copy is closed, so that only root gets in, until it counts: all in it is there by the move.
+void CloseCopy(const std::string &copy);
 
-// Removes a folder whose copy is in use, with what clients have written there until it was out of their way. It leaves
-// its name before it is deleted: when a killed move is repeated, what is left of the folder must not be taken for all
+// How what clients do meanwhile comes into a copy.
+struct Rest {
+  int64_t since = 0;                      // from CopyBegins(); else the copy's folder tells when it was made
+  const TEBOCopyArgs *options = nullptr;  // of the copy: who owns the files. Without, all is as it is
+  std::optional<mode_t> mode;             // of the copy, when it is opened; else the folder's own
+  bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
+};
+int64_t CopyBegins();
+
+// Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. It puts there what copies
+// leave out.
+bool IsWhole(const std::string &folder, const std::string &copy);
+
+// The same, for a copy that nobody else changes: what has changed since it was begun is copied again, with its rights. What is gone
+// from the folder goes from a closed copy, too.
+bool CarryRest(const std::string &folder, const std::string &copy, const Rest &rest);
+
+// Opens a copy that was closed, with the rights of its folder: from now on it counts.
+void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);
+
+// Removes a folder whose copy is in use, with what clients have done there until it was out of their way. It leaves its
+// name before it is deleted: when a killed move is repeated, what is left of the folder must not be taken for all
 // of it. 0; -1, recorded, and the folder is back, for its copy is not whole.
-int Retire(const std::string &folder, const std::string &copy);
+int Retire(const std::string &folder, const std::string &copy, const Rest &rest = {});
 
 // Where a folder is missing: whether a process was killed in Retire, when the copy had not all of it yet. Then Retire
 // brings the rest along. TakeBack gives the folder its name again, where the copy doesn't count.

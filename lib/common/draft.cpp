@@ -38,6 +38,21 @@ int RenameOver(int fromFolder, const std::string &from, int toFolder, const std:
   return errno = saved, -1;
 }
 
+int MakeLike(int fromFolder, const char *from, const struct stat &status, int toFolder, const char *name) {
+  if (S_ISLNK(status.st_mode)) {
+    std::string text(PATH_MAX, '\0');
+    const ssize_t length = readlinkat(fromFolder, from, text.data(), text.size());
+    if (length < 0) return -1;
+    text.resize(static_cast<size_t>(length));
+    if (symlinkat(text.c_str(), toFolder, name) != 0) return -1;
+  } else if (mknodat(toFolder, name, status.st_mode, status.st_rdev) != 0) {
+    return -1;
+  }
+  const timespec times[] = {status.st_atim, status.st_mtim};
+  utimensat(toFolder, name, times, AT_SYMLINK_NOFOLLOW);
+  return 0;
+}
+
 int LinkOpenFile(int file, int folder, const char *name) {
   // The first way is the faster one, for root alone.
   if (linkat(file, "", folder, name, AT_EMPTY_PATH) == 0) return 0;

@@ -35,6 +35,8 @@ int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std
 bool IsOtherCase(int fromFolder, const std::string &from, int toFolder, const std::string &to);
 // Renames, and replaces what has the new name. To the kernel a name that differs in case alone is there already: it changes, too.
 int RenameOver(int fromFolder, const std::string &from, int toFolder, const std::string &to);
+// Makes a link, device, pipe or socket like another one, with its times. 0 or -1.
+int MakeLike(int fromFolder, const char *from, const struct stat &status, int toFolder, const char *name);
 // Gives an open file a name, which must be free.
 int LinkOpenFile(int file, int folder, const char *name);
 

@@ -25,12 +25,6 @@ std::string IdentityOf(const std::string &folder) {
                 static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
 }
 
-bool IsUnfinishedCopy(const std::string &place, const std::string &folder) {
-  char mark[64];
-  const ssize_t length = lgetxattr(place.c_str(), kCopyMark, mark, sizeof mark);
-  return length > 0 && std::string_view(mark, static_cast<size_t>(length)) == IdentityOf(folder);
-}
-
 bool IsAtOrBelow(std::string_view path, std::string_view folder) {
   return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
@@ -43,9 +37,11 @@ struct Move {
 
 int JudgeShare(const TEBOSHARE *share, void *argument) {
   Move &move = *static_cast<Move *>(argument);
-  const bool isMoving = share->szPath == move.folder;
-  if (isMoving && share->status & SHARE_ENCRYPTED) move.code = kErrEncryptedShare;
-  if (!isMoving && IsAtOrBelow(share->szPath, move.place)) move.code = kErrShareExists;
+  const bool isMoving = share->szPath == move.folder, isBelow = IsAtOrBelow(share->szPath, move.folder);
+  if (isBelow && share->status & SHARE_ENCRYPTED)
+    move.code = kErrEncryptedShare;
+  else if (!isMoving && (isBelow || IsAtOrBelow(share->szPath, move.place)))
+    move.code = kErrShareExists;
   if (move.code) move.share = share->szName;
   return move.code ? SHARE_STOP : SHARE_SKIP;
 }
@@ -85,12 +81,18 @@ int JudgeMove(const std::string &folder, const std::string &place, Place caller)
   }
   if (!move.code) return 0;
   return FAIL_AT(caller, move.code, "%s can't move to %s: %s is %s", folder.c_str(), place.c_str(), move.share.c_str(),
-                 move.code == kErrShareExists ? "there" : "encrypted");
+                 move.code == kErrShareExists ? "in the way" : "encrypted");
 }
 
 void MarkCopy(const std::string &copy, const std::string &folder) {
   const std::string identity = IdentityOf(folder);
   lsetxattr(copy.c_str(), kCopyMark, identity.data(), identity.size(), 0);
+}
+
+bool IsUnfinishedCopy(const std::string &place, const std::string &folder) {
+  char mark[64];
+  const ssize_t length = lgetxattr(place.c_str(), kCopyMark, mark, sizeof mark);
+  return length > 0 && std::string_view(mark, static_cast<size_t>(length)) == IdentityOf(folder);
 }
 
 void FinishCopy(const std::string &copy) { lremovexattr(copy.c_str(), kCopyMark); }

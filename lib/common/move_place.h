@@ -19,13 +19,14 @@ struct PlaceOnVolume {
 // The one spelling of a path by which shares are known: no "..", "." or "//", nor a link above its last name.
 std::string PlainPath(std::string path);
 
-// Refuses, recorded, a place in which another share lies, and to move an encrypted share: what is seen of that is nothing, or its
-// data in the clear. 0 or -1.
+// Refuses, recorded, where another share lies in the place or in the folder itself, whose path would lead nowhere then; and to move
+// an encrypted share: what is seen of that is nothing, or its data in the clear. 0 or -1.
 int JudgeMove(const std::string &folder, const std::string &place, Place caller = Here());
 
 // Tells of a copy that what it was made from is still there. Retire, or FinishCopy, takes that back when the copy counts.
 void MarkCopy(const std::string &copy, const std::string &folder);
 void FinishCopy(const std::string &copy);
+bool IsUnfinishedCopy(const std::string &place, const std::string &folder);
 // Takes an unfinished copy of the folder out of its place; nobody waits until it is deleted.
 void DiscardCopy(const std::string &place, const std::string &folder);
 

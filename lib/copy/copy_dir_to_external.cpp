@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr TEBOCopyArgs kPlain = {};
+
 int Clear(const std::string &path) {
   struct stat status;
   if (SHAREIRemoveDir(path.c_str(), 0) >= 0 && lstat(path.c_str(), &status) != 0) return 0;
@@ -38,6 +40,7 @@ int MoveIntoPlace(const std::string &source, const std::string &staging, const s
     return FAIL(kErrMove, "%s is no longer what was copied there", staging.c_str());
   std::string aside;
   if (MakeWay(target, source, &aside) < 0) return RECORD(kErrUnlink);
+  CloseCopy(staging);
   MarkCopy(staging, source);
   if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
@@ -48,7 +51,7 @@ int MoveIntoPlace(const std::string &source, const std::string &staging, const s
   constexpr TEBO_EA_INDEX kNone = {};
   TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone);
   // The old folder may go only when the new one is on the disk.
-  if (fchmod(copied, 0777) == 0 && syncfs(copied) == 0) return 0;
+  if (syncfs(copied) == 0) return 0;
   return FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
 }
 
@@ -74,13 +77,15 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   if (!keepOld && sourceLock.emplace(source, 0).Code() == kErrLock)
     return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
   if (JudgeMove(source, target) < 0) return -1;
+  Rest rest = {.options = options ? options : &kPlain, .mode = 0777};
   if (!keepOld && lstat(source.c_str(), &from) != 0 && errno == ENOENT) {  // an earlier move was cut off
-    if (IsRetiring(source, target)) return Retire(source, target);
+    if (IsRetiring(source, target)) return Retire(source, target, rest);
     TakeBack(source);
   }
+  rest.since = CopyBegins();
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
-  TEBOCopyArgs copied = options ? *options : TEBOCopyArgs{};
+  TEBOCopyArgs copied = *rest.options;
   copied.move = 0;  // until all has arrived, the old folder stays whole
   CopyTree tree;
   tree.fillsUp = false;
@@ -96,7 +101,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
-  if (!keepOld) return Retire(source, target);
-  FinishCopy(target);
+  if (!keepOld) return Retire(source, target, rest);
+  OpenCopy(source, target, rest);
   return 0;
 }

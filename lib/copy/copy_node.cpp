@@ -8,21 +8,15 @@ int CopyNode(const CopyJob &copy, const Spot &source, Spot target) {
     if (moved <= 0) return moved;
   }
   struct stat from;
-  std::string text(PATH_MAX, '\0');
-  if (!source.Stat(&from) ||
-      (S_ISLNK(from.st_mode) && readlinkat(source.folder, source.name.c_str(), text.data(), text.size()) < 0))
+  if (!source.Stat(&from))
     return FAIL(SourceErrorCode(errno, kErrVanished), "failed to stat source path = %s, reason=[(%d)%m]",
                 source.path.c_str(), errno);
   struct stat old;
   const int choice = ChooseTarget(copy, source, from, &target, &old);
   if (choice <= 0) return choice;
   const bool made = MakeInPlace(target.folder, target.name, copy.MayReplace(), [&](const char *name) {
-    if ((S_ISLNK(from.st_mode) ? symlinkat(text.c_str(), target.folder, name)
-                               : mknodat(target.folder, name, from.st_mode, from.st_rdev)) != 0)
-      return -1;
+    if (MakeLike(source.folder, source.name.c_str(), from, target.folder, name) != 0) return -1;
     SetOwner(copy, from, target.folder, name);
-    const timespec times[] = {from.st_atim, from.st_mtim};
-    utimensat(target.folder, name, times, AT_SYMLINK_NOFOLLOW);
     return 0;
   });
   if (!made && errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(source);

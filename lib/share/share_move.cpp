@@ -1,6 +1,5 @@
 #include "common/common.h"
 
-#include <teboacl.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/volume.h>
@@ -34,6 +33,10 @@ bool IsHomes(const std::string &path) {
   return name == BaseName(kLocalHomes) || name == BaseName(kDirectoryHomes);
 }
 
+bool IsDatabase(const std::string &target) {
+  return strcmp(BaseName(target), "mysql") == 0 && target.find("@database") != std::string::npos;
+}
+
 // Where the copy of a share waits until it is whole.
 std::optional<std::string> StagedCopy(const std::string &target) {
   VOLUME_PATH_INFO volume;
@@ -65,41 +68,53 @@ int CheckVolume(const std::string &target) {
   return volume.writable ? 0 : FAIL(kErrReadOnly, "%s is crashed", volume.path);
 }
 
-// All of it or a failure; a cancelled copy is one, too.
-int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options, bool isNew) {
+// All of it or a failure; a cancelled copy is one, too. A copy that is ours alone is closed, and gets what clients do meanwhile.
+int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options, bool isOurs,
+              Rest *rest) {
   // Without options the files keep their owners and lists: all would be the administrator's otherwise.
   TEBOCopyArgs copy = options ? *options : TEBOCopyArgs{.keepOwner = 1, .copyACL = 1};
   copy.move = 0;
   copy.stopOnError = 1;
   copy.enforceInherit = 1;
+  copy.clearArchiveBit = 0;  // would be a change of all files, and they go anyway
+  if (isOurs) copy.overwrite = 0;
   TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
-  const int result = TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
+  int result = TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
+  if (isOurs) CloseCopy(target);  // it has got its folder's lists
   if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
-  const Fd folder = result == 0 ? Open(target.c_str(), O_RDONLY | O_DIRECTORY) : Fd();
-  if (folder && CarryRest(source, target, isNew) && syncfs(folder.Get()) == 0) return 0;
+  const int64_t since = CopyBegins();
+  if (result == 0 && !(isOurs ? CarryRest(source, target, *rest) : IsWhole(source, target))) result = -1;
+  if (isOurs) rest->since = since;
+  if (result == 0) return 0;
   return FAIL(kErrCopy, "Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(),
               target.c_str(), TLIBCErrGet());
 }
 
-int CopyToStaging(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+int MakeClosed(const std::string &copy, const std::string &source) {
+  if (mkdir(copy.c_str(), 0700) != 0) return -1;
+  CloseCopy(copy);
+  MarkCopy(copy, source);
+  return 0;
+}
+
+int CopyToStaging(const std::string &source, const std::string &target, const TEBOCopyArgs *options, Rest *rest) {
   if (CheckVolume(target) < 0) return -1;
   const auto staged = StagedCopy(target);
   if (!staged || Clear(*staged) < 0) return -1;
   // Everybody may put something there: the folder must be a new one, and ours.
-  if (mkdir(staged->c_str(), 0700) != 0) return FAIL(kErrMakeFolder, "Failed to mkdir = %s, errno=%m", staged->c_str());
-  if (CopyWhole(source, *staged, options, true) == 0) return 0;
+  if (MakeClosed(*staged, source) < 0) return FAIL(kErrMakeFolder, "Failed to mkdir = %s, errno=%m", staged->c_str());
+  if (CopyWhole(source, *staged, options, true, rest) == 0) return 0;
   Discard(*staged);
   return -1;
 }
 
 // Puts the staged copy in its place. What else is there stays, under another name.
-int MoveIntoPlace(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+int MoveIntoPlace(const std::string &source, const std::string &target, const Rest &rest) {
   const auto staged = StagedCopy(target);
   if (!staged) return -1;
-  const bool isDatabase = strcmp(BaseName(target), "mysql") == 0 && target.find("@database") != std::string::npos;
   const std::string above = FolderAbove(target);
   struct stat status;
-  if (isDatabase && (stat(above.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))) {
+  if (IsDatabase(target) && (stat(above.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))) {
     unlink(above.c_str());
     if (mkdir(above.c_str(), 0700) != 0)
       return FAIL(errno == ENOSPC ? int{kErrNoSpace} : kErrMakeFolder, "Failed to mkdir : %s , reason=%m",
@@ -120,26 +135,24 @@ int MoveIntoPlace(const std::string &source, const std::string &target, const TE
     return -1;
   }
   if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
-  const std::string old = inPlace ? aside : source;
-  const bool keepsMode = options && options->keepOwner == 1 && stat(old.c_str(), &status) == 0;
-  chmod(target.c_str(), isDatabase ? 0700 : keepsMode ? status.st_mode & 07777 : 0777);
-  if (!isDatabase &&
-      (TEBOACLCopy(old.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(old.c_str(), target.c_str()) < 0))
-    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", old.c_str(), target.c_str());
-  const bool isWhole = inPlace ? CarryRest(aside, target, true) : Retire(source, target) == 0;
-  if (inPlace && isWhole) Discard(aside);
+  const bool isWhole = !inPlace ? Retire(source, target, rest) == 0 : aside.empty() || CarryRest(aside, target, rest);
+  if (isWhole && inPlace) {
+    OpenCopy(aside, target, rest);
+    if (!aside.empty()) Discard(aside);
+  }
   if (isWhole) return 0;
   Discard(target);
   if (!aside.empty()) PutBack(aside, target);
   return -1;
 }
 
-int CopyStraight(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+int CopyStraight(const std::string &source, const std::string &target, const TEBOCopyArgs *options, Rest *rest) {
   if (IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s is there already", source.c_str());
-  struct stat status;
-  const bool isNew = lstat(target.c_str(), &status) != 0;
-  if (CheckVolume(target) < 0 || CopyWhole(source, target, options, isNew) < 0) return -1;
-  return Retire(source, target);
+  if (CheckVolume(target) < 0) return -1;
+  const bool isLeft = IsUnfinishedCopy(target, source);  // by a try that was cut off
+  if (isLeft) rest->since = 0;
+  if (CopyWhole(source, target, options, isLeft || MakeClosed(target, source) == 0, rest) < 0) return -1;
+  return Retire(source, target, *rest);
 }
 
 }  // namespace
@@ -168,15 +181,22 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   std::optional<HomesLock> homes;
   if (IsHomes(source) && homes.emplace(5).Code()) return FAIL(homes->Code(), "Failed to lock the homes, errno=%m");
   if (JudgeMove(source, target) < 0) return -1;
+  // Without options, and where owners are kept, a folder stays as closed as it was.
+  Rest rest = {.options = options};
+  if (step != SHARE_MOVE_STRAIGHT && IsDatabase(target))
+    rest.mode = 0700, rest.hasLists = false;
+  else if (step != SHARE_MOVE_STRAIGHT && options && options->keepOwner != 1)
+    rest.mode = 0777;
   if (struct stat status; lstat(source.c_str(), &status) != 0 && errno == ENOENT) {
-    if (step != SHARE_MOVE_COPY && IsRetiring(source, target)) return Retire(source, target);
+    if (step != SHARE_MOVE_COPY && IsRetiring(source, target)) return Retire(source, target, rest);
     TakeBack(source);
   }
-  if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options);
-  if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options) < 0)
+  if (step != SHARE_MOVE_PLACE) rest.since = CopyBegins();
+  if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
+  if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
-  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, options) == 0) return 0;
+  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, rest) == 0) return 0;
   return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                 TLIBCErrGet());
 }

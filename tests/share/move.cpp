@@ -116,7 +116,9 @@ TEST("a move that was cut off is done by the next try, with what was written las
   MountVolumes();
   const auto prepare = [] {
     MakeShare();
+    Shell(std::string("cd ") + kOld + " && echo old > box && touch -d yesterday box time && echo 1 > gone");
     EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+    Shell(std::string("cd ") + kOld + " && echo new > box && touch -r time box && rm gone time");
     Put(std::string(kOld) + "/late", "the only copy");
   };
   prepare();
@@ -125,9 +127,10 @@ TEST("a move that was cut off is done by the next try, with what was written las
       [&](bool ended, bool) {
         const bool isDone = access(kOld, F_OK) != 0 && Files(kNew).find("late") != std::string::npos;
         if (!ended) EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr) == 0 || isDone, true);
-        EQUAL(Text(std::string(kNew) + "/late"), "the only copy");
+        EQUAL(Text(std::string(kNew) + "/late") + Text(std::string(kNew) + "/box"), "the only copynew\n");
+        CHECK(Files(kNew).find("gone") == std::string::npos);
         EQUAL(Shell("stat -c %a /volumeUSB2/usbshare/web; ls -d /volumeUSB1/usbshare/*web* 2> /dev/null || :"),
-              "777\n");
+              "755\n");
         // What somebody else had there has another name, and no copy of ours is left.
         EQUAL(Shell("cd /volumeUSB2/usbshare && find web.* -type f | sed 's/[0-9]*//g'"), "web./stale\n");
         prepare();
@@ -158,13 +161,20 @@ TEST("two shares don't move to one place at once, nor one share to two") {
 
 TEST("a client may write while a share moves: nothing that it has written is lost") {
   MountVolumes();
-  for (const int steps : {SHARE_MOVE_BOTH, SHARE_MOVE_STRAIGHT}) {
-    Shell(Format("rm -rf /volumeUSB?/usbshare/*; mkdir %s; for i in $(seq 200); do echo $i > %s/old$i; done", kOld,
-                 kOld));
+  for (const auto &[steps, isInside] :
+       {std::pair(SHARE_MOVE_BOTH, false), {SHARE_MOVE_STRAIGHT, false}, {SHARE_MOVE_BOTH, true}}) {
+    Shell(Format("rm -rf /volumeUSB?/usbshare/*; mkdir -m 777 %s; for i in $(seq 200); do echo $i > %s/old$i; done",
+                 kOld, kOld));
     const pid_t client = fork();
-    for (int i = 0; client == 0; i++) {  // until its folder is gone
-      const Fd file = Open(Format("%s/%d", kOld, i).c_str(), O_WRONLY | O_CREAT | O_EXCL);
-      const Fd log = Open(Format("%s/log", kOld).c_str(), O_WRONLY | O_CREAT | O_APPEND);
+    // A user's program that has the folder open goes on until that is closed to him, any other one until it is gone.
+    const Fd folder = Open(kOld, O_PATH | O_DIRECTORY);
+    if (client == 0 && isInside) CHECK(setresuid(1234, 1234, 1234) == 0);
+    for (int i = 0; client == 0; i++) {
+      const auto open = [&](const std::string &name, int flags) {
+        return isInside ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
+                        : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
+      };
+      const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
       if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
       usleep(300);
     }
@@ -175,5 +185,48 @@ TEST("a client may write while a share moves: nothing that it has written is los
     CHECK(WEXITSTATUS(status) > 0);
     for (int i = 0; i < WEXITSTATUS(status); i++) EQUAL(Text(Format("%s/%d", kNew, i)), "new");
     CHECK(Text(std::string(kNew) + "/log").size() >= static_cast<size_t>(WEXITSTATUS(status)));
+  }
+}
+
+TEST("what clients take away or change while a share moves is so in its new place") {
+  MountVolumes();
+  static std::string changes;
+  const TEBOCopyArgs copy = {
+      .keepOwner = 1, .copyACL = 1, .progress = [](uint64_t, uint64_t) {
+        if (Shell("ls -d /volumeUSB2/usbshare/web/last/2 /volumeUSB2/usbshare/@tmp/web/last/2 2> /dev/null || :")
+                .empty())
+          return;
+        Shell(std::exchange(changes, ":"));
+      }};
+  const std::string rewrite = "echo new > box && touch -r time box && chmod 600 box folder/x && chmod 700 folder";
+  const std::string all =
+      rewrite + " && mv name other && rmdir secret && ln -s /etc/passwd link && echo new > @eaDir/box@TeboResource";
+  const struct {
+    int steps;
+    const char *existing;
+    const std::string &changes;
+    const char *left;
+  } cases[] = {
+      {SHARE_MOVE_BOTH, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new "},
+      {SHARE_MOVE_STRAIGHT, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new "},
+      // What was there before isn't the move's.
+      {SHARE_MOVE_STRAIGHT, "mkdir web && touch web/kept", rewrite,
+       "755 . 600 box 700 folder 600 folder/x 644 kept 755 name 755 secret 644 time new old "}};
+  for (const auto &each : cases) {
+    Shell(
+        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -m 700 web && cd web && mkdir -p folder name "
+        "secret "
+        "@eaDir last && echo old | tee box folder/x > @eaDir/box@TeboResource && touch -d yesterday box time && chmod "
+        "666 box && "
+        "chmod 777 folder && for i in 1 2 3; do head -c 1M /dev/urandom > last/$i; done; cd /volumeUSB2/usbshare && " +
+        std::string(each.existing));
+    changes = std::string("cd ") + kOld + " && " + each.changes;
+    EQUAL(ShareMove(kOld, kNew, each.steps, &copy), 0);
+    EQUAL(
+        Shell(
+            std::string("cd ") + kNew +
+            " && find . -name last -prune -o -name @eaDir -prune -o -printf '%m %P\\n' | sort -k 2 | sed 's/ $/ ./' | "
+            "cat - box @eaDir/box@TeboResource | tr '\\n' ' '"),
+        each.left);
   }
 }

@@ -84,8 +84,17 @@ TEST("an encrypted share doesn't move, and no share takes another one's place") 
   EQUAL(StoreShare("open", "/volumeUSB1/usbshare/open", SHARE_ENCRYPTED), 0);
   EQUAL(StoreShare("web", "/volumeUSB1/usbshare/web"), 0);
   EQUAL(StoreShare("old pages", "/volumeUSB2/usbshare/web"), 0);
-  for (const auto &[share, code] :
-       {std::pair("secret", kErrEncryptedShare), {"open", kErrEncryptedShare}, {"web", kErrShareExists}}) {
+  // What lies in a share that moves would lose its folder, or be written in the clear.
+  Shell("mkdir -p /volumeUSB1/usbshare/shelf/inner /volumeUSB1/usbshare/around/opened");
+  EQUAL(StoreShare("shelf", "/volumeUSB1/usbshare/shelf"), 0);
+  EQUAL(StoreShare("inner", "/volumeUSB1/usbshare/shelf/inner"), 0);
+  EQUAL(StoreShare("around", "/volumeUSB1/usbshare/around"), 0);
+  EQUAL(StoreShare("opened", "/volumeUSB1/usbshare/around/opened", SHARE_ENCRYPTED), 0);
+  for (const auto &[share, code] : {std::pair("secret", kErrEncryptedShare),
+                                    {"open", kErrEncryptedShare},
+                                    {"web", kErrShareExists},
+                                    {"shelf", kErrShareExists},
+                                    {"around", kErrEncryptedShare}}) {
     EQUAL(Move(share), -1);
     EQUAL(TLIBCErrGet(), code);
     EQUAL(std::string(ReadShare(share)->szPath), std::string(kFrom) + "/" + share);
