@@ -58,6 +58,9 @@ int TakeOlderHome(const std::string &home, Place caller = Here()) {
 int HaveSite(const std::string &home, uid_t uid, gid_t gid, Place caller = Here()) {
   if (KeyValue(kSettings, "supportweblocaluser") != "yes") return 0;
   const std::string site = home + "/www";
+  struct stat status;
+  if (lstat(site.c_str(), &status) == 0 && S_ISLNK(status.st_mode) && !IsFolder(site))
+    return 0;  // on a disk that is away
   if (TEBOFSMkdirP(site.c_str(), nullptr, 1, uid, gid, 0755) < 0)
     return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TEBOFSMkdirP(%s, %u, %u) failed", site.c_str(), uid,
                              gid),
@@ -94,7 +97,7 @@ int HaveHomeOf(const TEBOUSER &user) {
   if (!isLocal && std::string_view(user.szName).ends_with('$')) return 0;  // a machine
   if (!isLocal && !IsFolder(home)) {
     const std::string parent = home.substr(0, home.rfind('/'));
-    if (TEBOFSMkdirP(parent.c_str(), nullptr, 1, 0, 0, 0755) < 0)
+    if (TEBOFSMkdirP(parent.c_str(), nullptr, 0, 0, 0, 0755) < 0)  // a link may lead to a disk that is away
       return FAILED_BY("TEBOFSMkdirP(%s) failed (%m)", parent.c_str());
   }
   if (!isLocal && TakeOlderHome(home) < 0) return -1;
@@ -150,6 +153,7 @@ int AddFolders(const std::string &pattern, PTLIBSZLIST *paths) {
 int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller) {
   struct stat status;
   const bool exists = lstat(path, &status) == 0;
+  if (!exists && errno != ENOENT) return FAIL_AT(caller, kErrQuery, "Failed to look at the home %s, errno=%m", path);
   if (exists && S_ISDIR(status.st_mode)) {
     // Others look in while the web server does, and no longer.
     const mode_t mode = status.st_mode & 07777, wanted = HomeMode();
@@ -159,8 +163,8 @@ int HaveHome(const char *path, uid_t uid, gid_t gid, Place caller) {
     if (home) fchmod(home.Get(), wanted);
     // An empty folder of root's is left by a process that was killed before it gave the folder to its user.
     if (status.st_uid == uid || status.st_uid != 0 || rmdir(path) != 0) return 0;
-  } else if (exists && S_ISLNK(status.st_mode) && status.st_uid == 0 && IsFolder(path)) {
-    return 0;  // an administrator has put this home elsewhere
+  } else if (exists && S_ISLNK(status.st_mode) && status.st_uid == 0) {  // an administrator has put this home elsewhere
+    return IsFolder(path) ? 0 : FAIL_AT(caller, kErrNoVolume, "The home %s is on a disk that is away", path);
   } else if (exists && unlink(path) != 0) {
     return FAIL_AT(caller, kErrUnlink, "unlink(%s) failed (errno=%d message=%m)", path, errno);
   }

@@ -87,7 +87,9 @@ Fd NoteMove(const Wanted &wanted) {
 
 int MakeLocalHome(TEBOUSER *user, int, void *) {
   constexpr uint32_t kGuest = 1025;
-  return user->uid == kGuest ? 0 : HaveHome(Format("%s/%s", kLocalHomes, user->szName).c_str(), user->uid, user->gid);
+  if (user->uid == kGuest || HaveHome(Format("%s/%s", kLocalHomes, user->szName).c_str(), user->uid, user->gid) == 0)
+    return 0;
+  return TLIBCErrGet() == kErrNoVolume ? 0 : -1;  // one home that is away holds up no other
 }
 
 // Users who were created while the homes moved have none yet.

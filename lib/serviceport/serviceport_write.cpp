@@ -49,7 +49,10 @@ int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &tex
 // What follows when the file is written.
 int Announce(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
   if (change.updates & SERVICE_PORT_ROUTER && SetRouterRule(change, texts, caller) < 0) return -1;
-  if (change.restart == 2 && TLIBServiceConfServRestart(change.targets) < 0)
+  if (change.restart != 2) return 0;
+  if (change.updates & SERVICE_PORT_FIREWALL && TEBOFwRuleHup() < 0)  // its rules name the service, not the ports
+    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "The firewall has the old ports of %s", change.section);
+  if (TLIBServiceConfServRestart(change.targets) < 0)
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Restart service fail");
   return 0;
 }

@@ -39,6 +39,13 @@ bool Clashes(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const Ser
   return false;
 }
 
+// Of two with one name and port only the first is ever seen. A port has one kind of sites.
+bool IsHidden(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list) {
+  for (; list != &site; list = list->next)
+    if (list->port == site.port && strcasecmp(list->serverName, site.serverName) == 0) return true;
+  return false;
+}
+
 // The web server ends at a port that somebody else listens on. Those that its files have are its own.
 bool IsTaken(int port) {
   constexpr int kMost = 1024;
@@ -62,6 +69,8 @@ int JudgeSite(const TEBO_VHOST_INFO &site, const TEBO_VHOST_INFO *list, const Se
     return FAIL_AT(caller, kErrBadParameter, "AppendPort() failed! port=[%d]", site.port);
   if (!site.serverName || !IsNameOfSite(site.serverName) || !site.documentFolder || !IsSiteFolder(site.documentFolder))
     return FAIL_AT(caller, kErrBadParameter, "No name of a host or of a folder");
+  if (IsHidden(site, list))
+    return FAIL_AT(caller, kErrBadParameter, "There are two sites %s:%d", site.serverName, site.port);
   return 0;
 }
 

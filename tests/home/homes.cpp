@@ -147,7 +147,11 @@ TEST("a home is made where there is a place for it, and nowhere else") {
   Shell("cd /volumeUSB1/usbshare/homes && mkdir /srv/bob && rmdir bob && ln -s /srv/bob bob");
   EQUAL(TLIBServiceHomePathCreate("bob"), 0);
   EQUAL(Target("/volumeUSB1/usbshare/homes/bob"), "/srv/bob\n");
-  Shell("chown -h ann /volumeUSB1/usbshare/homes/bob");
+  Shell("mv /srv/bob /srv/away");  // its disk
+  EQUAL(TLIBServiceHomePathCreate("bob"), -1);
+  EQUAL(TEBOUserHomeEnable("/volumeUSB1/usbshare", nullptr), 0);  // all others have theirs
+  EQUAL(Target("/volumeUSB1/usbshare/homes/bob"), "/srv/bob\n");
+  Shell("rmdir /volumeUSB1/usbshare/homes/admin; mv /srv/away /srv/bob; chown -h ann /volumeUSB1/usbshare/homes/bob");
   EQUAL(TLIBServiceHomePathCreate("bob"), 0);
   EQUAL(Shell("stat -c '%F %U' /volumeUSB1/usbshare/homes/bob"), "directory bob\n");
 
@@ -179,6 +183,9 @@ TEST("a link in place of a user's web pages opens nothing behind it to the web s
   Put(kLists, "");
   for (const char *user : {"ann", "bob"}) EQUAL(TLIBServiceHomePathCreate(user), 0);
   EQUAL(Text(kLists), "/volumeUSB1/usbshare/homes/bob/www\n");
+  Shell("ln -sfn /away /volumeUSB1/usbshare/homes/ann/www");
+  EQUAL(TLIBServiceHomePathCreate("ann"), 0);
+  EQUAL(Target("/volumeUSB1/usbshare/homes/ann/www"), "/away\n");
 }
 
 TEST("homes of a directory's users stand where the name service looks for them") {

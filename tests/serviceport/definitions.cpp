@@ -108,6 +108,25 @@ TEST("a service gets ports that nobody has, and the firewall and the router know
   }
 }
 
+TEST("the firewall lets a service through at its new ports, and no longer at the old ones") {
+  PutTools();
+  Put(kWall, "");
+  auto change = Change(SERVICE_PORT_ADD, SERVICE_PORT_FIREWALL | SERVICE_PORT_FILE);
+  EQUAL(Set(change, "5100/tcp"), 0);
+  EQUAL(Done(), "firewall --reload\nrouter --hup\n");
+  TEBO_SERVICE_CONF_PORT *ports = nullptr;
+  EQUAL(TEBOServiceConfPortsGet("5200/tcp", SERVICE_PORT_DESTINATION, &ports), 0);
+  EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);
+  EQUAL(Done(), "firewall --reload\nrouter --hup\n");
+  change.restart = 1;
+  EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);
+  EQUAL(Done(), "");
+  change.restart = 2;
+  Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\nexit 1\n");
+  EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);  // they are stored all the same
+  TEBOServiceConfPortsFree(ports);
+}
+
 TEST("a file of definitions is installed, malformed parts of it are left out, and its ports can be changed") {
   PutTools();
   Put("/tmp/mail.sc",

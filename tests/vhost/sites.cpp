@@ -80,7 +80,8 @@ TEST("the web server shows each site by its name and port") {
        {Site{VHOST_HTTP, 0, "a", "a"}, Site{VHOST_HTTPS, 80, "a", "a"}, Site{VHOST_HTTPS, 8080, "a", "a"},
         Site{VHOST_HTTP, 8443, "a", "a"}, Site{VHOST_HTTP, 90, "a", "a"}, Site{2, 91, "a", "a"},
         Site{VHOST_HTTP, 91, "*", "a"}, Site{VHOST_HTTP, 91, "a\nListen 1", "a"}, Site{VHOST_HTTP, 91, "default", "a"},
-        Site{VHOST_HTTP, 91, "a", "../a"}, Site{VHOST_HTTP, 91, "a", "a\""}, Site{VHOST_HTTP, 91, "a", ""}}) {
+        Site{VHOST_HTTP, 91, "a", "../a"}, Site{VHOST_HTTP, 91, "a", "a\""}, Site{VHOST_HTTP, 91, "a", ""},
+        Site{VHOST_HTTP, 91, "a", "a\\"}, Site{VHOST_HTTP, 91, "a", "a${x}"}, Site{VHOST_HTTP, 8080, "Docs", "a"}}) {
     std::vector<Site> more = sites;
     more.push_back(bad);
     EQUAL(SetSites(more), -1);
