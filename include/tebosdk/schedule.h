@@ -10,8 +10,8 @@ typedef struct TEBOSCHEDULE {
   int stepHours;
   int endHour;
   int minute;
-  int runsADay; /* filled when a schedule is read */
-  char command[1024];
+  int runsADay;       /* filled when a schedule is read */
+  char command[1024]; /* up to 990 bytes: with more the daemon would run no job at all */
 } TEBOSCHEDULE, *PTEBOSCHEDULE;
 
 TEBO_API_BEGIN
@@ -31,7 +31,8 @@ int TEBOScheduleGet(const char *text, TEBOSCHEDULE *schedule);
 int TEBOScheduleRemove(const char *text);
 int TEBOScheduleRemoveNoHup(const char *text);
 
-/* Replaces the lines found, appends the new line when there is none, or removes them when it is NULL. 0 or -1. */
+/* Replaces the line found (all lines of a whole command), appends the new one when there is none, or removes all that are
+ * found when it is NULL. 0 or -1. */
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon);
 
 TEBO_API_END

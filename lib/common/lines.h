@@ -23,6 +23,12 @@ std::string WithLine(std::string_view text, Match matches, const char *line) {
   return line ? changed + line + '\n' : changed;
 }
 
+// For WithLine where other lines that match are entries of their own, and stay.
+template <class Match>
+auto OnlyFirst(Match matches) {
+  return [matches, isFound = false](std::string_view line) mutable { return !isFound && (isFound = matches(line)); };
+}
+
 // Calls visit(line) for each, with its end.
 template <class Visit>
 void ForEachLine(std::string_view text, const Visit &visit) {

@@ -5,8 +5,11 @@
 
 inline constexpr char kCrontab[] = "/etc/crontab";
 
-// The words with single blanks between them, from the given one on.
-std::string JoinWords(std::string_view text, size_t first = 0);
+// With a longer one the daemon runs no job of the whole file.
+inline constexpr size_t kLongestCommand = 990;
+
+// The words from the given one on, with single blanks between them, but within quotes as they are.
+std::string JoinWords(std::string_view text, int first = 0);
 // The command of a line of the crontab; empty where the line is no job.
 std::string CommandOf(std::string_view line);
 
@@ -16,6 +19,7 @@ class JobLines {
  public:
   JobLines(std::string_view crontab, const char *text, const char *newLine = nullptr);  // the line is to replace them
   bool operator()(std::string_view line) const;
+  bool IsWhole() const { return isWhole_; }
 
  private:
   std::string_view text_;

@@ -13,7 +13,7 @@ bool IsSound(const TEBOSCHEDULE &schedule) {
   return (schedule.days & 127) && IsHour(schedule.startHour) && IsHour(schedule.endHour) &&
          schedule.startHour <= schedule.endHour && IsHour(schedule.stepHours) && schedule.minute >= 0 &&
          schedule.minute < 60 && IsText(schedule.command) && !Trim(schedule.command).empty() &&
-         !strchr(schedule.command, '\n');
+         strlen(schedule.command) <= kLongestCommand && !strchr(schedule.command, '\n');
 }
 
 std::string Days(int mask) {

@@ -10,10 +10,21 @@
 // An empty text would match every line, a line feed would add one.
 static bool IsSound(const char *text) { return !Trim(text).empty() && !strchr(text, '\n'); }
 
-std::string JoinWords(std::string_view text, size_t first) {
-  const auto words = Split(text);
+std::string JoinWords(std::string_view text, int first) {
+  text = Trim(text);
+  for (; first > 0; first--) text = Trim(text.substr(std::min(text.find_first_of(kBlanks), text.size())));
   std::string joined;
-  for (size_t i = first; i < words.size(); i++) joined.append(i > first ? " " : "").append(words[i]);
+  char quote = '\0';
+  for (size_t i = 0; i < text.size(); i++) {
+    const char letter = text[i];
+    const bool isBlank = !quote && kBlanks.find(letter) != std::string_view::npos;
+    if (isBlank && kBlanks.find(text[i + 1]) != std::string_view::npos) continue;
+    joined += isBlank ? ' ' : letter;
+    if (letter == '\\' && quote != '\'' && i + 1 < text.size())
+      joined += text[++i];
+    else if (quote ? letter == quote : letter == '"' || letter == '\'')
+      quote = quote ? '\0' : letter;
+  }
   return joined;
 }
 
@@ -41,9 +52,12 @@ void TellCronDaemon() {
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {
   const AsRoot root;
-  if (INVALID(!text || !IsSound(text) || (line && !IsSound(line)))) return -1;
+  if (INVALID(!text || !IsSound(text) || (line && (!IsSound(line) || CommandOf(line).size() > kLongestCommand))))
+    return -1;
   const auto change = [=](std::string &crontab) {
-    const std::string old = std::exchange(crontab, WithLine(crontab, JobLines(crontab, text, line), line));
+    const std::string old = crontab;
+    const JobLines jobs(old, text, line);
+    crontab = line && !jobs.IsWhole() ? WithLine(old, OnlyFirst(jobs), line) : WithLine(old, jobs, line);
     return crontab != old;
   };
   if (const int code = ChangeFile(kCrontab, change, {.create = true}))

@@ -31,7 +31,7 @@ int TEBOSystemCheckSoftPoweroffFeasibility(PTLIBSZLIST *running) {
   if (INVALID(!running || !*running)) return -1;
   const auto push = [running](const char *label) { return TLIBCSzListPush(running, label) >= 0; };
   if (IsRecovering() && !push("volume:volume_repair_title:Volume recovery")) return -1;
-  const FileLock packages(kPackageLock | TLIBC_LOCK_EXCLUSIVE, 5);  // none is installed during the other checks
+  const FileLock packages(kPackageLock | TLIBC_LOCK_SHARED, 5);  // none is installed during the other checks
   if (!packages && !push("mainmenu:leaf_packagemanage:Crateyard")) return -1;
   if (IsOwnFile("/tmp/.UpgradePGSQLDatabase") && !push("service:pgsql_upgrade:Database Upgrade Task")) return -1;
   if (IsBackingUp() && !push("service:backup_task:Backup Task")) return -1;

@@ -69,7 +69,8 @@ int TEBOUpdateNTPConf(const char *text, const char *line) {
     return !old.starts_with('#') && TLIBCILineMatch(std::string(old).c_str(), text, TLIBC_LINE_WORD) == 1;
   };
   const auto change = [&](std::string &conf) {
-    const std::string old = std::exchange(conf, WithLine(conf, matches, line));
+    const std::string old = conf;
+    conf = line ? WithLine(old, OnlyFirst(matches), line) : WithLine(old, matches, line);
     return conf != old;
   };
   if (const int code = ChangeFile(kNtpConf, change, {.create = line != nullptr}))

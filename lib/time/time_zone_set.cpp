@@ -3,6 +3,7 @@
 #include <sys/time.h>
 #include <tebosdk/time.h>
 
+#include "common/outlive_caller.h"
 #include "time/time_zone_internal.h"
 
 namespace {
@@ -20,16 +21,18 @@ std::optional<std::string> ReadZone(const std::string &zone) {
 // Often a link into the zones of the whole system, which stay as they are.
 int Install(const char *path, std::string_view text) { return ReplaceFile(path, text, 0644, Links::kReplace); }
 
-void TellKernel() {
+// The clock's description, and the kernel's offset.
+int DescribeZone(const std::string &zone) {
+  const char *utc = daylight ? "true" : "false";
+  if (ReplaceFile(kClock, Format("ZONE=Timezone/%s\nUTC=%s\nARC=false\n", zone.c_str(), utc)))
+    return FAIL(kErrWrite, "Failed to write %s, errno=%m", kClock);
   const struct timezone none = {}, offset = {static_cast<int>(timezone / 60), 0};
   settimeofday(nullptr, &none);  // at the first call since the start the kernel moves its clock by the offset
   settimeofday(nullptr, &offset);
+  return 0;
 }
 
-}  // namespace
-
-int TEBOZoneSet(const char *zone) {
-  const AsRoot root;
+int SetZone(const char *zone) {
   const FileLock lock(LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return FAIL(kErrLock, "lock file failed");
   if (!zone) return FAIL(kErrBadParameter, "szZone input null");
@@ -46,9 +49,19 @@ int TEBOZoneSet(const char *zone) {
   else if (Install("/etc/TZ", *shortZone + "\n"))
     LOG(LOG_ERR, "Failed to write /etc/TZ, errno=%m");
 
-  const char *utc = daylight ? "true" : "false";
-  if (ReplaceFile(kClock, Format("ZONE=Timezone/%s\nUTC=%s\nARC=false\n", name.c_str(), utc)))
-    return FAIL(kErrWrite, "Failed to write %s, errno=%m", kClock);
-  TellKernel();
+  const auto describe = [&name] {
+    unsetenv("TZ");  // the caller's own zone is not the machine's
+    tzset();
+    return DescribeZone(name);
+  };
+  return InOwnProcess(describe).value_or(-1);
+}
+
+}  // namespace
+
+int TEBOZoneSet(const char *zone) {
+  const AsRoot root;
+  if (SetZone(zone) < 0) return -1;
+  Run({"/sbin/initctl", "reload", "syslog-ng"});  // the user's log goes on in the new zone
   return 1;
 }

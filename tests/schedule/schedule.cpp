@@ -68,6 +68,15 @@ TEST("a command is not taken for a longer one that begins with it") {
   EQUAL(read.startHour, 1);
   EQUAL(TEBOScheduleRemove("backup"), 0);
   EQUAL(Text("/etc/crontab"), kOthers + taskLine);
+  const TEBOSCHEDULE one = Job(127, 3, 0, 3, 0, "log 'a b'  x"), two = Job(127, 3, 0, 3, 0, "log 'a  b' x");
+  for (const TEBOSCHEDULE &each : {one, two, one}) EQUAL(TEBOScheduleSet(&each, 0), 0);
+  const std::string start = "0\t3\t*\t*\t*\troot\t";
+  EQUAL(Text("/etc/crontab"), kOthers + taskLine + start + one.command + "\n" + start + two.command + "\n");
+  EQUAL(TEBOScheduleGet(two.command, &read), 1);
+  EQUAL(read.command, two.command);
+  EQUAL(TEBOUpdateCrontab("log", "0 4 * * * root x", 0), 0);  // the other one stays
+  EQUAL(Text("/etc/crontab"), kOthers + taskLine + "0 4 * * * root x\n" + start + two.command + "\n");
+  for (const char *rest : {"x", two.command}) EQUAL(TEBOScheduleRemove(rest), 0);
   EQUAL(TEBOScheduleRemove("--task 2"), 0);  // a part is enough where it is no other's whole command
   EQUAL(Text("/etc/crontab"), kOthers);
 }
@@ -96,6 +105,10 @@ TEST("texts that would match every job or add one are refused") {
   TEBOSCHEDULE brimful = Job(127, 1, 0, 1, 0, "");
   memset(brimful.command, 'x', sizeof brimful.command);
   CHECK(TEBOScheduleSet(&brimful, 1) < 0);
+  // With such a one the daemon would run nobody's jobs.
+  const TEBOSCHEDULE tooLong = Job(127, 1, 0, 1, 0, std::string(991, 'x').c_str());
+  CHECK(TEBOScheduleSet(&tooLong, 1) < 0);
+  CHECK(TEBOUpdateCrontab("x", Format("0 1 * * * root %s", tooLong.command).c_str(), 0) < 0);
   const TEBOSCHEDULE two = Job(127, 1, 0, 1, 0, "a\n* * * * * root b");
   CHECK(TEBOScheduleSet(&two, 1) < 0);
   CHECK(TEBOUpdateCrontab("job 10", "x\ny", 0) < 0);

@@ -113,6 +113,19 @@ TEST("running tasks are listed before a soft power-off") {
   EQUAL(TEBOSystemCheckSoftPoweroffFeasibility(&running), 3);
   EQUAL(running->items[1], "service:pgsql_upgrade:Database Upgrade Task");
   EQUAL(running->items[2], "service:backup_task:Backup Task");
+  // Another one who asks at the same time is no task.
+  TLIBCSzListRemoveAll(running);
+  unlink("/tmp/.UpgradePGSQLDatabase");
+  Put("/usr/libexec/power_off/LunBackupPowerOff.sh",
+      "#!/bin/sh\nmkdir /tmp/asked || exit 0\nuntil [ -e /tmp/told ]; do sleep 0.1; done\n");
+  const pid_t other = fork();
+  if (other == 0) _exit(TEBOSystemCheckSoftPoweroffFeasibility(&running));
+  while (access("/tmp/asked", F_OK) != 0) usleep(1000);
+  EQUAL(TEBOSystemCheckSoftPoweroffFeasibility(&running), 0);
+  Put("/tmp/told", "");
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
   TLIBCSzListFree(running);
 }
 

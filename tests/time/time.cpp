@@ -1,8 +1,12 @@
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
 #include <sys/un.h>
 #include <sys/wait.h>
+#include <tebosdk/log.h>
 #include <tebosdk/time.h>
 
+#include "base/deadline.h"
 #include "tests/machine/bios_device.h"
 #include "tests/service/services.h"
 
@@ -123,7 +127,8 @@ KERNEL_TEST("a zone is installed by its name alone") {
   const std::string shadow = Text("/etc/shadow");
   Shell("ln -sf /usr/share/zoneinfo/UTC /etc/localtime");
   const std::string utc = Text("/usr/share/zoneinfo/UTC");
-  for (const char *zone : {"Link", "../Berlin", "Nowhere", "", "/etc/passwd", "tztable"}) CHECK(TEBOZoneSet(zone) < 0);
+  for (const char *zone : {"Link", "../Europe/Berlin", "Nowhere", "", "/etc/passwd", "tztable"})
+    CHECK(TEBOZoneSet(zone) < 0);
   EQUAL(Text("/etc/localtime"), utc);
   EQUAL(TEBOZoneSet("Berlin"), 1);
   CHECK(Text("/etc/localtime") == Text("/usr/share/zoneinfo/Europe/Berlin"));
@@ -134,9 +139,27 @@ KERNEL_TEST("a zone is installed by its name alone") {
   EQUAL(TEBOZoneIsDayLightSaving(&hasSummerTime), 0);
   EQUAL(hasSummerTime, 1);
   Shell("cp /usr/share/zoneinfo/Etc/GMT-5 /usr/share/zoneinfo/Timezone/Plain");  // nobody describes it
+  Put("/sbin/initctl", "#!/bin/sh\n[ \"$*\" = 'reload syslog-ng' ] && syslog-ng-ctl reload\n");
+  Shell("cp platform/etc/syslog-ng.conf /etc/syslog-ng/syslog-ng.conf && syslog-ng");
+  static constexpr char kLog[] = "/var/log/tebolog/tebosys.log";
+  const auto log = [] {  // the last entry's time
+    const std::string old = Shell(Format("cat %s 2> /dev/null || :", kLog));
+    EQUAL(TEBOSyslogSend(1, 1, "hello"), 0);
+    for (Deadline end(60); Shell(Format("cat %s 2> /dev/null || :", kLog)) == old;) CHECK(end.Sleep());
+    return Shell(Format("tail -n1 %s | cut -f2 | tr -d '\\n'", kLog));
+  };
+  log();
+  setenv("TZ", "Europe/Berlin", 1);  // the caller's own zone doesn't matter
   EQUAL(TEBOZoneSet("Plain"), 1);
+  unsetenv("TZ");
   EQUAL(TEBOZoneIsDayLightSaving(&hasSummerTime), 0);
   EQUAL(hasSummerTime, 0);
+  struct timezone kernel;
+  EQUAL(syscall(SYS_gettimeofday, nullptr, &kernel), 0);
+  EQUAL(kernel.tz_minuteswest, -5 * 60);
+  const std::string before = TEBOLogConvertTime1(time(nullptr));
+  const std::string written = log();
+  CHECK(before <= written && written <= TEBOLogConvertTime1(time(nullptr)));
   EQUAL(TEBOZoneSet("Kwajalein"), 1);
   char zone[16];
   int length;
@@ -255,6 +278,9 @@ TEST("one line of ntp.conf is added, replaced and removed") {
   EQUAL(Text("/etc/ntp.conf"), others + "server two\n");
   CHECK(TEBOUpdateNTPConf("server", "a\nb") < 0);
   CHECK(TEBOUpdateNTPConf("", nullptr) < 0);
+  Put("/etc/ntp.conf", others + "server two\nserver three\n");
+  EQUAL(TEBOUpdateNTPConf("server", "server one"), 0);
+  EQUAL(Text("/etc/ntp.conf"), others + "server one\nserver three\n");
   EQUAL(TEBOUpdateNTPConf("server", nullptr), 0);
   EQUAL(Text("/etc/ntp.conf"), others);
 }
