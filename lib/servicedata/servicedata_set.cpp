@@ -12,6 +12,7 @@
 #include "common/carry_rest.h"
 #include "common/kernel/mounts.h"
 #include "common/links.h"
+#include "common/outlive_caller.h"
 #include "common/services/service_config.h"
 #include "common/tree.h"
 #include "servicedata/servicedata_internal.h"
@@ -185,14 +186,12 @@ int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting, const char *vol
   if (setting->shareKind == SERVICE_DATA_IN_SHARE) return 0;
   const auto to = DestinationOn(volume, *setting);
   if (!to) return -1;
-  return setting->onVolume ? MoveData(*setting, *to) : MakeFolder(*setting, to->path);
+  if (!setting->onVolume) return MakeFolder(*setting, to->path);
+  return OutliveCaller([&] { return MoveData(*setting, *to); }).value_or(-1);  // its service is paused meanwhile
 }
 
-int TEBOServiceSet(int id, const char *volume) {
-  const AsRoot asRoot;
-  if (INVALID(!volume || !*volume)) return -1;
+static int SetData(int id, const char *volume) {
   TEBO_SERVICE_SETTING setting;
-  if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
   const DataLock lock(id);
   if (!lock) return -1;
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to Get info of service id = %d", id);
@@ -216,8 +215,14 @@ int TEBOServiceSet(int id, const char *volume) {
   return TLIBCIsJackBrick() && id == SERVICE_DATA_PGSQL ? RememberVolume(to->volume.root) : 0;
 }
 
-int TEBOServiceShareSet(int id) {
+int TEBOServiceSet(int id, const char *volume) {
   const AsRoot root;
+  if (INVALID(!volume || !*volume)) return -1;
+  if (id < kFirstService || id > kLastService) return RECORD(kErrBadParameter);
+  return OutliveCaller([=] { return SetData(id, volume); }).value_or(-1);
+}
+
+static int PlaceData(int id) {
   TEBO_SERVICE_SETTING setting;
   char volume[PATH_MAX];
   const DataLock lock(id);  // else what is moving now would come back
@@ -228,8 +233,13 @@ int TEBOServiceShareSet(int id) {
   if (!setting.onVolume && *volume && strcmp(setting.target, kNoHomes) != 0 && IsAway(volume))
     return FAIL(kErrNoVolume, "The data of %s is on %s, which is away", setting.share, volume);
   if (!setting.onVolume && TEBOServiceNewVolumeDecide(&setting, volume, sizeof volume) < 1) return -1;
-  if (TEBOServiceSet(id, volume) == 0) return 0;
+  if (SetData(id, volume) == 0) return 0;
   return FAILED_BY("Failed to set service share %s: volume = %s", setting.share, volume);
+}
+
+int TEBOServiceShareSet(int id) {
+  const AsRoot root;
+  return OutliveCaller([=] { return PlaceData(id); }).value_or(-1);
 }
 
 int TEBOServiceShareSetByName(const char *share) {

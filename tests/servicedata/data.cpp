@@ -1,5 +1,6 @@
 #include <tebosdk/home.h>
 
+#include "base/deadline.h"
 #include "tests/copy/copy_test.h"
 #include "tests/emulated.h"
 #include "tests/service/services.h"
@@ -252,6 +253,19 @@ TEST("a database that could not be stopped for a move goes on, and one that a ki
   EQUAL(TLIBServicePauseByReason("pgsql", "data-move"), 0);
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
   EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+
+  // What a caller has begun goes on without him.
+  Shell("mv /bin/cp /tmp/cp");
+  Put("/bin/cp", "#!/bin/sh\ntouch /tmp/moving; until [ -e /tmp/killed ]; do sleep 0.1; done; exec /tmp/cp \"$@\"\n");
+  const pid_t mover = fork();
+  if (mover == 0)
+    _exit(TEBOServiceShareSet(SERVICE_DATA_PGSQL) || TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"));
+  while (access("/tmp/moving", F_OK) != 0) usleep(1000);
+  kill(mover, SIGKILL);
+  waitpid(mover, nullptr, 0);
+  Put("/tmp/killed", "");
+  for (Deadline end(60); TLIBServiceIsRunning("pgsql") != 1;) CHECK(end.Sleep());
+  EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");
 }
 
 TEST("a database that had no volume runs when there is one") {
