@@ -10,6 +10,9 @@
 #include "common/spare_descriptors.h"
 
 static bool isInside = false;
+static pid_t waitingCaller = 0;
+
+pid_t WaitingCaller() { return waitingCaller ? waitingCaller : getpid(); }
 
 // Whether a process of a session still runs.
 static bool IsAtWork(pid_t session) {
@@ -30,10 +33,12 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
   const SpareDescriptors spare;  // or the work might end between two of its steps
   Pipe pipe;
   if (!pipe) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
+  const pid_t first = WaitingCaller();
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m"), std::nullopt;
   if (child == 0) {
     isInside = true;
+    waitingCaller = first;
     setsid();  // so that a kill of the caller's group spares this process
     signal(SIGPIPE, SIG_IGN);
     const int result = work();

@@ -18,7 +18,16 @@ bool IsNoService(const char *service, Place caller = Here()) {
   return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), true;
 }
 
-// It starts with the system, also when it was off until now.
+// Those that wait for one which is on now start with the system again.
+void LetWaitingComeBack(const std::string &service) {
+  const KeepRecord record;
+  for (const std::string &name : DependantsOf(service).value_or(Names())) {
+    const auto config = ReadServiceConfig(name);
+    if (config && config->RunKey() == TLIB_SERVICE_RUNKEY_PAUSE) ServiceSetOverride(name.c_str(), 1);
+  }
+}
+
+// It starts with the system, also when it was off until now, unless what it requires is off.
 int SetPaused(const char *service, int why, bool wasOff) {
   const KeepRecord record;
   if (SetServiceRunKey(service, TLIB_SERVICE_RUNKEY_PAUSE, !wasOff) < 0 || ServiceSetOverride(service, 1) < 0)
@@ -63,6 +72,7 @@ int SwitchOn(const Names &order, const Names &off, std::vector<Switched> *switch
       SwitchOff(service, runKey);  // one of two jobs may run
     return -1;
   }
+  for (const std::string &service : off) LetWaitingComeBack(service);
   return ComesUp(order.back()) ? 0 : -1;
 }
 

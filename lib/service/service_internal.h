@@ -58,7 +58,8 @@ int AreResourcesReady(const Names &services, int categories, Names *notReady = n
 
 // Held while jobs are started, stopped or kept off, from the look at the run keys to the end: other services share the
 // jobs, and other processes may act on the same service. As each process sets its run key before, the last one makes
-// the jobs what all keys say.
+// the jobs what all keys say. A job's own script goes on without: who starts the job has the locks, and looks at the keys
+// afterwards.
 class JobLocks {
  public:
   explicit JobLocks(Names jobs, Place caller = Here());

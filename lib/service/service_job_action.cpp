@@ -24,7 +24,18 @@ Names SpecialJobs(const char *setting) {
   return TLIBServiceGlobalSettingGet(setting, nullptr, &list) < 0 ? Names() : TakeNames(list);
 }
 
-// How many services use a job that are on, or may be: one that can't be read counts. And whether a paused one does.
+// One that was paused since what it requires is off doesn't run without that after a restart either.
+bool ComesBack(const std::string &paused) {
+  const auto isOff = [](const std::string &name) {
+    const auto config = name == kSystem ? std::nullopt : ReadServiceConfig(name);
+    return config && config->RunKey() == TLIB_SERVICE_RUNKEY_DISABLE;
+  };
+  const Names required = RequirementsOf(paused).value_or(Names());
+  return std::none_of(required.begin(), required.end(), isOff);
+}
+
+// How many services use a job that are on, or may be: one that can't be read counts. And whether a paused one does that is
+// to come back with the system.
 int Users(const std::string &job, bool *isPaused = nullptr) {
   const auto services = ReadServiceConfigs();
   if (!services) return -1;
@@ -34,7 +45,7 @@ int Users(const std::string &job, bool *isPaused = nullptr) {
     if (!HasName(each.List(TLIB_SERVICECFG_UPSTART), job)) continue;
     const int runKey = each.RunKey();
     users += runKey == TLIB_SERVICE_RUNKEY_ENABLE || runKey == 0;
-    if (isPaused && runKey == TLIB_SERVICE_RUNKEY_PAUSE) *isPaused = true;
+    if (isPaused && runKey == TLIB_SERVICE_RUNKEY_PAUSE && !*isPaused) *isPaused = ComesBack(each.name);
   }
   return users;
 }
@@ -42,21 +53,6 @@ int Users(const std::string &job, bool *isPaused = nullptr) {
 // Keeps a job that no service uses from starting with the system: only until then, when a paused one is to come back.
 int KeepOff(const std::string &job, bool isPaused) {
   return (isPaused ? DisableJobUntilRestart : TLIBServicectlJobDisable)(job.c_str());
-}
-
-int StartJobs(const Names &jobs, bool stopOnError) {
-  const JobLocks locks(jobs);
-  if (!locks) return -1;
-  int result = 0;
-  const Names brandNew = SpecialJobs("brand-new-start-stop-job");
-  for (const bool isNew : {false, true})
-    for (const std::string &job : jobs) {
-      if (HasName(brandNew, job) != isNew) continue;
-      if ((isNew ? TLIBServicectlRestart : TLIBServicectlStart)(job.c_str(), SERVICE_JOB_UPSTART) == 0) continue;
-      result = FAILED_BY("Failed to %s job [%s]", isNew ? "restart" : "start", job.c_str());
-      if (stopOnError) return -1;
-    }
-  return result;
 }
 
 // A job that a service uses which is on goes on, or begins anew where the settings say so.
@@ -79,6 +75,30 @@ int StopJobs(const Names &jobs, bool stopOnError = true) {
     if (stopOnError) return -1;
   }
   return failed;
+}
+
+// A job's own script may find that its service can't run now, and pause or stop it, or one that needs it.
+int StartJobs(const Names &jobs, bool stopOnError) {
+  const JobLocks locks(jobs);
+  if (!locks) return -1;
+  int result = 0;
+  const Names brandNew = SpecialJobs("brand-new-start-stop-job");
+  Names used = jobs;
+  std::erase_if(used, [](const std::string &job) { return Users(job) <= 0; });
+  for (const bool isNew : {false, true})
+    for (const std::string &job : jobs) {
+      if (HasName(brandNew, job) != isNew) continue;
+      const auto isUnwanted = [&] { return HasName(used, job) && Users(job) == 0; };
+      const bool begins = !isUnwanted();
+      const auto start = isNew ? TLIBServicectlRestart : TLIBServicectlStart;
+      const bool runs = begins && start(job.c_str(), SERVICE_JOB_UPSTART) == 0;
+      if (runs && !isUnwanted()) continue;
+      if (runs) StopJobs({job});
+      if (runs || !begins) RECORD(kErrJobNotRunning);
+      result = FAILED_BY("Failed to %s job [%s]", isNew ? "restart" : "start", job.c_str());
+      if (stopOnError) return -1;
+    }
+  return result;
 }
 
 // What runs isn't stopped when it couldn't start again, and starts with the system also when we end here. When one can't
@@ -156,10 +176,11 @@ int IsOvertaken(const std::string &service, int action) {
 // service, holds the next one up for a moment only.
 class HookTurn {
  public:
-  explicit HookTurn(const std::string &service)
-      : around_(HooksAround(service)),
-        others_(Format("/run/teboservice.%s.beside", service.c_str())),
-        lock_(Format("/run/teboservice.%s.hook", service.c_str()), isInside_ ? 0 : 60) {
+  explicit HookTurn(const ServiceConfig &service)
+      : around_(HooksAround(service.name)),
+        others_(Format("/run/teboservice.%s.beside", service.name.c_str())),
+        lock_(Format("/run/teboservice.%s.hook", service.name.c_str()),
+              isInside_ || HasName(service.List(TLIB_SERVICECFG_UPSTART), JobAround()) ? 0 : 60) {
     if (lock_.Code())
       Open(others_.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW);
     else
@@ -201,11 +222,14 @@ class HookTurn {
 }  // namespace
 
 JobLocks::JobLocks(Names jobs, Place caller) {
-  constexpr int kPatience = 600;  // seconds, as for a job that stops
+  constexpr int kPatience = 600,
+                kMoment = 5;  // seconds; as for a job that stops, and for who may have to wait for himself
+  const std::string around = JobAround();
   std::sort(jobs.begin(), jobs.end());
   for (const std::string &job : jobs) {
-    const int code = locks_.emplace_back(Format("/run/teboservice.%s", job.c_str()), kPatience).Code();
-    if (!code) continue;
+    const int patience = around.empty() ? kPatience : job == around ? 0 : kMoment;
+    const int code = locks_.emplace_back(Format("/run/teboservice.%s", job.c_str()), patience).Code();
+    if (!code || (!around.empty() && code == kErrLock)) continue;
     FAIL_AT(caller, code, "Failed to lock job [%s], errno=%m", job.c_str());
     isHeld_ = false;
     return;
@@ -231,7 +255,7 @@ static int ActOnJobs(const char *service, int action, bool asDecided);
 // longer wanted, and doesn't stay.
 static int ActByHook(const ServiceConfig &config, int action, bool asDecided) {
   {
-    const HookTurn turn(config.name);
+    const HookTurn turn(config);
     const int overtaken = asDecided ? IsOvertaken(config.name, action) : 0;
     if (overtaken > 0) return kOvertaken;
     if (overtaken < 0 && !Stops(action)) return -1;
@@ -255,7 +279,7 @@ static int ActOnJobs(const char *service, int action, bool asDecided) {
     const int result = ActByHook(*config, action, asDecided || mustBeOn);
     return result != kOvertaken ? result : mustBeOn ? fail() : 0;
   }
-  const HookTurn turn(service);
+  const HookTurn turn(*config);
   const Names jobs = config->List(TLIB_SERVICECFG_UPSTART);
   const JobLocks locks(jobs);
   if (!locks) return -1;

@@ -19,20 +19,22 @@ bool IsJobName(const char *job) { return job && *job && !strpbrk(job, "/\n"); }
 
 std::string OverridePath(const char *job) { return Format("/etc/init/%s.override", job); }
 
-// Whether a tool did what it was asked, or had nothing to do.
+// Whether a tool did what it was asked, or had nothing to do. A job's own script would wait for itself.
 bool Order(const char *verb, const char *job, std::initializer_list<std::string_view> alsoGood, Place caller = Here()) {
-  const ToolOutput answer = RunForOutputAndErrors({kInit, verb, job}, caller);
+  Arguments order = {kInit, verb, job};
+  if (JobAround() == job) order.insert(order.end() - 1, "--no-wait");
+  const ToolOutput answer = RunForOutputAndErrors(order, caller);
   return answer.status == 0 || std::any_of(alsoGood.begin(), alsoGood.end(),
                                            [&](std::string_view text) { return answer.text.starts_with(text); });
 }
 
-// Waits until a job that has its goal already is there: 1; 0 when it has the other goal; -1.
+// Waits until a job that has its goal already is there: 1, for the job's own scripts at once; 0 when it has the other goal; -1.
 int WaitFor(const char *job, int wantedGoal, int wantedState, int *state, int seconds) {
   for (int waited = 0;; waited++) {
     int goal;
     if (TLIBServicectlStatus(job, &goal, state) < 0) return errno = 0, -1;
     if (goal != wantedGoal) return 0;
-    if (*state == wantedState) return 1;
+    if (*state == wantedState || (waited == 0 && JobAround() == job)) return 1;
     if (waited == seconds) return errno = ETIMEDOUT, -1;
     Pause(1'000'000);
   }

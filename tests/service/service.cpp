@@ -133,6 +133,39 @@ TEST("a stop that failed is made up for by the next one, and a pause ends with t
   EQUAL(access("/etc/init/web.override", F_OK), -1);
 }
 
+TEST("a service whose start was refused doesn't run without what it requires after a restart") {
+  PutInit();
+  PutService("pgsql");
+  PutService("photo", "\"pgsql\"");
+  for (const char *service : {"photo", "pgsql"}) {
+    EQUAL(TLIBServiceStart(service, 1), 0);
+    EQUAL(TLIBServiceStop(service, 1), 0);
+  }
+  for (int i = 0; i < 2; i++) {
+    EQUAL(TLIBServiceStart("photo", 0), -2);
+    EQUAL(TLIBCErrGet(), kErrDependency);
+    Shell("rm -r /run/teboservice");  // the system starts anew
+    EQUAL(access("/etc/init/photo.override", F_OK), 0);
+  }
+  EQUAL(TLIBServiceStart("photo", 0), -2);
+  EQUAL(TLIBServiceStart("pgsql", 0), 0);
+  Shell("rm -r /run/teboservice");
+  EQUAL(access("/etc/init/photo.override", F_OK), -1);  // now it may
+}
+
+TEST("a service can be paused when the system's disk is full") {
+  PutInit();
+  PutService("web", "", nullptr, ", \"auto_start\": \"yes\"");  // nobody has decided on it yet
+  Put("/tmp/running/web", "");
+  Shell(
+      "cd /usr/tebo/etc && mkdir -p teboservice.override && mount -t tmpfs -o size=4k full teboservice.override && "
+      "head -c 4096 /dev/zero > teboservice.override/full");
+  EQUAL(TLIBServicePause("web"), 0);
+  EQUAL(Done(), "-web ");
+  EQUAL(TLIBServiceStart("web", 0), 0);
+  EQUAL(TLIBServiceStop("web", 0), -1);  // that couldn't last
+}
+
 TEST("a stop or a pause whose hook failed is made up for by the next one") {
   PutInit();
   Put("/tmp/hook", "#!/bin/sh\n[ $1 = status ] || { [ ! -e /tmp/refuse ] && echo hook:$1 >> /tmp/done; }\n");

@@ -4,7 +4,9 @@
 
 #include <functional>
 
+#include <tebosdk/servicectl.h>
 #include "base/change.h"
+
 #include "base/deadline.h"
 #include "tests/forking_thread.h"
 #include "tests/service/services.h"
@@ -180,6 +182,36 @@ TEST("a hook may act on its own service, and so may those of others that it call
   EQUAL(TLIBServiceRestart("ftp"), 0);
   CHECK(!end.IsOver());
   EQUAL(Text("/tmp/reread"), "\n\n");
+}
+
+TEST("the script of a job may pause its service, whoever waits for the job") {
+  constexpr char kName[] = "service/sharing: the script of a job may pause its service, whoever waits for the job";
+  if (getenv("INSIDE")) _exit(TLIBServicePauseByReason("db", "no-volume") == 0 ? 0 : 1);
+  Shell("mkdir -p /etc/init && install platform/tools/initctl /sbin/initctl");
+  Put("/etc/init/db.conf", "pre-start script\n[ ! -e /tmp/away ] || {\n" + CallInside("", kName) +
+                               "\necho paused >> /tmp/done\n}\nend script\nexec sleep 1000\n");
+  Put("/etc/init/photo.conf", "exec sleep 1000\n");
+  PutService("db", "", nullptr, ", \"ip_sensitive\": \"yes\"");
+  PutService("photo", "\"db\"", nullptr, ", \"ip_sensitive\": \"yes\"");
+  const struct {
+    int (*start)();
+  } cases[] = {{[] { return TLIBServiceStart("db", 0); }},
+               {[] { return TLIBServiceTypeRestart(SERVICE_TYPE_IP_SENSITIVE); }},  // has locked both jobs
+               {[] { return TLIBServicectlStart("db", SERVICE_JOB_UPSTART); }}};    // as the system does
+  for (const auto &each : cases) {
+    unlink("/tmp/away");
+    EQUAL(TLIBServiceResumeByReason("db", "no-volume"), 0);
+    EQUAL(TLIBServiceStart("photo", 1), 0);
+    if (&each != &cases[1]) Shell("initctl stop db");
+    Put("/tmp/away", "");
+    EQUAL(each.start(), -1);
+    EQUAL(Done(), "paused ");
+    int status;
+    EQUAL(TLIBServiceStatusGet("db", &status), 0);
+    EQUAL(status, SERVICE_STATUS_PAUSED);
+    EQUAL(Shell("initctl list"), "db stop/waiting\nphoto stop/waiting\n");
+    EQUAL(access("/etc/init/photo.override", F_OK), 0);
+  }
 }
 
 TEST("a service is what its own hook or its daemon wanted last") {

@@ -225,7 +225,6 @@ int ChangeServiceList(const std::string &service, int category,
 
 int SetServiceRunKey(const std::string &service, int runKey, bool staysOff, Place caller) {
   const auto set = [](json_object *object, const char *key, bool isYes) {
-    json_object_object_del(object, key);
     json_object_object_add(object, key, json_object_new_string(isYes ? "yes" : "no"));
   };
   const auto decide = [&](json_object *object) {
@@ -233,7 +232,11 @@ int SetServiceRunKey(const std::string &service, int runKey, bool staysOff, Plac
     if (!staysOff || (now && now->RunKey() != TLIB_SERVICE_RUNKEY_DISABLE))
       set(object, "auto_start", runKey != TLIB_SERVICE_RUNKEY_DISABLE);
   };
-  if (ChangeServiceLayer(service, kDecided, decide, caller) < 0) return -1;
+  if (ChangeServiceLayer(service, kDecided, decide, caller) < 0) {
+    // A full disk keeps no service that is on from being paused.
+    const auto now = runKey == TLIB_SERVICE_RUNKEY_DISABLE ? std::nullopt : ReadServiceConfig(service, caller);
+    if (!now || !IsWord(now->Text("auto_start"), "yes")) return -1;
+  }
   if (runKey == TLIB_SERVICE_RUNKEY_DISABLE) return 0;
   const auto pause = [&](json_object *object) {
     const bool hasReason = !JsonTexts(JsonGet(object, "custom")).empty();

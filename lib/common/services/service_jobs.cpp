@@ -8,6 +8,7 @@
 
 #include "base/deadline.h"
 #include "common/links.h"
+#include "common/outlive_caller.h"
 #include "common/processes.h"
 
 int DisableJobUntilRestart(const char *job) {
@@ -28,6 +29,22 @@ bool IsTask(const std::string &job) {
   const std::string text = JobDefinition(job);
   const auto lines = Split(std::string_view(text), "\n");
   return std::any_of(lines.begin(), lines.end(), [](std::string_view line) { return Trim(line) == "task"; });
+}
+
+std::string JobAround() {
+  const char *const name = getenv("UPSTART_JOB");  // also a daemon's, and of all that it starts
+  if (!name) return {};
+  const ToolOutput status = RunForOutput({"/sbin/initctl", "status", name});  // "db start/pre-start, process 36"
+  if (status.text.find("/running") != std::string::npos && !IsTask(name)) return {};
+  const auto words = Split(std::string_view(status.text));
+  const std::vector<ProcessFacts> processes = ListProcesses();
+  for (pid_t each = WaitingCaller(); each > 1;) {
+    if (std::find(words.begin(), words.end(), std::to_string(each)) != words.end()) return name;
+    const auto found = std::find_if(processes.begin(), processes.end(),
+                                    [=](const ProcessFacts &process) { return process.id == each; });
+    each = found == processes.end() ? 0 : found->parent;
+  }
+  return {};
 }
 
 // Daemons that end when what they read has a fault, their own tests of it, and the option that names another file.

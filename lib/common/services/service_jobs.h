@@ -17,6 +17,10 @@ void LetJobsSettle(const std::vector<std::string> &jobs);
 // Whether a job does something and ends: it never runs.
 bool IsTask(const std::string &job);
 
+// The job in one of whose scripts this process is at work, or in what the scripts have called; empty when it is in none. Who
+// starts or stops that job waits for us, and so does everybody who waits for him.
+std::string JobAround();
+
 // A daemon that reads a configuration with a fault ends, or doesn't start again: some have a test of their own to ask.
 bool IsJobConfigurationSound(const std::string &job);
 bool EndsOnFaults(std::string_view job);
