@@ -2,8 +2,8 @@
 
 #include <tebosdk/external.h>
 
-#include "common/accounts/account_batch.h"
 #include "common/plugin_event.h"
+#include "user/user_facts.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -17,7 +17,7 @@ bool IsSmbHash(std::string_view text) {
 struct ImportedUser {
   const TEBOUSER *user;
   const char *hash, *lm, *nt;
-  bool changes = false;
+  bool passwordChanges = false;
 };
 
 int Import(const UsersToChange &users, ImportedUser &item) {
@@ -28,7 +28,7 @@ int Import(const UsersToChange &users, ImportedUser &item) {
   Heap<char> texts;
   if (!key || TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) < 0) return -1;
   const auto shadow = ShadowToChange(users.db.get(), users.secrets.get(), key->c_str(), user->szName, texts);
-  item.changes = !shadow || strcmp(shadow->sp_pwdp, item.hash) != 0;
+  item.passwordChanges = !shadow || strcmp(shadow->sp_pwdp, item.hash) != 0;
   return ImportPassword(users.db.get(), users.secrets.get(), key->c_str(), user.get(), {item.hash, item.lm, item.nt});
 }
 
@@ -46,21 +46,6 @@ int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
       [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
 }
 
-int UserImportPluginArgsSet(PTLIBPLUGIN run, const AccountBatch &batch, const std::vector<ImportedUser> &items,
-                            int result) {
-  int failed = TLIBPluginSetArgByInt(run, "NITEMS", batch.Count()) | TLIBPluginSetArgByInt(run, "RESULT", result);
-  for (size_t i = 0; i < items.size(); i++) {
-    const auto set = [&](const char *name, const char *value) {
-      failed |= TLIBPluginSetArg(run, Format("%s_%zu", name, i + 1).c_str(), value);
-    };
-    if (!items[i].user || !items[i].user->szName) continue;
-    set("USER_OP_RESULT", Format("0x%04X", batch.Codes()[i]).c_str());
-    set("USER_NAME", items[i].user->szName);
-    set("PASSWORD_CHANGE", items[i].changes ? "yes" : "no");
-  }
-  return failed;
-}
-
 }  // namespace
 
 int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, int count) {
@@ -75,7 +60,10 @@ int TLIBUserImportPasswd(TEBOUSER **users, char **hashes, char **lm, char **nt, 
     if (!users[i] || !users[i]->szName || !hashes[i] || !lm[i] || !nt[i]) batch.Refuse(i, 0);
   }
   const int result = ChangeWithPlugins(
-      "user", "user_set", [&](PTLIBPLUGIN run, int made) { return UserImportPluginArgsSet(run, batch, items, made); },
+      "user", "user_set",
+      [&](PTLIBPLUGIN run, int made) {
+        return SetUserFacts(run, made, batch, items, [](const auto &, const auto &) {});
+      },
       [&] { return ImportPasswords(batch, items); });
   const KeepRecord keep;
   TLIBHwevdNotify(kAccountsChanged);

@@ -4,9 +4,9 @@
 
 #include <tebosdk/external.h>
 
-#include "common/accounts/account_batch.h"
 #include "common/accounts/backup_accounts.h"
 #include "common/plugin_event.h"
+#include "user/user_facts.h"
 #include "user/user_internal.h"
 
 namespace {
@@ -47,21 +47,12 @@ class UserSet {
   }
 
   int SetPluginArgs(PTLIBPLUGIN run, int result) const {
-    int failed = TLIBPluginSetArgByInt(run, "NITEMS", batch_.Count()) | TLIBPluginSetArgByInt(run, "RESULT", result);
-    for (size_t i = 0; i < items_.size(); i++) {
-      const Item &item = items_[i];
-      const auto set = [&](const char *name, const std::string &value) {
-        failed |= TLIBPluginSetArg(run, Format("%s_%zu", name, i + 1).c_str(), value.c_str());
-      };
-      set("USER_NAME", item.user->szName);
+    return SetUserFacts(run, result, batch_, items_, [](const Item &item, const auto &set) {
       set("UID", std::to_string(item.user->uid));
       if (item.oldName) set("ORIGIN_USER_NAME", item.oldName);
-      set("USER_OP_RESULT", Format("0x%04X", batch_.Codes()[i]));
       if (item.expireState) set("EXPIRE_STATE", item.expireState);
       set("USER_EXPIRE", std::to_string(item.user->expire));
-      set("PASSWORD_CHANGE", item.passwordChanges ? "yes" : "no");
-    }
-    return failed;
+    });
   }
 
   int Change() {
