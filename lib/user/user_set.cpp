@@ -126,9 +126,10 @@ class UserSet {
       chores.push_back(
           AccountChore("new uid", std::to_string(item.storedUid), std::to_string(item.user->uid), item.storedUid));
     if (item.IsRenamed()) {
-      const auto made = std::find(chores.begin(), chores.end(), AccountChore("home", "", item.storedName));
-      if (made != chores.end()) *made = AccountChore("home", "", name);  // it is made for who he is then
+      const bool isNew = std::erase(chores, AccountChore("home", "", item.storedName)) > 0;
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
+      // It is made for who he is then, when the one of his name's last user has gone.
+      if (isNew) chores.push_back(AccountChore("home", "", name));
     }
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
     const size_t before = chores.size();

@@ -151,9 +151,11 @@ TEST("who takes the name and number of another in the same batch has nothing of 
 
 TEST("users who change names with each other in one batch keep what is theirs") {
   PutBob();
+  Put("/volume1/homes/eve/photo", "");
   EQUAL(Set({{"ann", "other"}, {"bob", "ann"}, {"other", "bob"}, {nullptr, "kim"}, {"kim", "tim"}}),
         "0 0000 0000 0000 0000 0000");
-  EQUAL(Shell("stat -c %U /volume1/homes/*im"), "tim\n");
+  EQUAL(Set({{nullptr, "new"}, {"eve", "ida"}, {"new", "eve"}}), "0 0000 0000 0000");
+  EQUAL(Shell("cd /volume1/homes; stat -c %U *im eve; ls ida"), "tim\neve\nphoto\n");
   EQUAL(Belongings("ann") + Belongings("bob"), "letter preferences FTP");
   TEBOSHARE *photos = nullptr;
   EQUAL(TEBOShareGet("photos", &photos), 0);
