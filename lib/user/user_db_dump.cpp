@@ -42,17 +42,19 @@ int TEBOUserDbDump(USER_DB *db, USER_SECRET_DB *secrets) {
     int lines;
     mode_t mode;
   } files[] = {{kUserConf, kUserConfLines, 0600}, {kShadow, kShadowLines, 0600}, {kPasswd, kPasswdLines, 0644}};
+  std::string oldShadow;
   for (const auto &[path, lines, mode] : files) {
     const auto text = ReadFile(path);
     if (!text) return FAIL(kErrOpen, "Failed to open %s, errno=%m", path);
     texts.push_back({path, changes[lines].Apply(*text), mode});
+    if (lines == kShadowLines) oldShadow = *text;
   }
   texts[0].text = WithIndex(texts[0].text, kUidIndex, *uid);
 
   if (AddFollowing(texts, *db->changes) < 0 || EndAccountsForSamba(texts[1].text) < 0)
     return FAILED_BY("Failed to dump user DB");
 
-  const SmbPasswdChange smb(secrets->changes->lines[0], secrets->smb);
+  const SmbPasswdChange smb(secrets->changes->lines[0], oldShadow, secrets->smb);
   if (!smb || ReplaceTogether(kUserCaches.journal, texts, smb.patches) < 0) return FAILED_BY("Failed to dump user DB");
   *db->changes = {};
   *secrets->changes = {};

@@ -127,6 +127,8 @@ std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, 
                                               Place caller = Here());
 std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &entry, const std::string &oldSmb,
                                               Place caller = Here());
+// Whether the library shuts an account out of Samba: it has no password, or its last day is over.
+bool IsShutOutOfSamba(const char *nt, int32_t expire);
 // Samba's own lines say who is shut out now, and nothing of last days: those it learns from PAM's rules for accounts. 0, or
 // -1 recorded.
 int EndAccountsForSamba(std::string_view shadow, Place caller = Here());
@@ -158,14 +160,15 @@ void WaitForSamba();
 // until the object's end.
 class SmbPasswdChange {
  public:
-  SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Place caller = Here());
+  // The old text of /etc/shadow tells which accounts have ended.
+  SmbPasswdChange(const LineChanges &changes, std::string_view shadow, PTLIBCBDB cache, Place caller = Here());
   explicit operator bool() const { return ready_; }        // false: recorded
   bool IsCacheCurrent() const { return isCacheCurrent_; }  // nobody has changed the file since the cache was read
   std::vector<Patch> patches;
 
  private:
   void FindLines();
-  bool Plan(const LineChanges &changes);
+  bool Plan(const LineChanges &changes, std::string_view shadow);
   std::optional<off_t> FreeLine(size_t length);
 
   Fd file_;

@@ -10,9 +10,8 @@ constexpr char kNtOfNothing[] = "31D6CFE0D16AE931B73C59D7E0C089C0";
 
 std::string Days(long days) { return days < 0 ? "" : std::to_string(days); }
 
-// A user without a password, or whose last day is over, can't log in over SMB.
 std::string SmbPasswdLine(const TEBOUSER &user, const char *lm, const char *nt, const char *lastChange) {
-  const bool shut = strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(user.expire);
+  const bool shut = IsShutOutOfSamba(nt, user.expire);
   return Format("%s:%u:%s:%s:[%-11s]:%s:", user.szName, user.uid, lm, nt, shut ? "DU" : "U", lastChange);
 }
 
@@ -35,6 +34,10 @@ std::optional<UserLines> Lines(const TEBOUSER &user, spwd entry, Place caller) {
 }
 
 }  // namespace
+
+bool IsShutOutOfSamba(const char *nt, int32_t expire) {
+  return strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(expire);
+}
 
 std::string ShadowLine(const char *name, const spwd &entry) {
   return Format("%s:%s:%s:%s:%s:%s:%s:%s:", name, entry.sp_pwdp, Days(entry.sp_lstchg).c_str(),

@@ -37,13 +37,33 @@ std::string Lower(std::string_view name) {
   return lower;
 }
 
-// A line with the password of another one.
-std::string WithPasswordOf(std::string_view current, const std::string &line) {
-  const auto now = ColonFields(current), wanted = ColonFields(line);
+// The last day of an account by /etc/shadow; -1: it has none.
+int32_t LastDay(std::string_view shadow, const std::string &name) {
+  const std::string start = '\n' + name + ':';
+  const size_t at = shadow.starts_with(start.substr(1)) ? 0 : shadow.find(start) + 1;  // npos becomes 0, another's line
+  const auto fields = ColonFields(shadow.substr(at, shadow.find('\n', at) - at));
+  return fields.size() == 9 && fields[0] == name ? ParseNumber<int32_t>(fields[7]).value_or(-1) : -1;
+}
+
+// What an account's line becomes beside the one that stands there. What others have set stays: its password where the
+// account keeps that, and whether it is shut out. Who has a new password needs it, and may try again.
+std::string Joined(std::string_view current, const std::string &line, bool keepsPassword, std::string_view shadow,
+                   const std::string &name) {
+  enum { kLm = 2, kNt, kFlags, kLastChange };
+  auto now = ColonFields(current), wanted = ColonFields(line);
   if (now.size() != wanted.size()) return line;
+  const bool isShut = now[kFlags].find('D') != std::string_view::npos &&
+                      !IsShutOutOfSamba(std::string(now[kNt]).c_str(), LastDay(shadow, name));
+  std::string flags(isShut || wanted[kFlags].find('D') != std::string_view::npos ? "D" : "");
+  for (const char flag : now[kFlags])
+    if (isupper(static_cast<unsigned char>(flag)) && !strchr(keepsPassword ? "D" : "DLN", flag)) flags += flag;
+  flags = Format("[%-11s]", flags.c_str());
+  wanted[kFlags] = flags;
+  if (keepsPassword)
+    for (const int field : {kLm, kNt, kLastChange}) wanted[field] = now[field];
   std::string text;
-  for (size_t i = 0; i < wanted.size(); i++)
-    text.append(i > 0 ? ":" : "").append(i == 2 || i == 3 || i == 5 ? now[i] : wanted[i]);
+  for (const std::string_view field : wanted) text.append(field) += ':';
+  text.pop_back();
   return text;
 }
 
@@ -54,7 +74,7 @@ void WaitForSamba() {
   for (Deadline end(12); file && IsLocked(file) && end.Sleep();) continue;
 }
 
-SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Place caller) {
+SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, std::string_view shadow, PTLIBCBDB cache, Place caller) {
   if (changes.IsEmpty()) {
     ready_ = true;
     return;
@@ -63,7 +83,7 @@ SmbPasswdChange::SmbPasswdChange(const LineChanges &changes, PTLIBCBDB cache, Pl
   const auto text = file_ ? ReadAll(file_.Get()) : std::nullopt;
   text_ = text.value_or("");
   isCacheCurrent_ = TLIBCBdbIsNeedToRebuild(cache, 0) == 0;  // 0: it counts as changed by its own handle
-  ready_ = text && Plan(changes) && fsync(file_.Get()) == 0;
+  ready_ = text && Plan(changes, shadow) && fsync(file_.Get()) == 0;
   if (!ready_) FAIL_AT(caller, kErrWrite, "Failed to change %s, errno=%m", kSmbPasswd);
 }
 
@@ -97,18 +117,18 @@ std::optional<off_t> SmbPasswdChange::FreeLine(size_t length) {
   return static_cast<off_t>(text_.size() - length - 1);
 }
 
-bool SmbPasswdChange::Plan(const LineChanges &changes) {
+bool SmbPasswdChange::Plan(const LineChanges &changes, std::string_view shadow) {
   FindLines();
   std::unordered_set<size_t> patched;
   for (const LineChanges::Change &change : changes.All()) {
     std::string line = change.line.value_or("");
     const auto old = lines_.find(Lower(change.name));
-    if (line.ends_with(kKeepsPassword)) {
-      line.pop_back();
-      if (old != lines_.end()) {
-        const size_t at = old->second.front();  // Samba takes the first one
-        line = WithPasswordOf(std::string_view(text_).substr(at, text_.find('\n', at) - at), line);
-      }
+    const bool keepsPassword = line.ends_with(kKeepsPassword);
+    if (keepsPassword) line.pop_back();
+    if (change.line && old != lines_.end()) {
+      const size_t at = old->second.front();  // Samba takes the first one
+      line = Joined(std::string_view(text_).substr(at, text_.find('\n', at) - at), line, keepsPassword, shadow,
+                    change.name);
     }
     bool isPlaced = !change.line;
     // Also those that an older account of the new name has left: its password would count.

@@ -148,3 +148,22 @@ TEST("equal passwords have hashes of their own, and an ended account is shut out
   EQUAL(Set({{"bob", "bob", "same"}}), "0 0000");
   EQUAL(Shell(flags), "ann:[U          ]\nbob:[U          ]\n");
 }
+
+TEST("whom Samba's own programs have shut out stays out when something else changes, or his password") {
+  constexpr char kStored[] = "$6$old$hash";
+  const struct {
+    const char *flags, *lastDay, *password, *wanted;
+  } cases[] = {{"DU", "", kStored, "DU"},
+               {"DU", "", "new", "DU"},
+               {"DU", "20", kStored, "U"},  // he was shut out as his account had ended
+               {"NLUX", "", kStored, "NLUX"},
+               {"NLUX", "", "new", "UX"}};
+  for (const auto &[flags, lastDay, password, wanted] : cases) {
+    PutMachine({"ann"});
+    Shell(
+        Format("sed -i 's/^\\(ann:.*\\):\\[.*\\]/\\1:[%-11s]/' %s; sed -i 's/^\\(ann:.*\\):::$/\\1::%s:/' /etc/shadow",
+               flags, kSmbPasswords, lastDay));
+    EQUAL(Set({{"ann", "ann", password}}), "0 0000");
+    EQUAL(Shell(Format("grep ^ann: %s | cut -d: -f5", kSmbPasswords)), Format("[%-11s]\n", wanted));
+  }
+}
