@@ -68,8 +68,10 @@ int TEBOUserDbGet(USER_DB *db, const char *nameUpper, TEBOUSER **user, int withP
     if (!shadow) return FAILED_BY("Failed to read the shadow line of %s", nameUpper);
     const auto misc = MiscText(db, nameUpper);
     if (!misc) return FAIL(kErrMalformed, "TLIBCStrSep for %s failed", nameUpper);
+    // Older versions stored some users without a home.
+    const std::string home = *entry->pw_dir || entry->pw_uid < kFirstUid ? entry->pw_dir : HomeOf(entry->pw_name);
     result = TEBOUserAlloc(Out(found), entry->pw_name, shadow.Password(), entry->pw_uid, entry->pw_gid,
-                           realName.c_str(), entry->pw_dir, entry->pw_shell, static_cast<int32_t>(shadow->sp_expire),
+                           realName.c_str(), home.c_str(), entry->pw_shell, static_cast<int32_t>(shadow->sp_expire),
                            shadow->sp_min >= shadow->sp_max, misc->c_str());
   } else {
     result = TEBOUserAlloc(Out(found), entry->pw_name, nullptr, entry->pw_uid, entry->pw_gid, entry->pw_gecos,

@@ -18,7 +18,8 @@ int InsertUser(USER_DB *db, USER_SECRET_DB *secrets, const TEBOUSER *user, const
                       .sp_warn = 7,
                       .sp_inact = -1,
                       .sp_expire = user->expire};
-  const auto password = hashed ? *hashed : HashPassword(user->szPasswd);
-  const auto lines = password ? LinesWithNewPassword(*user, entry, *password) : std::nullopt;
+  const WholeUser whole(*user);
+  const auto password = hashed ? *hashed : HashPassword(whole.record.szPasswd);
+  const auto lines = password ? LinesWithNewPassword(whole.record, entry, *password) : std::nullopt;
   return lines ? StoreUser(db, secrets, nullptr, user, *lines) : -1;
 }

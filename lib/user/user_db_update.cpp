@@ -69,13 +69,14 @@ int UpdateUser(USER_DB *db, USER_SECRET_DB *secrets, const char *oldNameUpper, c
     entry.sp_min = user->fNoChangePasswd ? 100000 : 0;
     entry.sp_max = 99999;
   }
+  const WholeUser whole(*user, &stored);
   std::optional<UserLines> lines;
-  if (KeepsPassword(user->szPasswd, entry.sp_pwdp)) {
+  if (KeepsPassword(whole.record.szPasswd, entry.sp_pwdp)) {
     const std::string *pending = secrets->changes->lines[0].Find(stored.pw_name);
-    lines = LinesWithOldPassword(*user, entry, old->smb);
+    lines = LinesWithOldPassword(whole.record, entry, old->smb);
     if (lines) lines->keepsSmbPassword = !pending || pending->ends_with(kKeepsPassword);
-  } else if (const auto password = hashed ? *hashed : HashPassword(user->szPasswd)) {
-    lines = LinesWithNewPassword(*user, entry, *password);
+  } else if (const auto password = hashed ? *hashed : HashPassword(whole.record.szPasswd)) {
+    lines = LinesWithNewPassword(whole.record, entry, *password);
   }
   return lines ? StoreUser(db, secrets, &stored, user, *lines) : -1;
 }

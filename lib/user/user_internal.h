@@ -113,6 +113,20 @@ bool IsMadeByCrypt(std::string_view text);
 // another since the caller read it.
 bool KeepsPassword(const char *given, const char *stored);
 
+inline constexpr char kAdminShell[] = "/bin/sh", kNoLogin[] = "/sbin/nologin";
+// A caller's record with all that is stored of a user: an empty shell would be /bin/sh, and without a home there is none. A
+// changed account keeps its shell. A new one is no administrator's: nobody of its name stays in a group.
+class WholeUser {
+ public:
+  explicit WholeUser(const TEBOUSER &given, const passwd *old = nullptr);
+  WholeUser(const WholeUser &) = delete;
+  WholeUser &operator=(const WholeUser &) = delete;
+  TEBOUSER record;
+
+ private:
+  std::string home_;
+};
+
 // A line of /etc/shadow; negative numbers leave their fields empty.
 std::string ShadowLine(const char *name, const spwd &entry);
 

@@ -4,6 +4,8 @@
 
 #include <time.h>
 
+#include <tebosdk/group.h>
+
 namespace {
 
 constexpr char kNtOfNothing[] = "31D6CFE0D16AE931B73C59D7E0C089C0";
@@ -33,7 +35,24 @@ std::optional<UserLines> Lines(const TEBOUSER &user, spwd entry, Place caller) {
   return lines;
 }
 
+bool IsAdministrator(const char *name) {
+  const KeepRecord keep;
+  StringList names;
+  return TEBOGroupListMember("administrators", &names.get) == 0 && TLIBCSzListCaseFind(names.get, name) >= 0;
+}
+
 }  // namespace
+
+WholeUser::WholeUser(const TEBOUSER &given, const passwd *old) : record(given), home_(HomeOf(given.szName)) {
+  static char none[] = "";
+  for (char **text : {&record.szPasswd, &record.szRealName, &record.szHomeDir, &record.szShell, &record.szMisc})
+    if (!*text) *text = none;
+  if (!*record.szShell && old) record.szShell = old->pw_shell;
+  if (old && old->pw_uid < kFirstUid) return;  // services may log in by it
+  if (!*record.szShell)
+    record.szShell = const_cast<char *>(old && IsAdministrator(old->pw_name) ? kAdminShell : kNoLogin);
+  if (!*record.szHomeDir) record.szHomeDir = home_.data();
+}
 
 bool IsShutOutOfSamba(const char *nt, int32_t expire) {
   return strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(expire);

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr char kShell[] = "/bin/sh", kNoLogin[] = "/sbin/nologin";
-
 // The users whose shell is not theirs, and which one is.
 struct Shells {
   StringList admins;
@@ -17,8 +15,9 @@ struct Shells {
 int Compare(TEBOUSER *user, int, void *argument) {
   auto &shells = *static_cast<Shells *>(argument);
   const bool isAdmin = TLIBCSzListCaseFind(shells.admins.get, user->szName) >= 0;
-  if (isAdmin != (strcmp(user->szShell, kShell) == 0))
-    shells.wrong.emplace_back(user->szName, isAdmin ? kShell : kNoLogin);
+  const bool hasAdmins = strcmp(user->szShell, kAdminShell) == 0;
+  if (isAdmin ? !hasAdmins : hasAdmins || !*user->szShell)
+    shells.wrong.emplace_back(user->szName, isAdmin ? kAdminShell : kNoLogin);
   return 0;
 }
 

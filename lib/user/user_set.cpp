@@ -145,15 +145,6 @@ class UserSet {
     return 0;
   }
 
-  // The caller's record, with its texts there and not NULL.
-  static TEBOUSER Wanted(const Item &item) {
-    TEBOUSER user = *item.user;
-    static char none[] = "";
-    for (char **text : {&user.szPasswd, &user.szRealName, &user.szHomeDir, &user.szShell, &user.szMisc})
-      if (!*text) *text = none;
-    return user;
-  }
-
   static const StoredPassword *HashOf(const Item &item) { return item.hashed ? &*item.hashed : nullptr; }
 
   int Insert(USER_DB *db, USER_SECRET_DB *secrets, Item &item) {
@@ -166,8 +157,7 @@ class UserSet {
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
     const bool isGiven = user.uid != UINT32_MAX;
     if (isGiven ? !IsIdFree(db->uid, user.uid) : TakeFreeUid(db, &user.uid) < 0) return -1;
-    const TEBOUSER wanted = Wanted(item);
-    if (InsertUser(db, secrets, &wanted, HashOf(item)) < 0) return -1;
+    if (InsertUser(db, secrets, &user, HashOf(item)) < 0) return -1;
     item.expireState = "unchanged";
     return 0;
   }
@@ -194,7 +184,7 @@ class UserSet {
     }
     if (user.uid != old->uid && IsSomethingLeftOf("", user.uid)) return RECORD(kErrUserExists);
     if (user.uid != old->uid && !IsIdFree(db->uid, user.uid)) return -1;
-    TEBOUSER wanted = Wanted(item);
+    TEBOUSER wanted = user;
     std::string home = HomeOf(user.szName);
     wanted.szHomeDir = home.data();
     if (UpdateUser(db, secrets, key->c_str(), &wanted, HashOf(item)) < 0) return -1;

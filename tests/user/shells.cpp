@@ -1,6 +1,6 @@
-#include <tebosdk/user.h>
+#include <tebosdk/home.h>
 
-#include "tests/test.h"
+#include "tests/user/accounts.h"
 
 namespace {
 
@@ -21,6 +21,17 @@ void PutChangedAdministrators() {
     smb += Format("%s:%d:%s:%032d:[U          ]:LCT-60000000:\n", name, uid, std::string(32, 'X').c_str(), uid);
   Put("/usr/tebo/etc/private/smbpasswd", smb);
   Shell("chmod 0600 /etc/shadow /usr/tebo/etc/private/smbpasswd");
+}
+
+// Stores an account as a caller does who gives it neither a home nor a shell.
+void SetWithoutShell(const char *oldName, const char *name) {
+  TEBOUSER *user = nullptr;
+  EQUAL(TEBOUserAlloc(&user, name, "secret", UINT32_MAX, UINT32_MAX, "", nullptr, nullptr, -1, 0, nullptr), 0);
+  user->szShell = nullptr;
+  PTLIBCMRESULT results = TLIBCMResultAlloc();
+  EQUAL(TEBOUserSetOne(oldName, user, &results), 0);
+  TLIBCMResultFree(results);
+  TEBOUserFree(user);
 }
 
 std::string AdminNames(uint32_t types) {
@@ -47,6 +58,38 @@ TEST("administrators have a login shell, nobody else does, and all keep their pa
   const std::string inode = Shell("stat -c %i /etc/passwd");
   EQUAL(TLIBUserRefreshShells(), 0);
   EQUAL(Shell("stat -c %i /etc/passwd"), inode);  // nothing was written
+}
+
+TEST("an empty shell, which means /bin/sh, is only a service's") {
+  PutMachine({"ann", "bob", "svc", "zoe"});
+  const auto shells = [] {
+    return Shell("sed -nE 's/^(ann|bob|eve|svc|zoe):.*:(.*)$/\\1=\\2/p' /etc/passwd | paste -sd' '");
+  };
+  const auto putEmpty = [] {
+    Shell(
+        "sed -i -E 's/^(ann|bob|svc):(.*):.*/\\1:\\2:/; s/^svc:x:[0-9]*/svc:x:500/; "
+        "s/^zoe:(.*):.*/zoe:\\1:\\/bin\\/zsh/' /etc/passwd");
+  };
+  putEmpty();
+  EQUAL(TLIBUserRefreshShells(), 0);
+  EQUAL(shells(), "ann=/bin/sh bob=/sbin/nologin svc= zoe=/bin/zsh\n");
+  putEmpty();
+  for (const char *name : {"ann", "bob", "svc", "zoe"}) SetWithoutShell(name, name);
+  SetWithoutShell(nullptr, "eve");
+  EQUAL(shells(), "ann=/bin/sh bob=/sbin/nologin svc= zoe=/bin/zsh eve=/sbin/nologin\n");
+}
+
+TEST("who was stored without the path of a home has one") {
+  PutMachine({"ann", "bob"});
+  PutHomes();
+  Shell("sed -i 's/^ann:.*/ann:x:1026:100:::/' /etc/passwd");  // as older versions did
+  SetWithoutShell(nullptr, "eve");
+  EQUAL(Shell("grep ^eve /etc/passwd | cut -d: -f6"), "/var/services/homes/eve\n");
+  for (const char *name : {"ann", "eve"}) {
+    char path[64];
+    EQUAL(TEBOServiceHomePathGet(name, path, sizeof path), 0);
+    EQUAL(path, std::string("/var/services/homes/") + name);
+  }
 }
 
 TEST("who changes a user that was read before keeps the password that was set meanwhile") {
