@@ -19,8 +19,10 @@ int Change(const char *oldName, TEBOGROUP *group, uint32_t gidBefore) {
   if (!oldKey || (oldName && TEBOGroupDbGet(db.get(), oldKey->c_str(), Out(old)) < 0)) return -1;
   if (old && IsAnotherNow(*old, gidBefore)) return FAIL(kErrNoSuchGroup, "Another group is called %s now", oldName);
   if (!MayBeCalled(old.get(), group->szName)) return RECORD(kErrBadGroupName);
-  if ((!old || strcasecmp(old->szName, group->szName) != 0) &&
-      IsSomethingLeftOf(std::string("@") + group->szName, group->gid))
+  const bool isNewName = !old || strcasecmp(old->szName, group->szName) != 0;
+  const bool isNewGid = group->gid != UINT32_MAX && (!old || group->gid != old->gid);
+  if ((isNewName && IsSomethingLeftOf(std::string("@") + group->szName)) ||
+      (isNewGid && IsSomethingLeftOf("", group->gid)))
     return RECORD(kErrGroupExists);
 
   // Files and rights go by the gid: a group keeps it unless another one is asked for.

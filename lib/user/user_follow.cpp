@@ -272,9 +272,8 @@ int FinishAccounts(Place caller) {
 bool IsSomethingLeftOf(const std::string &name, unsigned id) {
   const auto chores = NotedChores(kAccountChores);
   const auto key = AccountKey(name);
-  return !chores || !key || std::any_of(chores->begin(), chores->end(), [&](const Chore &each) {
-    return (!name.empty() && AccountKey(each[1]) == key) || each[3] == std::to_string(id);
-  });
+  const auto isOfName = [&](const Chore &each) { return !name.empty() && AccountKey(each[1]) == key; };
+  return !chores || !key || std::any_of(chores->begin(), chores->end(), isOfName) || HasChoreOf(*chores, id);
 }
 
 void RemoveDeletedHomes() { RemoveHomes(true); }

@@ -137,12 +137,8 @@ class UserSet {
     changesBackups_ |= chores.size() > before;
   }
 
-  // Rights of an older account may still go by the number.
   static int TakeFreeUid(USER_DB *db, uint32_t *uid) {
-    do {
-      if (TEBOUserDbGetFreeUid(db, uid) < 0 || LastIdSet(db->uid, kCurrentUid, *uid) < 0) return -1;
-    } while (IsSomethingLeftOf("", *uid));
-    return 0;
+    return TEBOUserDbGetFreeUid(db, uid) < 0 ? -1 : LastIdSet(db->uid, kCurrentUid, *uid);
   }
 
   static const StoredPassword *HashOf(const Item &item) { return item.hashed ? &*item.hashed : nullptr; }

@@ -246,11 +246,16 @@ TEST("a group's applications go with it to another number, and the next one of t
 TEST("nobody gets the number of a deleted group while applications still go by it") {
   PutTeams();
   Shell("rm -rf /etc/teboappprivilege.db; mkdir -p /etc/teboappprivilege.db/unreadable");
+  Shell("sed -i 's/^#.*/#$_@GID__INDEX@_$65538$/' /etc/group");  // it would be the next one
   const char *names[] = {"Sales"};
   EQUAL(TEBOGroupDelete(names, 1), -1);
-  uint32_t gid = 65539;
+  uint32_t gid = 65539, next = UINT32_MAX;
   EQUAL(SetGroup(nullptr, "new", {"bob"}, &gid), -1);
   EQUAL(TLIBCErrGet(), 0x1700);
+  EQUAL(SetGroup("Salesforce", "Salesforce", {"bob"}, &gid), -1);
+  EQUAL(TLIBCErrGet(), 0x1700);
+  EQUAL(SetGroup(nullptr, "new", {"bob"}, &next), 0);
+  EQUAL(next, 65541);
 }
 
 TEST("who becomes an administrator can log in with a shell, and who is none no longer can't") {

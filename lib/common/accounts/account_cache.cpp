@@ -4,7 +4,7 @@
 #include "base/forks.h"
 #include "base/lock_file.h"
 #include "base/lock_log.h"
-#include "common/accounts/account_cache.h"
+#include "common/accounts/account_chores.h"
 #include "common/lines.h"
 
 std::optional<std::string> CacheGet(PTLIBCBDB cache, const std::string &key) {
@@ -155,14 +155,14 @@ bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller) {
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller) {
   const auto latest = LastIdGet(ids, key, caller);
-  if (!latest) return std::nullopt;
+  const auto chores = NotedChores(kAccountChores, caller);
+  if (!latest || !chores) return std::nullopt;
   const unsigned start = *latest >= first && *latest < last ? *latest + 1 : first;
   unsigned id = start;
   do {
-    if (!CacheGet(ids, IdKey(id))) {
-      if (TLIBCErrGet() == kErrKeyAbsent) return id;
-      return FAIL_AT(caller, kErrIdRead, "TLIBCBdbGet(%u) failed", id);
-    }
+    const bool isTaken = CacheGet(ids, IdKey(id)).has_value();
+    if (!isTaken && TLIBCErrGet() != kErrKeyAbsent) return FAIL_AT(caller, kErrIdRead, "TLIBCBdbGet(%u) failed", id);
+    if (!isTaken && !HasChoreOf(*chores, id)) return id;
     id = id == last ? first : id + 1;
   } while (id != start);
   return FAIL_AT(caller, noneLeft, "All ids from %u to %u are taken", first, last);

@@ -32,6 +32,7 @@ int LastIdSet(PTLIBCBDB ids, const char *key, unsigned id, Place caller = Here()
 std::optional<unsigned> LastIdGet(PTLIBCBDB ids, const char *key, Place caller = Here());  // else the highest one
 // Whether an id that a caller asks for is free: else the new account would own another one's files. false: recorded.
 bool IsIdFree(PTLIBCBDB ids, unsigned id, Place caller = Here());
+// One that nobody has, and by which nothing of an older account still goes.
 std::optional<unsigned> FreeId(PTLIBCBDB ids, const char *key, unsigned first, unsigned last, int noneLeft,
                                Place caller = Here());
 

@@ -14,6 +14,10 @@ inline Chore AccountChore(const char *step, const std::string &oldName, const st
   return {step, oldName, name, std::to_string(id)};
 }
 
+inline bool HasChoreOf(const Chores &chores, unsigned id) {
+  return std::any_of(chores.begin(), chores.end(), [&](const Chore &each) { return each[3] == std::to_string(id); });
+}
+
 // What becomes of the accounts' names in the lists of shares. Those of groups begin with a mark. 0, or -1 recorded.
 int FollowInLists(const LineChanges &accounts, const std::string &mark, Chores &chores);
 
