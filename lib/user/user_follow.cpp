@@ -9,6 +9,7 @@
 #include "base/change.h"
 #include "common/accounts/account_chores.h"
 #include "common/accounts/account_folders.h"
+#include "common/accounts/extra_admins.h"
 #include "common/accounts/privileges.h"
 #include "common/background.h"
 #include "common/draft.h"
@@ -114,9 +115,17 @@ int FollowInFolders(Chores &chores) {
 // By the number: the name is gone.
 uint32_t IdIn(const Chore &chore) { return ParseNumber<uint32_t>(chore[3]).value_or(0); }
 
+template <int kType>
+int ReplaceAdmin(const Chore &chore, uint32_t id) {
+  return ReplaceLocalAdmin(kType == APPPRIV_USER ? "local_uid" : "local_gid", IdIn(chore), id);
+}
+
 int DeleteRights(Chores &chores) {
   std::vector<uint32_t> uids;
-  for (const Chore &each : chores) uids.push_back(IdIn(each));
+  for (const Chore &each : chores) {
+    if (ReplaceAdmin<APPPRIV_USER>(each, 0) < 0) return -1;
+    uids.push_back(IdIn(each));
+  }
   if (TLIBAppPrivUidDel(uids.data(), static_cast<int>(uids.size())) < 0) return FAILED_BY("TLIBAppPrivUidDel failed");
   chores.clear();
   return 0;
@@ -126,13 +135,16 @@ template <int kType>
 int MoveRights(Chores &chores) {
   while (!chores.empty()) {
     const auto id = ParseNumber<uint32_t>(chores.front()[2]);
-    if (id && MoveRules(kType, IdIn(chores.front()), *id) < 0) return -1;
+    if (id && (ReplaceAdmin<kType>(chores.front(), *id) < 0 || MoveRules(kType, IdIn(chores.front()), *id) < 0))
+      return -1;
     chores.erase(chores.begin());
   }
   return 0;
 }
 
 int DeleteGroupRights(Chores &chores) {
+  for (const Chore &each : chores)
+    if (ReplaceAdmin<APPPRIV_GROUP>(each, 0) < 0) return -1;
   const PrivilegeDb db;
   if (!db) return -1;
   std::erase_if(chores, [&db](const Chore &each) {

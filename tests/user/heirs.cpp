@@ -1,4 +1,5 @@
 #include <tebosdk/apppriv.h>
+#include <tebosdk/group.h>
 
 #include "base/deadline.h"
 #include "common/accounts/homes.h"
@@ -196,6 +197,24 @@ TEST("who gets another number keeps his applications, and leaves none to the nex
   PutBob();
   EQUAL(Set({{"bob", "bob", "x", -1, 1050}, {nullptr, "new", "x", -1, 1027}}), "0 0000 0000");
   EQUAL(Belongings("bob") + Belongings("new"), "letter preferences FTP");
+}
+
+TEST("who gets the number of an administrator by number is none, and who leaves it stays one") {
+  PutBob();
+  constexpr char kLists[] =
+      R"({"local_uid":[%s],"local_gid":[%s],"directory_uid":[1027,1028],"directory_gid":[65537]})";
+  const std::string files[] = {"/usr/tebo/etc/extra-admin-KRL", "/usr/tebo/etc/extra-admin-other"};
+  for (const std::string &file : files) Put(file, Format(kLists, "1028,1026,1027", "65537,65550"));
+  EQUAL(Set({{"bob", "bob", "x", -1, 1050}}), "0 0000");
+  EQUAL(Delete({"eve"}), "0 0000");
+  const char *const none[] = {nullptr}, *const staff[] = {"staff"};
+  TEBOGROUP *group = nullptr;
+  EQUAL(TEBOGroupAlloc(&group, "staff", 65560, none), 0);
+  EQUAL(TEBOGroupSet("staff", group), 0);
+  TEBOGroupFree(group);
+  for (const std::string &file : files) EQUAL(Text(file), Format(kLists, "1026,1050", "65560,65550"));
+  EQUAL(TEBOGroupDelete(staff, 1), 0);
+  for (const std::string &file : files) EQUAL(Text(file), Format(kLists, "1026,1050", "65550"));
 }
 
 TEST("nobody gets the number of a deleted user while rights still go by it") {
