@@ -25,6 +25,8 @@ int ChangeRule(int type, const char *name, const char *app, PTLIBSZLIST APPPRIV_
     else
       return LogLineWithRecord(LOG_ERR, caller.file, caller.line, "TEBOGroupGet(%s) failed.", name), -1;
   }
+  if (list == &APPPRIV_RULE::allow && TEBOGetAuthType(name) != AUTH_LOCAL && IsLocalNumber(type, rule->id))
+    return FAIL_AT(caller, kErrExists, "%s would give its right to the local account of its number", name);
   rule->app = strdup(app);
   if (!rule->app) return FAIL_AT(caller, kErrNoMemory, "Copy (%s) failed.", app);
   if (!list) return TLIBAppPrivRuleDelOne(rule.get());

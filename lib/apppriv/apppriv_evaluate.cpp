@@ -21,7 +21,8 @@ int Decide(APPPRIV_EVALUATION *evaluation, const char *app, const char *verdict)
 
 PTLIBSZHASH Evaluate(PTLIBCDLIST rules, const char *client) {
   char full[INET6_ADDRSTRLEN];
-  if (TEBOAppPrivIPToStandardFormat(client, full, sizeof full) < 0)
+  const std::string address(client, strcspn(client, "%"));  // a neighbour's has its interface behind it: "fe80::1%eth0"
+  if (TEBOAppPrivIPToStandardFormat(address.c_str(), full, sizeof full) < 0)
     return FAILED_BY("TEBOAppPrivIPToStandardFormat failed");
   APPPRIV_EVALUATION evaluation = {TLIBCSzHashAlloc(0x2000), full};
   const auto apply = [](void *rule, void *to) {

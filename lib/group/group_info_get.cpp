@@ -1,7 +1,5 @@
 #include "common/common.h"
 
-#include <nss.h>
-
 #include "common/accounts/name_service.h"
 #include "common/directory/name_switch.h"
 #include "group/group_internal.h"

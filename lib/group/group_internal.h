@@ -51,9 +51,6 @@ bool IsListedGroup(const std::string &name, unsigned gid);  // others are the sy
 // A group that the name service gave.
 int GroupOfEntry(const struct group &entry, TEBOGROUP **group);
 
-// A function of a service of the name service, such as "winbind"; NULL where it has none.
-void *NameServiceFunction(const std::string &service, const char *function);
-
 // The gids of all groups of a user, the primary one too; nothing, recorded, on failure.
 std::optional<std::vector<gid_t>> GidsOfUser(const char *name, Place caller = Here());
 

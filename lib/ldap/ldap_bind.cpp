@@ -20,6 +20,13 @@ bool SetWhereMissing(StringHash &values, const char *key, const char *value) {
          values.Set(key, value);
 }
 
+// It ends at one that it doesn't know.
+bool ClientKnows(const char *setting) {
+  for (const char *client : {"/usr/tebo/sbin/nslcd", "/usr/sbin/nslcd"})
+    if (const auto program = ReadFile(client)) return program->find(setting) != std::string::npos;
+  return false;
+}
+
 int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) {
   char text[16];
   TEBOLDAPSSLToString(ssl, text, sizeof text);
@@ -32,6 +39,9 @@ int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) 
   if (hasAuthority && !values.Set("tls_cacertfile", kAuthority)) return RECORD(kErrNoMemory);
   // Local users are looked up there, too: a server that hangs must not hold them up each time.
   if (!SetWhereMissing(values, "tls_reqcert", "never") || !SetWhereMissing(values, "timelimit", "10")) return -1;
+  // Who has the number of a system account there would be root here.
+  constexpr char kLowest[] = "nss_min_uid";
+  if (ClientKnows(kLowest) && !SetWhereMissing(values, kLowest, "1024")) return -1;
   if (TEBOLDAPConfSet(kClientConf, kClientTemplate, values.get, 0) < 0) return -1;
   if (!bindDN && TEBOLDAPNslcdConfSetOne("binddn", "", 1) < 0) return -1;
   return hasAuthority ? 0 : TEBOLDAPNslcdConfSetOne("tls_cacertfile", "", 1);

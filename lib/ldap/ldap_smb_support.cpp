@@ -17,7 +17,8 @@ constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ld
 
 // Samba takes a user of the directory for the local one of that name. Its program for names gives such a user another name,
 // which nobody can have. A directory finds a user by many spellings, with blanks or wide letters, and by each of several
-// names: only Samba can tell whom it would let in.
+// names: only Samba can tell whom it would let in. Nobody of a directory is root, or another system account, whatever its
+// client says.
 constexpr char kNameKey[] = "username map script", kNameProgram[] = "/usr/tebo/etc/private/not_local";
 constexpr char
     kNameScript[] = R"(#!/bin/sh
@@ -25,7 +26,8 @@ case "$1" in *\\*) exit ;; esac # DOMAIN\guest, who has been let in
 export LC_ALL=C.UTF-8
 has() { cut -d: -f1 "$1" | grep -qixF -e "$user"; }
 user=$(pdbedit -d0 -s /usr/tebo/etc/smb.conf -L --user="$1" 2> /dev/null | cut -d: -f1)
-[ "$user" ] && ! has /etc/passwd && exit
+uid=$(id -u "$user" 2> /dev/null)
+[ "$user" ] && ! has /etc/passwd && [ "${uid:-1024}" -ge 1024 ] && exit
 )",
     kLocalFirst[] =
         R"([ "$user" ] && printf %s "$1" | grep -qixF -e "$user" && has /usr/tebo/etc/private/smbpasswd && exit

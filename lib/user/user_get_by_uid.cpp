@@ -10,7 +10,7 @@ int TEBOUserGetLocalByUID(uint32_t uid, TEBOUSER **user) {
   auto key = CacheGet(users->uid, IdKey(uid));
   if (!key) return TLIBCErrGet() == kErrKeyAbsent ? RECORD(kErrNoSuchUser) : Failure();
   if (uid == 21) key = "FTP";  // other accounts may share its number
-  if (TEBOGetAuthType(key->c_str()) != AUTH_LOCAL) return -1;
+  if (TEBOGetAuthType(key->c_str()) != AUTH_LOCAL) return RECORD(kErrNoSuchUser);
   User found;
   if (TEBOUserDbGet(users.Get(), key->c_str(), Out(found), 1) < 0) return -1;
   if (found->uid != uid && uid != 21) return RECORD(kErrNoSuchUser);  // another one, whose name differs in case only

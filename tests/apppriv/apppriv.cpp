@@ -114,6 +114,21 @@ TEST("somebody of a directory has no rights while it doesn't tell his groups, an
   }
 }
 
+TEST("somebody of a directory who has the number of a local account gets none of its rights, and gives it none") {
+  PutStaff();
+  Put("/etc/passwd", "kim@corp.test:x:1026:100::/:/bin/sh\n" + Text("/etc/passwd"));
+  Put("/etc/nsswitch.conf", "passwd: files\ngroup: files\n");
+  EQUAL(SetRules({"0 1026 FTP +0.0.0.0", "1 100 Web +0.0.0.0", "0 1026 Files -0.0.0.0", "2 0 Files +0.0.0.0"}), 0);
+  for (const char *user : {"ann", "kim@corp.test"}) {
+    std::string apps;
+    for (const char *app : {"FTP", "Web", "Files"})
+      apps += std::to_string(TLIBAppPrivUserHas(user, app, "fe80::1%eth0"));
+    EQUAL(apps, strcmp(user, "ann") == 0 ? "110" : "000");  // a denial may be meant for either
+  }
+  EQUAL(TLIBAppPrivUserAddOne("kim@corp.test", "Mail"), -1);
+  EQUAL(TLIBAppPrivUserHas("ann", "Mail", "10.1.2.3"), 0);
+}
+
 TEST("rules that can be read in part only let nobody in") {
   PutStaff();
   std::vector<std::string> rules = {"2 0 FTP +0.0.0.0"};

@@ -9,7 +9,9 @@ constexpr char kServices[] = "/etc/nsswitch.conf", kAdmin[] = "cn=admin,dc=corp,
 
 TEST("the machine is bound to a directory and leaves it") {
   PutClient();
-  StartDirectory();
+  StartDirectory(
+      "dn: uid=rot,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: x\nsn: x\nuid: rot\n"
+      "uidNumber: 0\ngidNumber: 5000\nhomeDirectory: /\n\n");
   Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n TLS_ReqCert demand\n");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
   EQUAL(TLIBCErrGet(), 0x0D00);
@@ -20,11 +22,12 @@ TEST("the machine is bound to a directory and leaves it") {
   pid_t pid = 0;
   EQUAL(TEBOLDAPIsBinded(&pid), 1);
   EQUAL(Shell("nslcd -c; echo $?"), "0\n");
-  EQUAL(Text("/usr/tebo/etc/private/ldap_user"), "ann@Corp:\nbob@Corp:\neve@Corp:\n");
+  EQUAL(Text("/usr/tebo/etc/private/ldap_user"), "ann@Corp:\nbob@Corp:\neve@Corp:\nrot@Corp:\n");
   EQUAL(Text(kServices), "passwd: files ldap winbind\nshadow: files ldap winbind\ngroup: files ldap winbind\n");
   EQUAL(Shell("grep -r 'pass word' /usr/tebo/etc /etc/nslcd.conf -l | xargs stat -c '%a %n'"),
         "600 /usr/tebo/etc/private/ldap.secret\n600 /etc/nslcd.conf\n");
 
+  EQUAL(Shell("id -un bob; id rot 2> /dev/null || echo nobody"), "bob\nnobody\n");  // else he would be root
   EQUAL(Shell("grep -i -e reqcert -e limit /usr/tebo/etc/nslcd.conf"), " TLS_ReqCert demand\ntimelimit 10\n");
 
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // slips

@@ -1,14 +1,16 @@
+#include <tebosdk/group.h>
+
 #include "tests/ldap/client.h"
 #include "tests/share/directory_shares.h"
 
 TEST("a directory's users and groups log in to the file server and have their rights on shares") {
   std::string entries;
   int uid = 5100;
-  for (const char *name : {"kim", "lea", "max"})
+  for (const char *name : {"kim", "lea", "max", "rot"})
     entries += Format(
         "dn: uid=%s,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: %s\nsn: x\n"
         "uid: %s@corp.test\nuid: %s\nuidNumber: %d\ngidNumber: 5100\nhomeDirectory: /\n\n",
-        name, name, name, name, ++uid);
+        name, name, name, name, strcmp(name, "rot") == 0 ? 0 : ++uid);
   // Another one than the machine's own.
   entries +=
       "dn: uid=admin,dc=corp,dc=test\nobjectClass: inetOrgPerson\nobjectClass: posixAccount\ncn: x\nsn: x\n"
@@ -19,17 +21,20 @@ TEST("a directory's users and groups log in to the file server and have their ri
   PutClient();
   StartDirectory(entries);
   PutServer("");
+  Put("/usr/tebo/etc.defaults/nslcd.conf.template", "nss_min_uid 0\n");  // as good as a client that doesn't know it
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", "cn=admin,dc=corp,dc=test", "pass word"), 0);
   EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
-  for (const char *name : {"kim", "lea", "max"})
+  for (const char *name : {"kim", "lea", "max", "rot"})
     Shell(Format("printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a %s@corp.test", name));
   Shell("printf 'x\\nx\\n' | smbpasswd -c /usr/tebo/etc/smb.conf -s -a admin");
-  PutShare("kim@corp.test,admin", "@staff@corp.test");
+  PutShare("kim@corp.test,rot@corp.test,admin", "@staff@corp.test");
   StartServer();
   EQUAL(Right("kim@corp.test", "x"), "write");
   EQUAL(Right("lea@corp.test", "x"), "read");
   EQUAL(Right("max@corp.test", "x"), "none");
   EQUAL(Right("kim@corp.test", "wrong"), "no login");
+  EQUAL(Right("rot@corp.test", "x"), "no login");
+  EQUAL(TLIBGroupIsAdminGroupMem("kim@corp.test", 1), 0);  // there is no group of administrators
   // To the directory all these are one name, or one user.
   for (const char *name : {"admin", "ADMIN", "admin ", " admin", "\uFF41dmin", "zoe@corp.test"})
     EQUAL(std::string(name) + ": " + Right(name, "x"), std::string(name) + ": no login");

@@ -34,6 +34,9 @@ class PrivilegeDb {
 // The rules of an account that gets another number go with it. 0 or -1.
 int MoveRules(int type, uint32_t from, uint32_t to);
 
+// Whether a local account has the number that a directory or a domain has given to one of its own. Rules go by it.
+bool IsLocalNumber(int type, uint32_t id);
+
 // Appends the rules that decide about a user: his own, then those of his groups, then those for everybody. Of one
 // application, or of all for NULL; standard: 1 gives the addresses in full. 0 or -1.
 int RulesAbout(const char *user, const char *app, int standard, PTLIBCDLIST rules, Place caller = Here());
