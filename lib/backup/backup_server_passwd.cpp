@@ -56,20 +56,39 @@ bool IsKeyLine(std::string_view line, std::string_view key) {
   return equals != std::string_view::npos && IsSame(plain(line.substr(0, equals)), plain(key));
 }
 
+// Where a line ends: it goes on behind a backslash, unless it is a comment.
+size_t EndOfLine(std::string_view text) {
+  size_t end = std::min(text.find('\n'), text.size());
+  const std::string_view first = Trim(text.substr(0, end));
+  const bool isComment = first.starts_with('#') || first.starts_with(';');
+  while (!isComment && end < text.size() && Trim(text.substr(0, end)).ends_with('\\'))
+    end = std::min(text.find('\n', end + 1), text.size());
+  return end;
+}
+
+std::string InOneLine(std::string_view text) {
+  std::string line(text);
+  for (size_t end; (end = line.find('\n')) != std::string::npos;) {
+    const size_t backslash = line.rfind('\\', end);
+    line.erase(backslash, end + 1 - backslash);
+  }
+  return line;
+}
+
 // Changes each list of users, and puts what is missing where it counts for all modules.
 std::string ChangedConf(std::string_view text, std::string_view oldName, std::string_view newName) {
   std::string changed;
   size_t modules = std::string::npos;
   bool hasUsers = false, hasSecrets = false;
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
+    const std::string_view line = text.substr(0, EndOfLine(text));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     if (modules == std::string::npos && Trim(line).starts_with('[')) modules = changed.size();
     hasSecrets = hasSecrets || Trim(line) == kSecretsLine;
     if (IsKeyLine(line, kUsersKey)) {
       const size_t value = line.find('=') + 1;
       changed.append(line.substr(0, value)).append(" ") +=
-          ChangedUsers(line.substr(value), oldName, newName, !std::exchange(hasUsers, true));
+          ChangedUsers(InOneLine(line.substr(value)), oldName, newName, !std::exchange(hasUsers, true));
     } else {
       changed += line;
     }
@@ -165,7 +184,7 @@ int NetBackupSetRsyncdSecrets(const char *oldName, const char *newName, const ch
   const TogetherLock both(kJournal);
   if (!both) return -1;
   const auto change = [&](std::string &text) {
-    text = ChangedSecrets(text, oldName ? oldName : newName, newName, password);
+    text = ChangedSecrets(text, RsyncName(oldName ? oldName : newName), RsyncName(newName), password);
     return true;
   };
   const int code = ChangeFile(kSecrets, change, {.create = true, .mode = 0600});
@@ -178,7 +197,7 @@ int NetBackupDelSecret(const char *name) {
   const TogetherLock both(kJournal);
   if (!both) return -1;
   const auto change = [&](std::string &text) {
-    text = ChangedSecrets(text, name, name, nullptr);
+    text = ChangedSecrets(text, RsyncName(name), RsyncName(name), nullptr);
     return true;
   };
   const int code = ChangeFile(kSecrets, change);

@@ -87,15 +87,20 @@ TEST("accounts of the backup server are told apart, in every list of the configu
   EQUAL(Text("/etc/rsyncd.conf"),
         "[a]\nauth users = bobby,eve\n[b]\n  auth users = *:deny\nsecrets file = /etc/rsyncd.secrets\n");
   // Lists that somebody wrote by hand.
-  Put("/etc/rsyncd.conf", "Auth Users= bob:ro @staff tom\n[a]\nauth users = , tom, ann b, bob\n");
+  Put("/etc/rsyncd.conf", "# \\\nAuth Users= bob:ro \\\n  @staff, \\ \n tom\n[a]\nauth users = , tom, ann b, bob\n");
   EQUAL(TEBONetBackupSetServerPasswd("bob", "bobby", "5", NETBACKUP_CHANGE), 0);
   EQUAL(Text("/etc/rsyncd.conf"),
-        "Auth Users= bobby:ro,@staff,tom\nsecrets file = /etc/rsyncd.secrets\n[a]\nauth users = , tom,ann b,bobby\n");
+        "# \\\nAuth Users= bobby:ro,@staff,tom\nsecrets file = /etc/rsyncd.secrets\n[a]\nauth users = , tom,ann "
+        "b,bobby\n");
   Shell("rm /etc/rsyncd.secrets");
   EQUAL(TEBONetBackupSetServerPasswd("bobby", nullptr, nullptr, NETBACKUP_REMOVE), -1);
   EQUAL(NetBackupSetRsyncdSecrets(nullptr, "ann", "1"), 0);
   EQUAL(NetBackupSetRsyncdSecrets("ann", "eve", "2"), 0);
   EQUAL(Text("/etc/rsyncd.secrets") + Shell("stat -c %a /etc/rsyncd.secrets"), "eve:2\n600\n");
+  EQUAL(NetBackupSetRsyncdSecrets(nullptr, "admin", "3"), 0);
+  EQUAL(Text("/etc/rsyncd.secrets"), "eve:2\nroot:3\n");
+  EQUAL(NetBackupDelSecret("admin"), 0);
+  EQUAL(Text("/etc/rsyncd.secrets"), "eve:2\n");
 }
 
 TEST("a change of a backup account is whole, whatever interrupts") {
