@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/spaces/identity.h"
 #include "lvm/lvm_internal.h"
 
 int LVMLvExist(const char *vgPath, const char *name) {
@@ -12,6 +13,9 @@ int LVMLvExist(const char *vgPath, const char *name) {
 
 int LVMLvUUIDGet(const char *lvPath, char *uuid, size_t size) {
   if (INVALID(!lvPath || !uuid || size == 0)) return -1;
+  // Another group may have the name, too: what runs under it is meant.
+  if (const auto running = RunningVolume(lvPath))
+    return CopyText(uuid, size, running->volume) ? 0 : RECORD(kErrFailure);
   const auto rows = LvmReport("/sbin/lvs", "lv_path,lv_dm_path,lv_uuid");
   if (!rows) return -1;
   *uuid = '\0';

@@ -43,10 +43,12 @@ std::optional<std::vector<VgSb>> Read(const char *vg) {
   std::vector<VgSb> vgs;
   for (const auto &row : *groups) {
     if (vg && row[kName] != BaseName(vg)) continue;
-    if (vgs.empty() || row[kUuid] != vgs.back()->uuid) vgs.push_back(NewVg(row));
-    if (!vgs.back()) return std::nullopt;
+    // The rows of two groups of one name are mixed.
+    auto owner = std::find_if(vgs.begin(), vgs.end(), [&row](const VgSb &each) { return row[kUuid] == each->uuid; });
+    if (owner == vgs.end()) owner = vgs.insert(owner, NewVg(row));
+    if (!*owner) return std::nullopt;
     const std::string &pv = row[kPvName];
-    if (pv.starts_with('/') && TLIBCSzListPush(&vgs.back()->pvs, pv.c_str()) < 0) return std::nullopt;
+    if (pv.starts_with('/') && TLIBCSzListPush(&(*owner)->pvs, pv.c_str()) < 0) return std::nullopt;
   }
   if (vgs.empty()) return vgs;
   const auto volumes = LvmReport("/sbin/vgs", kLvFields);

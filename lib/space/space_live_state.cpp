@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/external.h>
 
+#include "common/spaces/identity.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -150,7 +151,10 @@ SpaceInfo LiveSpace(const SPACE_INFO &known) {
     return nullptr;
   }
   const bool areRaidsComplete = ReadRaids(known.raids, *space);
-  for (LVM_LV &lv : Each(space->vg ? space->vg->lvs : nullptr)) TEBOSpaceDevSizeGet(lv.path, &lv.size);
+  for (LVM_LV &lv : Each(space->vg ? space->vg->lvs : nullptr)) {
+    TEBOSpaceDevSizeGet(lv.path, &lv.size);
+    if (const auto running = RunningVolume(lv.path)) CopyText(lv.uuid, sizeof lv.uuid, running->volume);
+  }
   space->size = SizeOf(*space);
   space->deviceType = DeviceTypeOf(*space);
   space->protection = ProtectionOf(*space);

@@ -12,8 +12,11 @@
 
 namespace {
 
-constexpr char kHistoryFolder[] = "/etc/space";
 constexpr int kLastInternalArray = 100;
+
+std::string PathOn(int referenceType, const std::string &vgPath) {
+  return referenceType == SPACE_REF_POOL ? vgPath : vgPath + "/lv";
+}
 
 template <size_t size>
 void Fill(char (&field)[size], std::string_view text) {
@@ -38,6 +41,8 @@ class Rebuild {
   int AddSpace(const RAID_INFO &raid, const TEBO_BLOCK &block, const LVM_VG_SB *group);
   void AddUnread(const RAID_INFO &raid);
   SPACE_INFO *FindRegistered(const char *mdPath);
+  bool IsTaken(const std::string &vgPath, const char *uuid);
+  void KeepApart(SPACE_INFO &space);
   bool FillGroup(SPACE_INFO &space, const TEBO_BLOCK &block, const LVM_VG_SB *group);
   void NameVolume(LVM_LV &lv, const SPACE_INFO &space, const TEBO_BLOCK &block);
   void AddMeta(const char *path, const char *description, const char *reuseId);
@@ -47,7 +52,7 @@ class Rebuild {
     count++;
   }
 
-  Owned<LVM_VG_SB_LIST, LVMVgSBListFree> groups_;
+  VgList groups_;
   SpaceInfo registered_;  // what the file says so far
 };
 
@@ -85,6 +90,33 @@ SPACE_INFO *Rebuild::FindRegistered(const char *mdPath) {
   return nullptr;
 }
 
+bool Rebuild::IsTaken(const std::string &vgPath, const char *uuid) {
+  const auto isOther = [&](const auto *group) {
+    return group && vgPath == group->path && strcmp(uuid, group->uuid) != 0;
+  };
+  for (const LVM_VG_SB_LIST &node : Each(groups_))
+    if (isOther(node.vg)) return true;
+  for (const SPACE_INFO *list : {spaces.get(), registered_.get()})
+    for (const SPACE_INFO &space : Each(list))
+      if (isOther(space.vg)) return true;
+  return false;
+}
+
+// A group that can't be found may have had the name of another one: who used the space would use that one's volumes.
+void Rebuild::KeepApart(SPACE_INFO &space) {
+  if (!space.vg || !IsTaken(space.vg->path, space.vg->uuid)) return;
+  int number = IsPoolPath(space.vg->path) ? 1 : kFirstSingleVolume;
+  std::string path;
+  do path = Format("/dev/vg%d", number++);
+  while (IsTaken(path, space.vg->uuid));
+  Fill(space.vg->path, path);
+  Fill(space.vg->name, BaseName(path));
+  space.vg->status = 0;
+  for (LVM_LV &lv : Each(space.vg->lvs)) Fill(lv.path, Format("%s/%s", path.c_str(), lv.name));
+  Fill(space.path, PathOn(space.referenceType, path));
+  Fill(space.poolPath, space.path);
+}
+
 void Rebuild::AddUnread(const RAID_INFO &raid) {
   SPACE_INFO *known = FindRegistered(raid.path);
   if (!known) return;
@@ -95,7 +127,9 @@ void Rebuild::AddUnread(const RAID_INFO &raid) {
     Fill(space->reference, Format("@ssd_cache:%s", std::string(space->reference).c_str()));
   const KeepRecord keep;
   Metas old;
-  if (TEBOSpaceMetaGet(space->path, Out(old)) == 0) AddMeta(old->path, old->description, old->reuseId);
+  const bool hasNames = TEBOSpaceMetaGet(space->path, Out(old)) == 0;
+  KeepApart(*space);
+  if (hasNames) AddMeta(space->path, old->description, old->reuseId);
   if (space->referenceType == SPACE_REF_POOL && space->vg) AddVolumeMetas(*space);
   Add(std::move(space));
 }
@@ -202,9 +236,10 @@ int Rebuild::AddSpace(const RAID_INFO &raid, const TEBO_BLOCK &block, const LVM_
   Fill(space->path, raid.path);
   if (block.hasVg) {
     if (!FillGroup(*space, block, group)) return -1;
-    Fill(space->path, block.referenceType == SPACE_REF_POOL ? block.vgPath : Format("%s/lv", block.vgPath));
+    Fill(space->path, PathOn(block.referenceType, block.vgPath));
   }
   Fill(space->poolPath, space->path);
+  if (!group) KeepApart(*space);
   if (block.referenceType == SPACE_REF_POOL && space->vg) AddVolumeMetas(*space);
   if (block.referenceType != SPACE_REF_SSD_CACHE) AddMeta(space->path, block.description, block.reuseId);
   Add(std::move(space));
@@ -240,9 +275,14 @@ int Rebuild::AddRaid(const RAID_INFO &found) {
     if (result == 0) return 0;
   }
   if (!block->hasVg) return AddSpace(raid, *block, nullptr);
-  if (JoinKnownGroup(raid, *block)) return 0;
   const LVM_VG_SEARCH_COND condition = {block->vgUuid, nullptr};
-  if (LVMVgSBListSearch(groups_.get(), &condition, &group) != 1) {
+  const bool isFound = LVMVgSBListSearch(groups_.get(), &condition, &group) == 1;
+  if (isFound && strcmp(block->vgPath, group->path) != 0) {
+    if (FollowGroup(raid, *group) < 0) LOG(LOG_ERR, "The disks of %s call its group %s", raid.path, block->vgPath);
+    Fill(block->vgPath, group->path);
+  }
+  if (JoinKnownGroup(raid, *block)) return 0;
+  if (!isFound) {
     const int before = count;
     AddUnread(raid);
     if (count > before) return 0;
@@ -253,7 +293,7 @@ int Rebuild::AddRaid(const RAID_INFO &found) {
 int Rebuild::Run() {
   if (TEBOSpaceMapFileParse(kMappingFile, Out(registered_)) < 0) LOG(LOG_ERR, "The old '%s' is lost", kMappingFile);
   if (!TLIBCSupportRAID() && AddSingleDisk() < 0) return -1;
-  if (LVMVgSBEnum(Out(groups_)) < 0) return FAILED("Failed to enum LVM VG list");
+  if (ReadGroups(groups_) < 0) return -1;
   RaidList raids;
   if (RAIDInfoEnum(Out(raids)) < 0) return -1;
   std::vector<const RAID_INFO *> sorted;

@@ -1,0 +1,104 @@
+// Every machine calls its first volume group the same, and disks go from one machine to another.
+#include "common/common.h"
+
+#include <map>
+
+#include "common/spaces/identity.h"
+#include "common/spaces/space_block_lock.h"
+#include "common/spaces/vg_lock.h"
+#include "space/space_internal.h"
+
+namespace {
+
+int Enumerate(VgList &groups) {
+  groups.reset();
+  return LVMVgSBEnum(Out(groups)) < 0 ? FAILED("Failed to enum LVM VG list") : 0;
+}
+
+bool Runs(const LVM_VG_SB &group) {
+  for (const LVM_LV &lv : Each(group.lvs)) {
+    const auto running = RunningVolume(lv.path);
+    if (!running || running->group != group.uuid) return false;
+  }
+  return group.lvs;
+}
+
+// What this machine had when its spaces changed last.
+SpaceInfo NewestHistory() {
+  SpaceInfo spaces;
+  const auto files = Glob(Format("%s/space_history?*.xml", kHistoryFolder));
+  if (files && !files->empty()) TEBOSpaceMapFileParse(files->back().c_str(), Out(spaces));
+  return spaces;
+}
+
+// Those whose name another group keeps: the one that runs, else the one that is known here.
+std::vector<const LVM_VG_SB *> Newcomers(const VgList &groups) {
+  SpaceInfo history;
+  const auto rank = [&history](const LVM_VG_SB &group) {
+    if (Runs(group)) return 2;
+    if (!history) history = NewestHistory();
+    for (const SPACE_INFO &space : Each(history))
+      if (space.vg && strcmp(space.vg->uuid, group.uuid) == 0) return 1;
+    return 0;
+  };
+  std::map<std::string_view, const LVM_VG_SB *> owners;
+  std::vector<const LVM_VG_SB *> newcomers;
+  for (const LVM_VG_SB_LIST &node : Each(groups)) {
+    if (!std::string_view(node.vg->path).starts_with("/dev/vg")) continue;  // none of a space
+    const LVM_VG_SB *&owner = owners[node.vg->path], *other = node.vg;
+    if (owner && rank(*other) > rank(*owner)) std::swap(owner, other);
+    if (owner)
+      newcomers.push_back(other);
+    else
+      owner = other;
+  }
+  return newcomers;
+}
+
+void Rename(const LVM_VG_SB &group) {
+  StringList paths;
+  TEBOSpacePathUnusedGet(IsPoolPath(group.path) ? SPACE_UNUSED_POOL : SPACE_UNUSED_VG, 1, &paths.get);
+  if (paths.size() != 1 || LVMVgRename(nullptr, group.uuid, BaseName(paths[0])) < 0) return;
+  LOG(LOG_ERR, "[Info] %s (%s) is %s now: another group has its name", group.path, group.uuid, paths[0]);
+  LVMVgActivate(group.name);  // two of one name don't start
+}
+
+void Remove(VgList &groups, const LVM_VG_SB *group) {
+  LVM_VG_SB_LIST *list = groups.release(), **node = &list;
+  while (*node && (*node)->vg != group) node = &(*node)->next;
+  if (LVM_VG_SB_LIST *found = *node) {
+    *node = std::exchange(found->next, nullptr);
+    LVMVgSBListFree(found);
+  }
+  groups.reset(list);
+}
+
+}  // namespace
+
+int ReadGroups(VgList &groups) {
+  if (Enumerate(groups) < 0) return -1;
+  if (Newcomers(groups).empty()) return 0;
+  if (const VgLock lock; lock) {  // others may be at it
+    if (Enumerate(groups) < 0) return -1;
+    for (const LVM_VG_SB *group : Newcomers(groups)) Rename(*group);
+  }
+  if (Enumerate(groups) < 0) return -1;
+  for (const LVM_VG_SB *group : Newcomers(groups)) {
+    LOG(LOG_ERR, "%s (%s) can't be used: another group has its name", group->path, group->uuid);
+    Remove(groups, group);
+  }
+  return 0;
+}
+
+int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group) {
+  if (LVMVgActivate(group.name) < 0) return -1;
+  SPACE_INFO space = {};
+  CopyText(space.path, sizeof space.path, IsPoolPath(group.path) ? group.path : Format("%s/lv", group.path));
+  const SpaceBlockLock lock(space);
+  const Block block(lock ? TEBOSpaceBlockAlloc() : nullptr);
+  if (!block || TEBOSpaceRAIDBlockGet(&raid, block.get()) != 1 || strcmp(block->vgUuid, group.uuid) != 0) return -1;
+  CopyText(block->vgPath, sizeof block->vgPath, group.path);
+  StringList disks;
+  for (const RAID_DISK &member : Each(raid.disks)) disks.Push(member.path);
+  return TEBOSpaceDiskBlockSet(disks.get, block.get());
+}

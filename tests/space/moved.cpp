@@ -1,0 +1,96 @@
+#include <tebosdk/volume.h>
+
+#include "tests/raid/arrays.h"
+
+namespace {
+
+// A space on a disk of its own with a volume on it, which has a file named after it.
+void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int type, int number) {
+  const PTLIBSZLIST devices = MakePartitions(disk, 128);
+  const Words disks(Format("/dev/%s", disk)), paths(mdPath);
+  const std::string reference = Format("/volume%d", number);
+  const bool isPool = type == SPACE_REF_POOL;
+  SPACE_BLOCK_INIT_IN source = {};
+  source.kind = SPACE_BLOCK_FROM_REQUEST;
+  source.referenceType = type;
+  source.cacheMode = 3;
+  source.hasVg = source.pvCount = 1;
+  source.disks = disks;
+  source.mdPaths = paths;
+  CopyText(source.reference, sizeof source.reference, isPool ? "@storage_pool" : reference);
+  CopyText(source.vgPath, sizeof source.vgPath, vgPath);
+  EQUAL(Create(mdPath, RAID_1, devices, 1), 0);
+  EQUAL(LVMCreate(paths, vgPath, isPool ? nullptr : "lv", source.vgUuid, sizeof source.vgUuid), 0);
+  char path[128];
+  CopyText(path, sizeof path, Format("%s/lv", vgPath));
+  const SPACE_POOL_LV_ADD_IN volume = {vgPath, reference.c_str(), "", 60, nullptr};
+  if (isPool) CHECK(TEBOSpacePoolMetaCreate(vgPath) == 0 && TEBOSpacePoolLvAdd(&volume, path, sizeof path) == 0);
+  TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
+  EQUAL(TEBOSpaceBlockInit(&source, block), 0);
+  EQUAL(TEBOSpaceDiskBlockSet(disks, block), 0);
+  TEBOSpaceBlockFree(block);
+  TLIBCSzListFree(devices);
+  Shell(Format("mkfs.ext4 -q %s; mkdir -p /tmp/data; mount %s /tmp/data; touch /tmp/data/file-of-%d; umount /tmp/data",
+               path, path, number));
+}
+
+// Gives a group, which doesn't run, the name that its own machine has given it.
+void Rename(const char *disk, const char *mdPath, const char *from, const char *to) {
+  Shell(Format("vgrename -q --devices %s %s %s > /dev/null", mdPath, from, to));
+  const Words disks(Format("/dev/%s", disk));
+  TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
+  EQUAL(TEBOSpaceDiskBlockGet(Format("/dev/%s", disk).c_str(), block), 1);
+  CopyText(block->vgPath, sizeof block->vgPath, Format("/dev/%s", to));
+  EQUAL(TEBOSpaceDiskBlockSet(disks, block), 0);
+  TEBOSpaceBlockFree(block);
+}
+
+// The volumes and what they are on, as the machine finds them.
+std::string Listed() {
+  EQUAL(TEBOSpaceMapFileDump(), 4);
+  SPACE_INFO *spaces = nullptr;
+  EQUAL(TEBOSpaceInfoEnum(SPACE_REF_VOLUME, &spaces), 4);
+  std::string text;
+  for (const SPACE_INFO *space = spaces; space; space = space->next)
+    text += Format("%s%s ", space->path, TEBOSpaceIsCrashed(space) ? " has crashed" : "");
+  TEBOSpaceInfoFree(spaces);
+  return text;
+}
+
+void CheckFiles() {
+  TEBOVolumeMountAll();
+  EQUAL(Shell("ls -d /volume?/file* | xargs; umount /volume?"),
+        "/volume1/file-of-1 /volume2/file-of-2 /volume3/file-of-3 /volume4/file-of-4\n");
+}
+
+}  // namespace
+
+KERNEL_TEST("spaces from another machine are told from the own ones, whose groups have the same names") {
+  PrepareDisks();
+  MakeVolume("sda", "/dev/md2", "/dev/vg1000", SPACE_REF_VOLUME, 1);
+  MakeVolume("sdb", "/dev/md3", "/dev/vg1", SPACE_REF_POOL, 2);
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  MakeVolume("sdc", "/dev/md4", "/dev/vg1001", SPACE_REF_VOLUME, 3);  // on the other machine
+  MakeVolume("sdd", "/dev/md5", "/dev/vg2", SPACE_REF_POOL, 4);
+  const auto mix = [] {
+    Shell("vgchange -qan > /dev/null; rm -r /tmp/space");
+    Rename("sdc", "/dev/md4", "vg1001", "vg1000");
+    Rename("sdd", "/dev/md5", "vg2", "vg1");
+  };
+  constexpr char kApart[] = "/dev/vg1000/lv /dev/vg1/volume_2 /dev/vg1001/lv /dev/vg2/volume_4 ";
+
+  // None runs: those that were here before keep their names.
+  mix();
+  EQUAL(Listed(), kApart);
+  CheckFiles();
+  TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sdc", block), 1);
+  EQUAL(block->vgPath, "/dev/vg1001");
+  TEBOSpaceBlockFree(block);
+
+  // At a start some volumes of each run already.
+  mix();
+  Shell("for d in 3 4; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
+  EQUAL(Listed(), "/dev/vg1001/lv /dev/vg1/volume_2 /dev/vg1000/lv /dev/vg2/volume_4 ");
+  CheckFiles();
+}
