@@ -1,3 +1,4 @@
+#include <sys/xattr.h>
 #include <teboacl.h>
 #include <tebosdk/error.h>
 #include <tebosdk/home.h>
@@ -94,6 +95,15 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
           std::swap(to, from);
         });
+  // The number of the folder that is there now was that of another one, whose copy would be marked so.
+  Shell(Format("mkdir %s/homes", to));
+  struct stat status;
+  CHECK(stat((std::string(from) + "/homes").c_str(), &status) == 0);
+  const std::string mark = Format("%llu 1.000000000", static_cast<unsigned long long>(status.st_ino));
+  CHECK(setxattr((std::string(to) + "/homes").c_str(), "trusted.tebo.copy-of", mark.data(), mark.size(), 0) == 0);
+  Put("/var/services/.homes-move", Format("homes\n%s", to));
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
+  EQUAL(Shell(Format("rmdir %s/homes && echo there", to)), "there\n");
   // Users who were created while the homes moved have no home yet.
   Shell("rm -r /var/services/homes/bob; ln -sfn /volume1/@fake_home_link /var/services/homes");
   Shell("ln -s /none /var/services/homes.0123abcd");  // nor has its new place got its name
@@ -119,10 +129,19 @@ TEST("remote homes stay while users of another kind have theirs there") {
   PutVolumes();
   Put("/etc/teboinfo.conf", "enableduserhome=\"yes\"\nenableluserhome=\"yes\"\nremote_userhome=\"dirhomes\"\n");
   Shell("ln -s /volumeUSB1/usbshare/dirhomes /var/services/dirhomes");
+  EQUAL(TEBOServiceSmbHomeSectionCreate(), 0);
+  const auto hasSection = [] {
+    PTLIBSZHASH pairs = TLIBCSzHashAlloc(64);
+    const int count = TEBOShareRSectionGet("home", &pairs);
+    TLIBCSzHashFree(pairs);
+    return count > 0;
+  };
   EQUAL(TLIBServiceHomeDisablePure(AUTH_DOMAIN), 1);
+  CHECK(hasSection());
   EQUAL(Target("/var/services/dirhomes"), "/volumeUSB1/usbshare/dirhomes\n");
   EQUAL(TEBOServiceRemoteHomeCheckAll(nullptr, 0), 1);
   EQUAL(TEBOUpdateLdapUserHome(0), 1);
+  CHECK(!hasSection());
   EQUAL(Target("/var/services/dirhomes"), "/volume1/@fake_home_link\n");
   EQUAL(TEBOServiceRemoteHomeCheckAll(nullptr, 0), 0);
 }

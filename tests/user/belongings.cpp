@@ -19,23 +19,27 @@ std::string BackupAccounts() { return Shell("cut -d: -f1 /etc/rsyncd.secrets"); 
 }  // namespace
 
 TEST("a user has the shares that he may use and that are there, and a home of his own") {
-  PutMachine({"ann", "bob"});
+  PutMachine({"ann", "bob", "eve"});
+  Shell(
+      "sed -i 's/^eve:x:1028:100/eve:x:1028:65537/' /etc/passwd");  // her primary group is staff, whose line doesn't name her
   PutHomes();
   TEBOSHARE_DB *db = TEBOShareDBOpen();
-  for (const char *name : {"docs", "gone", "secret"}) {
+  for (const char *name : {"docs", "gone", "plans", "secret"}) {
     const std::string path = std::string("/volume1/") + name;
     TEBOSHARE share{};
     share.szName = name;
     share.szPath = path.c_str();
-    share.szReadOnly = "@staff,bob";
+    share.szReadOnly = strcmp(name, "plans") == 0 ? "eve" : "@staff,bob";
+    share.szDeny = strcmp(name, "plans") == 0 ? "@staff" : "";
     share.status = strcmp(name, "secret") == 0 ? SHARE_ENCRYPTED | SHARE_LOCKED : 0;
     EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
   }
   TEBOShareDBClose(db);
-  Shell("mkdir /volume1/photos /volume1/docs /volume1/secret");
+  Shell("mkdir /volume1/photos /volume1/docs /volume1/plans /volume1/secret");
   EQUAL(Shares("ann"), "docs home photos");
   EQUAL(Shares("ann", true), "home photos");
   EQUAL(Shares("bob"), "docs home");  // who is denied photos by name
+  EQUAL(Shares("eve"), "docs home photos");
   EQUAL(Shell("stat -c '%U %a' /volume1/homes/ann"), "ann 700\n");
   Put("/etc/teboinfo.conf", "userHomeEnable=\"no\"\n");
   EQUAL(Shares("bob"), "docs");
