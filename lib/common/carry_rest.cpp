@@ -174,7 +174,7 @@ class Comparison {
 
   void CarryMetadata(const std::string &entry, const std::string &name) const {
     const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
-    TEBOEARemove(target.c_str(), -1, &kNoIndex);
+    if (isOurs_) TEBOEARemove(target.c_str(), -1, &kNoIndex);
     TEBOEACopy(source.c_str(), target.c_str(), 0, options_.eaOption, -1, -1, 0, 0);
   }
 

@@ -109,7 +109,7 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
 }
 
 // Puts the staged copy in its place. What else is there stays, under another name.
-int MoveIntoPlace(const std::string &source, const std::string &target, const Rest &rest) {
+int MoveIntoPlace(const std::string &source, const std::string &target, Rest rest) {
   const auto staged = StagedCopy(target);
   if (!staged) return -1;
   const std::string above = FolderAbove(target);
@@ -123,6 +123,8 @@ int MoveIntoPlace(const std::string &source, const std::string &target, const Re
   if (lstat(staged->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
     return FAIL(kErrMove, "There is no copy at %s", staged->c_str());
   const bool inPlace = IsSameFolder(source, target);
+  if (inPlace && !rest.mode && stat(source.c_str(), &status) == 0)
+    rest.mode = status.st_mode;  // an empty one goes at once
   std::string aside;
   if (MakeWay(target, source, &aside) < 0)
     return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());

@@ -76,6 +76,9 @@ TEST("what did not arrive stays where it was") {
     EQUAL(ShareMove(kOld, kOld, step, nullptr), step == SHARE_MOVE_BOTH ? 0 : -1);
     EQUAL(Files(kOld), kFiles);
   }
+  Shell("mkdir -m 770 /volumeUSB1/usbshare/empty");
+  EQUAL(ShareMove("/volumeUSB1/usbshare/empty", "/volumeUSB1/usbshare/empty", SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Shell("stat -c %a /volumeUSB1/usbshare/empty"), "770\n");
   MakeShare();
   Shell(std::string("head -c 30M /dev/zero > ") + kOld + "/large; head -c 20M /dev/zero > /volumeUSB2/usbshare/full");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
