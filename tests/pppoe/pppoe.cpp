@@ -31,6 +31,9 @@ TEBO_PPPOE_CONF Conf(const char *user, const char *password) {
 TEST("connections keep their settings, and accounts as long as one uses them") {
   PutPppoe();
   EQUAL(TEBOPPPoECreate(Conf("bob's \\ #1", "secret")), 1);
+  const auto areShut = [] { return Shell("stat -c %a /etc/ppp/*secrets") == "600\n600\n"; };
+  CHECK(areShut());
+  Shell("chmod 644 /etc/ppp/*secrets");  // as an older system has left them
   TEBO_PPPOE_CONF conf = Conf("ann", "other");
   CopyText(conf.idle, sizeof conf.idle, "60");
   CopyText(conf.dns, sizeof conf.dns, "9.9.9.9");
@@ -39,6 +42,7 @@ TEST("connections keep their settings, and accounts as long as one uses them") {
   CopyText(conf.gateway, sizeof conf.gateway, "10.0.0.1");
   CopyText(conf.netmask, sizeof conf.netmask, "255.0.0.0");
   EQUAL(TEBOPPPoECreate(conf), 2);
+  CHECK(areShut());
   EQUAL(TEBOPPPoECreate(Conf("ann", "other")), 3);
 
   EQUAL(TEBOPPPoEConfigGet(&conf, 1), 0);

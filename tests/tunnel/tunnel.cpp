@@ -24,11 +24,12 @@ TEST("a tunnel's account is kept, whatever the cipher makes of its password") {
   EQUAL(TEBOTunnelConfigSet(&conf), -1);
 
   Put("/usr/tebo/etc/rc.tun",
-      "#!/bin/sh\ncp /usr/tebo/gogoc/bin/gogoc.conf /tmp/given; stat -c %a /tmp/given > /tmp/mode\n");
+      "#!/bin/sh\ncd /usr/tebo/gogoc/bin; cp gogoc.conf /tmp/given; stat -c %a gogoc.conf > /tmp/mode\n");
   Shell("chmod 755 /usr/tebo/etc/rc.tun");
   EQUAL(TEBOTunnelExecute(TUNNEL_START, nullptr), 0);
   EQUAL(Shell("grep -c '^passwd=zzz\\|^userid=bob\\|^auth_method=any' /tmp/given"), "3\n");
-  EQUAL(Shell("ls /usr/tebo/gogoc/bin"), "");  // the password stood in it
+  EQUAL(Text("/tmp/mode"), "600\n");  // the password stood in it
+  EQUAL(Shell("ls /usr/tebo/gogoc/bin"), "");
 }
 
 TEST("of two tunnel accounts that are set at once one is kept, with its own password") {
