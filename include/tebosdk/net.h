@@ -178,7 +178,7 @@ int TEBONetDNSUpdate(void);              /* after a change of what the network t
 
 int NetRoutetableEdit(int action, const char *ip, const char *netmask, const char *device);
 int NetRoutetableHandler(int action, const char *interface);
-int NetRoutetableCheck(void); /* takes away those of interfaces without a cable */
+int NetRoutetableCheck(void); /* puts those of interfaces without a cable behind others */
 
 /* ---- IPv6. 0 or -1 unless told otherwise ---- */
 

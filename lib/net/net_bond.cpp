@@ -36,12 +36,13 @@ std::string BootProtocol(std::string_view config) {
   return strcasecmp(now.c_str(), "static") == 0 ? "static" : "dhcp";
 }
 
-std::string BondConfig(std::string_view old, const char *bond, int mode) {
+// A bond that was there already may have given its address to a virtual network.
+std::string BondConfig(std::string_view old, const char *bond, int mode, bool isNew) {
   return WithKeys(old,
                   {{"DEVICE", bond},
                    {"ONBOOT", "yes"},
                    {"USERCTL", "no"},
-                   {"BOOTPROTO", BootProtocol(old)},
+                   {"BOOTPROTO", !isNew && KeyOf(old, "BOOTPROTO") == "none" ? "none" : BootProtocol(old)},
                    {"BONDING_OPTS", grgBondDesc[mode].options}},
                   {"MASTER", "SLAVE"});
 }
@@ -60,8 +61,9 @@ InterfaceConfigs Plan(const NET_LINK_AGGR_INFO &now, const NET_LINK_AGGR_INFO &w
   const Names old = Ports(now), ports = wanted.mode == BOND_NONE ? Names() : Ports(wanted);
   const std::string bond = wanted.name;
   InterfaceConfigs configs;
-  const std::string address = now.mode == BOND_NONE ? ReadInterfaceConfig(ports.front()) : ReadInterfaceConfig(bond);
-  configs.emplace_back(bond, ports.empty() ? "" : BondConfig(address, wanted.name, wanted.mode));
+  const bool isNew = now.mode == BOND_NONE;
+  const std::string address = ReadInterfaceConfig(isNew ? ports.front() : bond);
+  configs.emplace_back(bond, ports.empty() ? "" : BondConfig(address, wanted.name, wanted.mode, isNew));
   for (const std::string &port : ports)
     configs.emplace_back(port, JoinedConfig(ReadInterfaceConfig(port), port, wanted.name));
   for (const std::string &port : old)
@@ -81,12 +83,37 @@ bool IsInForce(const NET_LINK_AGGR_INFO &wanted) {
   return wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted);
 }
 
+// Whether nothing lies on a bond that is to go: 0 or -1.
+int JudgeRemoval(const std::string &bond) {
+  const auto networks = NetworksOn({bond});
+  if (!networks || networks->empty()) return networks ? 0 : -1;
+  return FAIL(kErrPresent, "The virtual network %s lies on %s", networks->front().name, bond.c_str());
+}
+
+// Whether a port is free for a bond, or its own already: 0 or -1.
+int JudgePort(const std::string &port, const std::string &bond) {
+  char master[PATH_MAX] = "";
+  if (readlink(Format("/sys/class/net/%s/master", port.c_str()).c_str(), master, sizeof master - 1) < 0 ||
+      bond == BaseName(master) || access(DriverFile(BaseName(master), "slaves").c_str(), F_OK) != 0)
+    return 0;
+  return FAIL(kErrPresent, "%s is a port of %s", port.c_str(), BaseName(master));
+}
+
+int Judge(const NET_LINK_AGGR_INFO &wanted) {
+  if (wanted.mode == BOND_NONE) return JudgeRemoval(wanted.name);
+  const Names ports = Ports(wanted);
+  return std::all_of(ports.begin(), ports.end(), [&](const auto &port) { return JudgePort(port, wanted.name) == 0; })
+             ? 0
+             : -1;
+}
+
 // Others may have changed it until the lock is ours.
 int Change(const NET_LINK_AGGR_INFO &wanted) {
   const InterfacesLock lock;
   NET_LINK_AGGR_INFO now;
   if (!lock || TEBONetLinkAggrGet(wanted.name, &now) < 0) return -1;
   if (wanted.mode == BOND_NONE ? now.mode == BOND_NONE : IsSame(now, wanted)) return 0;
+  if (Judge(wanted) < 0) return -1;
   return ChangeInterfaces([&] { return Plan(now, wanted); }, {}, [&] { return IsInForce(wanted); });
 }
 
@@ -189,9 +216,10 @@ int TEBONetLinkAggrSet(NET_LINK_AGGR_INFO *wanted) {
   {
     const InterfacesLock lock;
     if (!lock || TEBONetLinkAggrGet(wanted->name, &now) < 0) return -1;
+    if (isRemoved && now.mode == BOND_NONE) return 0;
+    if (Judge(*wanted) < 0) return -1;
   }
   if (isRemoved) {
-    if (now.mode == BOND_NONE) return 0;
     wanted->count = now.count;
     memcpy(wanted->slaves, now.slaves, sizeof now.slaves);
   } else {
@@ -213,7 +241,7 @@ int TEBONetLinkAggrConfSetSlave(const char *port, int join, const char *bond) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(port) || (join && !IsInterfaceName(bond)))) return -1;
   const InterfacesLock change;
-  if (!change) return -1;
+  if (!change || (join && JudgePort(port, bond) < 0)) return -1;
   return ReplaceInterfaceConfigs([&]() -> InterfaceConfigs {
     const std::string old = ReadInterfaceConfig(port);
     return {{port, join ? JoinedConfig(old, port, bond) : FreedConfig(old, port)}};
@@ -231,7 +259,7 @@ int TEBONetLinkAggrConfDel(const NET_LINK_AGGR_INFO *info) {
   NET_LINK_AGGR_INFO now = *info;
   if (now.mode == BOND_NONE) now.mode = BOND_BALANCE_RR;  // it had some mode: its address is the bond's
   const InterfacesLock change;
-  return change ? ReplaceInterfaceConfigs([&] { return Plan(now, gone); }) : -1;
+  return change && JudgeRemoval(gone.name) == 0 ? ReplaceInterfaceConfigs([&] { return Plan(now, gone); }) : -1;
 }
 
 void TEBONetLinkAggrConfUpdateBootProto(const char *path, PTLIBSZHASH *keys) {

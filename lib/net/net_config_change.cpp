@@ -64,90 +64,45 @@ static int Start(Chores &interfaces) {
   return 0;
 }
 
-// The routes over gateways: the interface of each, and what else there is to say.
-static Chores GatewayRoutes() {
-  Chores routes;
-  const ToolOutput output = RunForOutput({"/sbin/ip", "-4", "route", "show"});
-  for (const std::string_view line : output.Lines()) {
-    const auto words = Split(line);
-    if (std::find(words.begin(), words.end(), "via") == words.end() || words[0] == "nexthop") continue;
-    Chore route = {"route", "", ""};
-    for (size_t i = 0; i < words.size(); i++)
-      if (words[i] == "dev" && i + 1 < words.size())
-        route[1] = words[++i];
-      else if (words[i] == "src")
-        i++;  // an address that may go
-      else if (words[i] != "linkdown" && words[i] != "dead")
-        route[2].append(words[i]).append(" ");
-    routes.push_back(route);
-  }
-  return routes;
-}
-
-// Those that are gone, as far as their gateways can still be reached: by another interface where the old one is now a port
-// of a bond, or the other way round.
-static int GiveRoutesBack(Chores &routes) {
-  const Chores now = GatewayRoutes();
-  for (const Chore &route : std::exchange(routes, {})) {
-    if (std::any_of(now.begin(), now.end(), [&](const Chore &each) { return each[2] == route[2]; })) continue;
-    Arguments command = {"/sbin/ip", "route", "add"};
-    for (const std::string_view word : Split(std::string_view(route[2]))) command.emplace_back(word);
-    Arguments same = command;
-    same.insert(same.end(), {"dev", route[1]});
-    if (Run(same) != 0) Run(command);
-  }
-  return 0;
-}
-
 // The virtual networks on a bond go with it each time it is made anew.
 static int StartMissing(Chores &networks) {
   std::erase_if(networks,
                 [](const Chore &each) { return if_nametoindex(each[1].c_str()) || !if_nametoindex(each[2].c_str()); });
   return networks.empty() ? 0 : Start(networks);
 }
-static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"network", StartMissing}, {"route", GiveRoutesBack}};
+static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"network", StartMissing}};
 
-// Those of some interfaces, and of the virtual networks on them.
-static Chores GatewayRoutesOf(const std::vector<std::string> &interfaces) {
-  Chores routes = GatewayRoutes();
-  std::erase_if(routes, [&](const Chore &route) {
-    const std::string base = route[1].substr(0, route[1].find('.'));
-    return std::none_of(interfaces.begin(), interfaces.end(),
-                        [&](const std::string &each) { return each == route[1] || each == base; });
-  });
-  return routes;
-}
-
-static Chores NetworksOn(const std::vector<std::string> &interfaces) {
-  Chores networks;
+// A bond that is made anew has its ports once they are started, too.
+static std::vector<std::string> WithPorts(const std::vector<std::string> &interfaces) {
   const KeepRecord keep;
-  NET_VLAN_INFO *list;
-  int count;
-  if (TLIBNetVlanEnum(&list, &count) < 0) return networks;
-  const Heap<NET_VLAN_INFO> owner(list);
-  const auto has = [&](const char *name) {
-    return std::find(interfaces.begin(), interfaces.end(), name) != interfaces.end();
-  };
-  for (int i = 0; i < count; i++)
-    if (has(list[i].base) && !has(list[i].name)) networks.push_back({"network", list[i].name, list[i].base});
-  return networks;
-}
-
-int NoteRoutes(const std::vector<std::string> &interfaces, Place caller) {
-  return NoteChores(kLiveChores, GatewayRoutesOf(interfaces), caller);
+  std::vector<std::string> all;
+  for (const std::string &interface : interfaces) {
+    all.push_back(interface);
+    StringList ports;
+    if (TEBONetLinkAggrPhyGet(interface.c_str(), &ports.get) < 1) continue;
+    for (const char *port : ports)
+      if (std::find(interfaces.begin(), interfaces.end(), port) == interfaces.end()) all.emplace_back(port);
+  }
+  return all;
 }
 
 void BringBack(Place caller) {
   const KeepRecord keep;
   DoChores(kLiveChores, kLiveSteps, caller);
+  GiveRoutesBack(caller);
 }
 
 // The rules of the firewall and the limits of traffic, to another interface.
 static int MoveRules(Chores &moves) {
   std::erase_if(moves, [](const Chore &move) {
     int result = 0;
-    for (const char *folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"})
-      if (TEBOFwChangeInterface(folder, move[1].c_str(), move[2].c_str()) < 0) result = -1;
+    for (const std::string folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"}) {
+      const auto file = [&](const std::string &interface) { return folder + "/" + interface + ".conf"; };
+      const bool isKept = move[0] == kMissingRules && access(file(move[2]).c_str(), F_OK) == 0;
+      if (isKept ? unlink(file(move[1]).c_str()) != 0 && errno != ENOENT
+                 : TEBOFwChangeInterface(folder.c_str(), move[1].c_str(), move[2].c_str()) < 0)
+        result = -1;
+    }
     return result == 0;
   });
   return moves.empty() ? 0 : -1;
@@ -157,7 +112,7 @@ static int ForgetMtu(Chores &interfaces) {
   interfaces.clear();
   return 0;
 }
-static constexpr ChoreStep kStoredSteps[] = {{"rules", MoveRules}, {"mtu", ForgetMtu}};
+static constexpr ChoreStep kStoredSteps[] = {{"rules", MoveRules}, {kMissingRules, MoveRules}, {"mtu", ForgetMtu}};
 
 InterfacesLock::InterfacesLock(int seconds, Place caller) : lock_(kInterfaceJournal, seconds, caller) {
   const KeepRecord keep;
@@ -211,15 +166,19 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
   };
   std::vector<std::string> names;
   for (const auto &[interface, text] : make()) names.push_back(interface);
+  names = WithPorts(names);
   const std::string notedBefore = ReadFile(kStoredChores).value_or("");
   std::vector<NewText> note;
   if (NoteChores(note, kStoredChores, following, caller) < 0) return -1;
-  Chores down = GatewayRoutesOf(names), networks = NetworksOn(names);
-  down.insert(down.end(), networks.begin(), networks.end());
+  const std::string routes = GatewayRoutesOf(names);
+  const auto networks = NetworksOn(names);
+  if (!networks) return -1;
+  Chores down;
+  for (const NET_VLAN_INFO &each : *networks) down.push_back({"network", each.name, each.base});
   for (const std::string &interface : names) down.push_back({"start", interface});
 
   const auto replace = [&](const InterfacePlan &now) -> int {
-    if (NoteChores(kLiveChores, down, caller) < 0) return -1;
+    if (NoteRoutes(names, routes, caller) < 0 || NoteChores(kLiveChores, down, caller) < 0) return -1;
     RunNetworkScript("stop", names);
     const int written = ReplaceInterfaceConfigs(now, note, caller);
     BringBack(caller);

@@ -68,7 +68,7 @@ bool IsOneMode(const char *interface, int mode) {
 // One change at a time, for all interfaces.
 class ClientLock {
  public:
-  explicit ClientLock(Place caller = Here()) : lock_("/run/dhcpv6", 30) {
+  explicit ClientLock(int seconds = 30, Place caller = Here()) : lock_("/run/dhcpv6", seconds) {
     if (lock_.Code()) FAIL_AT(caller, kErrLock, "Failed to get file lock of [%s].", "/run/dhcpv6");
   }
   explicit operator bool() const { return lock_.Code() == 0; }
@@ -133,6 +133,23 @@ int Dhcpv6Stop(const char *interface, int mode) {
   FAIL(kErrCommand, "Failed to stop dhcpv6 on [%s] with mode [%s]", interface, Name(mode));
   Restore(interface, recorded);
   return -1;
+}
+
+// The interface has lost its address, and the client doesn't know. It asks by the link-local address.
+void RenewDhcpv6Lease(const char *interface) {
+  constexpr int kTentative = 0x40;
+  const auto isReady = [interface] {
+    const auto addresses = ReadIpv6Addresses(interface);
+    return !addresses || std::any_of(addresses->begin(), addresses->end(), [](const NET_V6_ADDR_INFO &each) {
+      return each.scope == IFA_LINK && !(each.flags & kTentative);
+    });
+  };
+  for (Deadline end(5); !isReady() && end.Sleep();) continue;
+  const ClientLock lock(5);  // a script of the client may have called
+  const int mode = RecordedMode(interface) | DHCPV6_ADDRESS;
+  if (!lock || !RecordMode(interface, mode)) return;
+  if (IsRunning(interface)) Stop(interface);
+  Start(interface, mode);
 }
 
 int Dhcpv6OptionQuery(const char *interface, int options) {

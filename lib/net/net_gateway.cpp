@@ -14,10 +14,10 @@ struct DefaultRoute {
   int metric;
 };
 
-// The default routes over a gateway, in the kernel's order; nothing, recorded, when they can't be read.
-std::optional<std::vector<DefaultRoute>> ReadDefaultRoutes() {
+// The default routes with some flags, in the kernel's order; nothing, recorded, when they can't be read.
+constexpr uint32_t kUp = 1, kUpByGateway = 3;
+std::optional<std::vector<DefaultRoute>> ReadDefaultRoutes(uint32_t flags = kUpByGateway) {
   constexpr char kTable[] = "/proc/net/route";
-  constexpr uint32_t kUpByGateway = 3;
   const auto table = ReadFile(kTable);
   if (!table) return FAIL(kErrOpen, "Failed to open %s, errno=[%s/%d]", kTable, strerror(errno), errno), std::nullopt;
   std::vector<DefaultRoute> routes;
@@ -28,7 +28,7 @@ std::optional<std::vector<DefaultRoute>> ReadDefaultRoutes() {
       return FAIL(kErrMalformed, "Unknow kernel routing table format, errno=[%s/%d]", strerror(errno), errno),
              std::nullopt;
     const auto number = [&](size_t field) { return ParseNumber<uint32_t>(fields[field], 16).value_or(0); };
-    if ((number(3) & kUpByGateway) == kUpByGateway && number(1) == 0 && number(7) == 0)
+    if ((number(3) & flags) == flags && number(1) == 0 && number(7) == 0)
       routes.push_back({std::string(fields[0]), TEBONetNtoa(number(2)), ParseNumber(fields[6]).value_or(0)});
   }
   return routes;
@@ -71,10 +71,13 @@ int TEBONetDefaultGatewaySet(const char *gateway) {
   const AsRoot root;
   const bool isSet = gateway && *gateway;
   if (isSet && TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
-  auto routes = ReadDefaultRoutes();
+  const RoutesLock lock;
+  auto routes = lock ? ReadDefaultRoutes() : std::nullopt;
   if (!routes) return -1;
   const InterfaceSocket socket;
-  int flags, metric = INT_MAX;
+  // What a change of interfaces is about to give back is replaced, too. But a script that takes the route away with its
+  // interface doesn't mean that.
+  int flags, metric = isSet ? NotedDefaultMetric() : INT_MAX;
   std::erase_if(*routes, [&](const DefaultRoute &route) {
     return socket.Flags(route.interface.c_str(), &flags) && flags & IFF_POINTOPOINT;
   });
@@ -82,11 +85,21 @@ int TEBONetDefaultGatewaySet(const char *gateway) {
   const auto isOld = [metric](const DefaultRoute &route) { return route.metric == metric; };
   const auto isWanted = [&](const DefaultRoute &route) { return isSet && isOld(route) && route.gateway == gateway; };
   if (isSet && std::none_of(routes->begin(), routes->end(), isWanted)) {
-    const std::string own = std::to_string(routes->empty() ? 0 : metric);
+    const std::string own = std::to_string(metric == INT_MAX ? 0 : metric);
     const int status = Run({"/sbin/ip", "route", "append", "default", "via", gateway, "metric", own});
     if (status != 0) return FAIL(kErrCommand, "failed to set default gateway %s (%d).", gateway, status);
   }
   for (const DefaultRoute &route : *routes)
     if (isOld(route) && !isWanted(route)) RemoveRoute(route);
-  return 0;
+  return isSet ? NoteNewDefault(gateway, metric == INT_MAX ? 0 : metric) : 0;
+}
+
+void UseStoredGateway() {
+  const KeepRecord keep;
+  const std::string gateway = KeyValue(kStored, kGatewayKey).value_or("");
+  if (gateway.empty() || TEBONetGetAddrType(gateway.c_str()) != AF_INET) return;
+  const RoutesLock lock;
+  const auto routes = lock ? ReadDefaultRoutes(kUp) : std::nullopt;
+  if (routes && routes->empty() && NotedDefaultMetric() == INT_MAX)
+    Run({"/sbin/ip", "route", "add", "default", "via", gateway});
 }

@@ -25,6 +25,13 @@ bool Tell(unsigned long request, ifreq *settings) {
   return socket && ioctl(socket.Get(), request, settings) == 0;
 }
 
+bool SetFlags(const char *interface, int flags, int change) {
+  ifreq settings{};
+  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
+  settings.ifr_flags = static_cast<short>(change > 0 ? flags | change : flags & ~-change);
+  return Tell(SIOCSIFFLAGS, &settings);
+}
+
 }  // namespace
 
 int TEBOConfGetMTUValue(const char *interface, char *mtu, int size) {
@@ -74,26 +81,32 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
   Pause(5'000'000);  // some drivers restart the link
   if (ethernet[2] < kLeastOfIpv6 && TEBOGetMTUSetting(interface) >= kLeastOfIpv6) {
     const AsRoot root;
-    ApplyIpv6Config(interface);
+    ApplyIpv6ConfigsOn(interface);
   }
   return result;
 }
 
 int TLIBNetISetIfFlags(const char *interface, int flag) {
   const AsRoot root;
-  ifreq settings{};
   int flags;
-  if (!interface || !InterfaceSocket().Flags(interface, &flags)) return 0;
-  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
-  settings.ifr_flags = static_cast<short>(flag > 0 ? flags | flag : flags & ~-flag);
-  return Tell(SIOCSIFFLAGS, &settings);
+  if (!interface || !InterfaceSocket().Flags(interface, &flags) || !SetFlags(interface, flags, flag)) return 0;
+  if (flag <= 0 || !(flag & ~flags & IFF_UP)) return 1;
+  UseStoredGateway();
+  ApplyIpv6ConfigsOn(interface);
+  return 1;
 }
 
 int TLIBNetIfUp(const char *interface) { return TLIBNetISetIfFlags(interface, IFF_UP); }
 int TLIBNetIfDown(const char *interface) { return TLIBNetISetIfFlags(interface, -IFF_UP); }
 
 int TLIBNetReInitIf(const char *interface) {
-  return (!TEBONetIsIFUp(interface) || TLIBNetIfDown(interface)) && TLIBNetIfUp(interface);
+  const AsRoot root;
+  int flags;
+  if (!interface || !InterfaceSocket().Flags(interface, &flags) || !(flags & IFF_UP)) return TLIBNetIfUp(interface);
+  const auto restart = [&] { return SetFlags(interface, flags, -IFF_UP) && SetFlags(interface, flags, IFF_UP); };
+  if (!KeepRoutes(interface, restart)) return 0;
+  ApplyIpv6ConfigsOn(interface);
+  return 1;
 }
 
 int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *netmask) {
@@ -108,7 +121,8 @@ int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *n
     memcpy(&settings.ifr_addr, &address, sizeof address);
     return Tell(request, &settings);
   };
-  return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask);
+  return KeepRoutes(interface,
+                    [&] { return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask); });
 }
 
 int TLIBNetSendArp() { return 1; }

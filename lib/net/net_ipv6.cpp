@@ -120,29 +120,31 @@ int SetPersistedLinkLocal(const std::string &interface, bool persist) {
   return FAILED("Fail to set key %s, %s", "interface_list", now.c_str());
 }
 
+bool HasOwnAddresses(const char *interface) {
+  int flags;
+  return InterfaceSocket().Flags(interface, &flags) && !(flags & (IFF_LOOPBACK | IFF_SLAVE)) &&
+         !TLIBNetBridgeIfIsSlave(interface);
+}
+
 int TEBONetIpv6Init() {
   const AsRoot root;
   // The power may have gone in the middle of a change.
   if (!InterfacesLock(0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
   std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
   const int count = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
-  const InterfaceSocket socket;
-  if (count < 1 || !socket) return -1;
+  if (count < 1) return -1;
   std::vector<std::string> interfaces = {"default"};
-  for (int i = 0; i < count; i++) {
-    int flags;
-    if (socket.Flags(stats[i].name, &flags) && !(flags & (IFF_LOOPBACK | IFF_SLAVE)) &&
-        !TLIBNetBridgeIfIsSlave(stats[i].name))
-      interfaces.emplace_back(stats[i].name);
-  }
+  for (int i = 0; i < count; i++)
+    if (HasOwnAddresses(stats[i].name)) interfaces.emplace_back(stats[i].name);
   for (const std::string &interface : interfaces) {
     const std::string mode = KeyValue(InterfaceFile(interface.c_str()).c_str(), "IPV6INIT").value_or("");
-    const bool isAlone = strcasecmp(mode.c_str(), "static") == 0 ||
-                         (strcasecmp(mode.c_str(), "off") == 0 && TEBONetIpv6IsPersistedLinkLocal(interface.c_str()));
+    const bool isOff = strcasecmp(mode.c_str(), "off") == 0, isAlone = isOff || strcasecmp(mode.c_str(), "static") == 0;
     // Without a default route from the router that gives the address, the address leads nowhere.
     SetIpv6Switch(interface.c_str(), "accept_ra_defrtr", !isAlone);
     SetIpv6Switch(interface.c_str(), "accept_ra", isAlone ? 0 : 2);
     SetIpv6Switch(interface.c_str(), "optimistic_dad", 1);
+    if (isOff && !TEBONetIpv6IsPersistedLinkLocal(interface.c_str()))
+      SetIpv6Switch(interface.c_str(), "disable_ipv6", 1);
   }
   return 0;
 }

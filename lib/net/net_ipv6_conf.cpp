@@ -214,11 +214,21 @@ void ApplyIpv6Config(const char *interface) {
   }
   const std::string ip = KeyOf(config, kAddress), gateway = KeyOf(config, kGateway);
   AcceptRouters(interface, mode != IPV6_STATIC);
-  if (mode == IPV6_DHCP) Dhcpv6Start(interface, DHCPV6_ADDRESS);
+  if (mode == IPV6_DHCP) RenewDhcpv6Lease(interface);
   if (mode != IPV6_STATIC) return;
   const int prefix = ParseNumber(KeyOf(config, kPrefix)).value_or(128);
   TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, nullptr);
   if (!gateway.empty()) TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, gateway.c_str());
+}
+
+void ApplyIpv6ConfigsOn(const char *interface) {
+  const KeepRecord keep;
+  std::vector<std::string> interfaces = {interface};
+  for (const NET_VLAN_INFO &each : NetworksOn(interfaces).value_or(std::vector<NET_VLAN_INFO>()))
+    interfaces.emplace_back(each.name);
+  for (const std::string &each : interfaces)
+    if (FindMode(KeyOf(ReadConfig(each.c_str()), kMode)) >= 0 && HasOwnAddresses(each.c_str()))
+      ApplyIpv6Config(each.c_str());
 }
 
 int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway) {

@@ -5,11 +5,11 @@
 
 #include "net/net_internal.h"
 
-int NetRoutetableEdit(int action, const char *ip, const char *netmask, const char *device) {
-  const AsRoot root;
-  enum { kAdd, kDelete };
-  if (!ip || !netmask || !IsInterfaceName(device)) return FAIL(kErrBadParameter, "bad parameter");
-  if (action != kAdd && action != kDelete) return FAIL(kErrBadParameter, "error type");
+namespace {
+
+enum { kAdd, kDelete, kPutBehind };
+
+int Edit(int action, const char *ip, const char *netmask, const char *device) {
   in_addr address, mask;
   if (inet_pton(AF_INET, ip, &address) != 1) return FAIL(kErrBadAddress, "inet_pton error (%s)", ip);
   if (inet_pton(AF_INET, netmask, &mask) != 1) return FAIL(kErrBadAddress, "inet_pton error (%s)", netmask);
@@ -24,16 +24,25 @@ int NetRoutetableEdit(int action, const char *ip, const char *netmask, const cha
   };
   // Behind that of another interface of the subnet, since in front of it, without a cable, this one would cut both off. It
   // is there before the old route goes: where the kernel takes no such route, the old one stays.
+  const RoutesLock lock;  // who sets a gateway meanwhile needs one of the two
   const std::string metric = std::to_string(1000 + if_nametoindex(device));
   const auto standBehind = [&] { return run("replace", {"src", ip, "metric", metric}); };
-  if (action == kAdd && !standBehind()) return LOG(LOG_ERR, "%s ip route add failed", device), 0;
+  if (action != kDelete && !standBehind()) return LOG(LOG_ERR, "%s ip route add failed", device), 0;
   if (!run("del", {"src", ip})) run("del", {});
   if (action == kDelete) return 0;
-  if (run("add", {"src", ip}))
+  if (action == kAdd && run("add", {"src", ip}))
     run("del", {"metric", metric});
   else
     standBehind();
   return 0;
+}
+
+}  // namespace
+
+int NetRoutetableEdit(int action, const char *ip, const char *netmask, const char *device) {
+  const AsRoot root;
+  if (!ip || !netmask || !IsInterfaceName(device)) return FAIL(kErrBadParameter, "bad parameter");
+  return action == kAdd || action == kDelete ? Edit(action, ip, netmask, device) : FAIL(kErrBadParameter, "error type");
 }
 
 int NetRoutetableHandler(int action, const char *interface) {
@@ -50,14 +59,18 @@ int NetRoutetableHandler(int action, const char *interface) {
   return 0;
 }
 
+// An interface whose cable is plugged in later is reached then.
 int NetRoutetableCheck() {
+  const AsRoot root;
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_SHARED, 5);
   if (!lock) return FAILED("lock fail(%X)", TLIBCErrGet());
   std::vector<NET_INTERFACE_INFO> interfaces(NET_INTERFACES_MAX);
   const int count = TLIBNetInterfaceEnum(interfaces.data(), NET_INTERFACES_MAX, 0);
   if (count < 1) return FAILED("%s", count < 0 ? "Get interface info fail." : "No interface.");
+  const KeepRecord keep;
   for (int i = 0; i < count && count > 1; i++)
-    if (interfaces[i].link != 2 && NetRoutetableHandler(1, interfaces[i].name) < 0)
-      return FAILED("NetRoutetableHandler clear [%s] route table fail", interfaces[i].name);
+    if (const NET_INTERFACE_INFO &each = interfaces[i];
+        each.link != 2 && *each.ip && TEBONetIsDevTypeMatch(each.name, NET_KIND_BONDS))
+      Edit(kPutBehind, each.ip, each.netmask, each.name);
   return 0;
 }

@@ -5,6 +5,7 @@
 #include <arpa/inet.h>
 
 #include "common/lines.h"
+#include "common/outlive_caller.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -23,10 +24,7 @@ bool ApplyAddress(const char *interface, in_addr ip, in_addr netmask) {
 
 // The routes come back at once: whatever follows takes its time, or may be the end of the caller.
 bool ChangeAddress(const char *interface, in_addr ip, in_addr netmask) {
-  if (NoteRoutes({interface}) < 0) return false;
-  const bool isApplied = ApplyAddress(interface, ip, netmask);
-  BringBack();
-  return isApplied;
+  return KeepRoutes(interface, [&] { return ApplyAddress(interface, ip, netmask); });
 }
 
 // The files that name this host beside an address.
@@ -53,6 +51,7 @@ void Restore(const char *interface, const std::string &config, const std::string
   };
   if (ReplaceInterfaceConfigs(plan) < 0) LOG(LOG_ERR, "rename fail.");
   ChangeAddress(interface, address.ip, address.netmask);  // 0.0.0.0 takes the new one away
+  GiveRoutesBack();
   if (KeyOf(config, "BOOTPROTO") == "dhcp") Run({"/sbin/start", kDhcp, OfInterface(interface)});
 }
 
@@ -76,15 +75,31 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
                     {"IPADDR", ToText(address)},
                     {"NETMASK", ToText(mask)},
                     {"BOOTPROTO", "static"}},
-                   {"MASTER", "SLAVE"});
+                   {"MASTER", "SLAVE", kAddressFrom});
     return {{interface, now}};
   };
-  if (ReplaceInterfaceConfigs(plan) < 0) return FAILED("Set %s error.", interface);
-  if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
-    LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
-  const bool isApplied = ChangeAddress(interface, address, mask);
-  if (!isApplied) FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
-  if (isApplied && RefreshHostName()) return 0;
+  plan();
+  const bool isDynamic = KeyOf(old, "BOOTPROTO") == "dhcp";
+  const auto change = [&]() -> int {
+    if (ReplaceInterfaceConfigs(plan) < 0) return FAILED("Set %s error.", interface);
+    // The client takes its address along, and the routes with it.
+    if (NoteRoutes({interface}) < 0) return Restore(interface, old, now, before), -1;
+    if (Run({"/sbin/stop", kDhcp, OfInterface(interface)}) != 0)
+      LOG(LOG_ERR, "unable to stop dhcp-client instance on %s", interface);
+    const bool isApplied = ChangeAddress(interface, address, mask);
+    if (isApplied)
+      GiveRoutesBack();
+    else
+      FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
+    if (isApplied && RefreshHostName()) return 0;
+    Restore(interface, old, now, before);
+    return -1;
+  };
+  // Without an address for a moment: that may be the end of a caller whose user came by it.
+  const auto result = isDynamic ? OutliveCaller(change) : change();
+  if (result) return *result;
+  // That process was killed.
+  FinishTogether(kInterfaceJournal);
   Restore(interface, old, now, before);
   return -1;
 }
@@ -94,19 +109,22 @@ int TEBOILnxSetDHCP(const char *interface) {
   if (INVALID(!IsInterfaceName(interface))) return -1;
   const InterfacesLock lock;
   if (!lock) return -1;
-  const std::string own = OfInterface(interface);
-  if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
-    LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
-  if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
-    return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
   const auto plan = [interface]() -> InterfaceConfigs {
     return {{interface,
              WithKeys(ReadInterfaceConfig(interface), {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
-                      {"IPADDR", "NETMASK", "MASTER", "SLAVE"})}};
+                      {"IPADDR", "NETMASK", "MASTER", "SLAVE", kAddressFrom})}};
   };
-  if (ReplaceInterfaceConfigs(plan) == 0) return 0;
-  LOG(LOG_ERR, "Set %s error.", interface);
-  return -2;
+  const auto change = [&]() -> int {
+    const std::string own = OfInterface(interface);
+    if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
+      LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
+    if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
+      return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
+    if (ReplaceInterfaceConfigs(plan) == 0) return 0;
+    LOG(LOG_ERR, "Set %s error.", interface);
+    return -2;
+  };
+  return OutliveCaller(change).value_or(-1);  // its user may come by the address that goes
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {

@@ -13,7 +13,7 @@
 namespace {
 
 // What a virtual network takes over from the interface that it lies on, and gives back.
-constexpr std::string_view kIpv4Keys[] = {"BOOTPROTO", "IPADDR", "NETMASK"},
+constexpr std::string_view kIpv4Keys[] = {"BOOTPROTO", "IPADDR", "NETMASK", kAddressFrom},
                            kIpv6Keys[] = {"IPV6INIT",       "IPV6ADDR",
                                           "IPV6PREFIXLENG", "IPV6_DEFAULTGW",
                                           "IPV6DNS",        "ENABLE_DSLITE",
@@ -32,6 +32,15 @@ void TakeKeys(std::string_view from, const auto &keys, ConfigKeys *to) {
     for (const std::string_view line : Split(from, "\n"))
       if (line.starts_with(key) && line.substr(key.size()).starts_with('=') && !line.ends_with('='))
         to->emplace_back(key, line.substr(key.size() + 1));
+}
+
+// An interface may have got an address of its own since it gave the first one away.
+bool HasOwn(std::string_view config, const char *source, const char *address, const char *none) {
+  const std::string own = KeyOf(config, source);
+  return own.empty() ? !KeyOf(config, address).empty() : strcasecmp(own.c_str(), none) != 0;
+}
+bool HasOwnIpv4(std::string_view config) {
+  return HasOwn(config, "BOOTPROTO", "IPADDR", "none") && KeyOf(config, kAddressFrom).empty();
 }
 
 // Whether an interface can have another virtual network: 0 or -1.
@@ -69,15 +78,22 @@ int Create(const char *base, int id, const std::string &name, const NET_CARD_INF
 int Remove(const char *name) {
   const InterfacesLock lock;
   NET_VLAN_INFO vlan, now;
-  if (!lock || TLIBNetVlanGet(name, &vlan) != 1) return -1;
+  const auto networks = lock && TLIBNetVlanGet(name, &vlan) == 1 ? NetworksOn({vlan.base}) : std::nullopt;
+  if (!networks) return -1;
   const auto plan = [&]() -> InterfaceConfigs {
     const std::string base = ReadInterfaceConfig(vlan.base), own = ReadInterfaceConfig(name);
+    std::vector<std::string_view> moved;
+    if (!HasOwnIpv4(base)) moved.assign(std::begin(kIpv4Keys), std::end(kIpv4Keys));
+    if (!HasOwn(base, "IPV6INIT", "IPV6ADDR", "off"))
+      moved.insert(moved.end(), std::begin(kIpv6Keys), std::end(kIpv6Keys));
     ConfigKeys back;
-    TakeKeys(own, MovedKeys(), &back);
-    return {{vlan.base, WithKeys(base, back, MovedKeys())}, {name, ""}};
+    TakeKeys(own, moved, &back);
+    if (!HasOwnIpv4(base) && networks->size() > 1) back.emplace_back(kAddressFrom, name);
+    return {{vlan.base, WithKeys(base, back, moved)}, {name, ""}};
   };
-  return ChangeInterfaces(plan, {{"rules", name, vlan.base}, {"mtu", name}},
-                          [&] { return TLIBNetVlanGet(name, &now) == 0; });
+  return ChangeInterfaces(
+      plan, {{HasOwnIpv4(ReadInterfaceConfig(vlan.base)) ? kMissingRules : "rules", name, vlan.base}, {"mtu", name}},
+      [&] { return TLIBNetVlanGet(name, &now) == 0; });
 }
 
 template <class Change>
@@ -117,6 +133,20 @@ int TLIBNetVlanEnum(NET_VLAN_INFO **vlans, int *count) {
   *count = static_cast<int>(lines.size() - kHead);
   *vlans = found.release();
   return 0;
+}
+
+std::optional<std::vector<NET_VLAN_INFO>> NetworksOn(const std::vector<std::string> &interfaces) {
+  NET_VLAN_INFO *list;
+  int count;
+  if (TLIBNetVlanEnum(&list, &count) < 0) return std::nullopt;
+  const Heap<NET_VLAN_INFO> owner(list);
+  const auto has = [&](const char *name) {
+    return std::find(interfaces.begin(), interfaces.end(), name) != interfaces.end();
+  };
+  std::vector<NET_VLAN_INFO> networks;
+  std::copy_if(list, list + count, std::back_inserter(networks),
+               [&](const NET_VLAN_INFO &each) { return has(each.base) && !has(each.name); });
+  return networks;
 }
 
 int TLIBNetVlanGet(const char *interface, NET_VLAN_INFO *vlan) {

@@ -1,52 +1,17 @@
 #include <net/if.h>
 #include <signal.h>
 #include <sys/wait.h>
-#include <tebosdk/net.h>
 
 #include "base/change.h"
 #include "tests/emulated.h"
 #include "tests/faults.h"
-#include "tests/test.h"
+#include "tests/net/hosts.h"
 
-namespace {
-
-constexpr char kLan1[] = "/etc/sysconfig/network-scripts/ifcfg-lan1";
-
-// Two hosts: this one with the interface lan1, and one in a namespace of its own with the address 10.1.0.9.
-void PutHosts() {
-  Shell(
-      "mount -t sysfs sysfs /sys && mkdir -p /etc/sysconfig/network-scripts /run/netns /usr/tebo/etc && "
-      "install tests/net/rc.network /etc/rc.network && ip netns add other && "
-      "ip link add lan1 type veth peer name port netns other && ip link set lan1 up && "
-      "ip -n other addr add 10.1.0.9/16 dev port && ip -n other addr add fd00:1::9/64 dev port nodad && "
-      "ip -n other link set port up");
-  Put("/etc/teboinfo.conf", "");
-  for (const char *tool : {"initctl", "start", "stop"})
-    Put(std::string("/sbin/") + tool, Format("#!/bin/sh\necho %s \"$@\" >> /tmp/jobs\n", tool));
-  Shell("chmod 755 /sbin/initctl /sbin/start /sbin/stop");
-}
-
-std::string Address(const char *interface = "lan1") {
-  char ip[20];
-  return TEBOILnxGetIP(interface, ip, sizeof ip) == 1 ? ip : "";
-}
-
-NET_CARD_INFO Card(const char *ip) {
-  NET_CARD_INFO card = {};
-  CopyText(card.name, sizeof card.name, "lan1");
-  CopyText(card.netmask, sizeof card.netmask, "255.255.0.0");
-  if (ip) CopyText(card.ip, sizeof card.ip, ip);
-  card.isStatic = ip != nullptr;
-  return card;
-}
-
-std::string Jobs() {
+static std::string Jobs() {
   const std::string jobs = Text("/tmp/jobs");
   Put("/tmp/jobs", "");
   return jobs;
 }
-
-}  // namespace
 
 TEST("an interface has its new address, or the old one when that is refused") {
   constexpr const char *kOfDialled[] = {"/etc/ppp/old_gateway.bak", "/etc/resolv.conf.bak"};  // it would put them back
@@ -315,70 +280,6 @@ TEST("the host has one name everywhere") {
   EQUAL(Shell("hostname"), "nas.lan\n");
 }
 
-TEST("the default route changes without a moment without one") {
-  PutHosts();
-  Shell("ip addr add 10.1.0.2/16 dev lan1; ip tuntap add dev ppp0 mode tun; ip link set ppp0 up");
-  const std::string dialled = "default via 10.9.0.1 dev ppp0 metric 3 linkdown \n";
-  char gateway[20];
-  EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
-  EQUAL(gateway, "");
-  EQUAL(TEBONetDefaultGatewaySet("10.1.0.9"), 0);
-  EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
-  EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
-  EQUAL(gateway, "10.1.0.8");
-  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);      // it can't be reached
-  Shell("ip route add default via 10.1.0.7 metric 9");  // for the time when the first one is gone
-  EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
-  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \ndefault via 10.1.0.7 dev lan1 metric 9 \n");
-  Shell("ip route del default metric 9");
-  // That of a dialled connection is its own.
-  Shell("ip addr add 10.9.0.2 peer 10.9.0.1 dev ppp0; ip route add default via 10.9.0.1 dev ppp0 metric 3");
-  EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \n" + dialled);
-  EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
-  EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
-  EQUAL(Shell("ip route show default"), dialled);
-  EQUAL(TEBONetDefaultGatewaySetConf("10.1.0.9"), 0);
-  EQUAL(TEBONetDefaultGatewayGetConf(gateway, sizeof gateway), 0);
-  EQUAL(gateway, "10.1.0.9");
-  EQUAL(TEBONetDefaultGatewaySetConf(""), 0);
-  EQUAL(Text("/etc/sysconfig/network"), "");
-}
-
-TEST("a second interface of a network doesn't cut the first one off") {
-  PutHosts();
-  Shell(
-      "ip addr add 10.1.0.2/16 dev lan1; ip link add lan2 type veth peer name loose && ip addr add 10.1.0.3/16 dev "
-      "lan2 && "
-      "ip link set lan2 up");
-  for (int i = 0; i < 2; i++) {
-    EQUAL(NetRoutetableEdit(0, "10.1.0.3", "255.255.0.0", "lan2"), 0);
-    EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached; ip route | grep -c lan2"), "reached\n1\n");
-  }
-  // An address that the interface hasn't yet: its subnet stays within reach.
-  EQUAL(NetRoutetableEdit(0, "10.1.0.7", "255.255.0.0", "lan1"), 0);
-  EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"), "reached\n");
-  EQUAL(NetRoutetableEdit(1, "10.1.0.3", "255.255.0.0", "lan2"), 0);
-  EQUAL(Shell("ip route | grep -c lan2 || :"), "0\n");
-}
-
-TEST("who has no cable has no way to his network, when others have one") {
-  PutHosts();
-  Shell("ip addr add 10.1.0.2/16 dev lan1");
-  Put(kLan1, "BOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\n");
-  Put("/etc/sysconfig/network-scripts/ifcfg-lan2", "BOOTPROTO=static\nIPADDR=10.2.0.2\nNETMASK=255.255.0.0\n");
-  const auto routes = [] { return Shell("ip route | cut -d' ' -f1-3"); };
-  Shell("ip -n other link set port down; until ip link show lan1 | grep -q NO-CARRIER; do sleep 0.1; done");
-  EQUAL(NetRoutetableCheck(), 0);
-  EQUAL(routes(), "10.1.0.0/16 dev lan1\n");  // the only one
-  Shell(
-      "ip -n other link set port up; ip link add lan2 type veth peer name loose; ip addr add 10.2.0.2/16 dev lan2; "
-      "ip link set lan2 up; until ip link show lan1 | grep -q LOWER_UP; do sleep 0.1; done");
-  EQUAL(NetRoutetableCheck(), 0);
-  EQUAL(routes(), "10.1.0.0/16 dev lan1\n");
-  EQUAL(NetRoutetableHandler(0, "lan2"), 0);  // the cable is back
-  EQUAL(routes(), "10.1.0.0/16 dev lan1\n10.2.0.0/16 dev lan2\n");
-}
-
 TEST("name servers come from the one who is to tell them") {
   Shell("mkdir -p /etc/iproute2/config; rm -f /etc/resolv.conf; umount /etc/resolv.conf 2> /dev/null || :");
   Put("/etc/teboinfo.conf", "");
@@ -467,6 +368,10 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/accept_ra"), "0\n");
   EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 0), 0);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "1\n");
+  Shell(
+      "cd /proc/sys/net/ipv6/conf/lan1; echo 0 > disable_ipv6; echo 2 > accept_ra");  // a kernel that has just started
+  EQUAL(TEBONetIpv6Init(), 0);
+  EQUAL(Shell("cd /proc/sys/net/ipv6/conf; cat lan1/disable_ipv6 lan1/accept_ra default/disable_ipv6"), "1\n0\n0\n");
 }
 
 TEST("a length of frames that is refused isn't kept, and short ones cost no address of IPv6") {
@@ -527,6 +432,9 @@ TEST("a DHCPv6 server gives an address and name servers, and has the address bac
   Shell("until grep -q 'nameserver fd00:1::9' /etc/resolv.conf; do sleep 0.1; done");
   CHECK(!given().empty());
   EQUAL(taken(), given());
+  EQUAL(TLIBNetReInitIf("lan1"), 1);
+  Shell("until ip -6 addr show dev lan1 | grep -q fd00:1::1../128; do sleep 0.1; done");
+  EQUAL(taken(), given());
 
   // The address comes from a router now, and the server is asked for the rest.
   EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO_DHCP, "lan1", nullptr, 0, nullptr), 0);
@@ -540,7 +448,10 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
       "modprobe bonding max_bonds=0; modprobe 8021q; ip link del lan1; ip -n other link add lan type bridge; ip -n "
       "other link set lan "
       "up; "
-      "ip -n other addr add 10.1.0.9/16 dev lan; for n in 0 1 2; do ip link add eth$n type veth peer name port$n netns "
+      "ip -n other addr add 10.1.0.9/16 dev lan; ip -n other link add link lan name lan.10 type vlan id 10; ip -n "
+      "other "
+      "addr add 10.2.0.9/16 dev lan.10; ip -n other link set lan.10 up; for n in 0 1 2; do ip link add eth$n type veth "
+      "peer name port$n netns "
       "other "
       "&& ip -n other link set port$n master lan up; done");
   Put("/etc/sysconfig/network-scripts/ifcfg-eth0",
@@ -603,16 +514,42 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   CHECK(isReached());
   Shell("ip -n other link set port0 up; ip -n other link set port1 up");
 
-  // A port goes and another one comes; the virtual network on the bond stays. The network refuses a further change: all is
-  // as before.
-  Put("/etc/sysconfig/network-scripts/ifcfg-bond0.10",
-      "VLAN_ROW_DEVICE=bond0\nVLAN_ID=10\nBOOTPROTO=static\nIPADDR=10.2.0.2\nNETMASK=255.255.0.0\n");
-  Shell("/etc/rc.network start bond0.10");
-  CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");
+  // The machine's address is that of a virtual network on the bond now: its ports stay, and so does the bond.
+  constexpr char kBond[] = "/etc/sysconfig/network-scripts/ifcfg-bond0";
+  const auto isNetworkReached = [] { return Shell("ping -c 3 -W 2 10.2.0.9 > /dev/null && echo yes || :") == "yes\n"; };
+  NET_CARD_INFO card = Card("10.2.0.2");
+  EQUAL(TLIBNetVlanCreate("bond0", 10, &card), 0);
+  CHECK(isNetworkReached());
+  const std::string settings = Shell("cd /etc/sysconfig/network-scripts; grep . ifcfg-*");
+  NET_LINK_AGGR_INFO other = bond;
+  CopyText(other.name, sizeof other.name, "bond1");
+  CopyText(other.slaves[0], sizeof other.slaves[0], "eth2");
+  for (NET_LINK_AGGR_INFO refused : {NET_LINK_AGGR_INFO{"bond0"}, other}) {
+    EQUAL(TEBONetLinkAggrSet(&refused), -1);
+    EQUAL(TLIBCErrGet(), 0xBB00);
+  }
+  other = bond;
+  EQUAL(TEBONetLinkAggrConfDel(&other), -1);
+  EQUAL(TEBONetLinkAggrConfSetSlave("eth1", 1, "bond1"), -1);
+  EQUAL(Shell("cd /etc/sysconfig/network-scripts; grep . ifcfg-*"), settings);
+  CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");  // a port goes and another one comes
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  CHECK(isNetworkReached());
+  CHECK(Text(kBond).find("BOOTPROTO=none\n") != std::string::npos);
+
+  // An address and rules that the bond has got since are its own.
+  Shell("mkdir -p /etc/firewall");
+  const std::string rules = "[ADAPTER_bond0]\n\t policy=1 \n";
+  Put("/etc/firewall/bond0.conf", rules);
+  Put("/etc/firewall/bond0.10.conf", "[ADAPTER_bond0.10]\n\t policy=0 \n");
+  EQUAL(TEBOILnxSetIPNetmask("bond0", "10.1.0.2", "255.255.0.0"), 0);
+  Shell("ip route add default via 10.1.0.9");
+  EQUAL(TLIBNetVlanRemove("bond0.10"), 0);
   CHECK(isReached());
-  EQUAL(Address("bond0.10"), "10.2.0.2");
-  Shell("ip link del bond0.10; rm /etc/sysconfig/network-scripts/ifcfg-bond0.10");
+  EQUAL(Address("bond0"), "10.1.0.2");
+  EQUAL(Shell("cat /etc/firewall/*"), rules);
+
+  // The network refuses a further change: all is as before.
   EQUAL(Text("/etc/sysconfig/network-scripts/ifcfg-eth1"), "DEVICE=eth1\nBOOTPROTO=dhcp\n");
   Shell(
       "sed -i 's/^for i in .*bonds before/[ ! -e \\/tmp\\/refuse ] || ! rm \\/tmp\\/refuse || exit 1\\n&/' "
