@@ -107,10 +107,12 @@ std::vector<std::string> Usable(const std::string &program, const std::vector<st
   return Usable(program, {rule});
 }
 
-// When the kernel refuses all texts, a machine that has just started would let everybody in.
+// When the kernel refuses all texts, a machine that has just started would let everybody in. Another one has rules, which stay:
+// these may keep out whoever is to mend it.
 void LoadWhatIsTaken(const Texts &texts, bool isNew) {
   for (const bool isV6 : {false, true}) {
     const std::string program = isV6 ? "ip6tables" : "iptables", path = texts.files[isV6];
+    if (Call(program, "-S INPUT_FIREWALL 2> /dev/null | grep -q ^-A") == 0) continue;
     const std::string text = ReadFile(isNew ? New(path) : path).value_or("");
     std::vector<std::string> rules;
     for (const std::string_view line : Split(std::string_view(text), "\n"))

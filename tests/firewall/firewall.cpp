@@ -130,6 +130,11 @@ TEST("a router whose rules are all refused when it starts lets nobody in whom th
   CHECK(TEBOFwRulesDump("/etc/firewall", &last) > 0);
   EQUAL(TEBOFwRuleHup(), -1);
   EQUAL(Open("10.0.1.1 2001:db8:1::1"), "1:22 2:22 2:8005 ");
+
+  // It has rules now: they stay, also when nobody takes the last text any more and the new one would keep everybody out.
+  PutRules({{"ALL", "GEOIP:DE", "all", 1, 1}, {"SELF:22,80:dst", "all", "all", 1, 0}}, 1);
+  EQUAL(TEBOFwRuleHup(), -1);
+  EQUAL(Open("10.0.1.1"), "1:22 ");
 }
 
 TEST("the rules stay in force while several reload them") {
