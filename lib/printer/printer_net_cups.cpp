@@ -1,6 +1,8 @@
 #include "common/common.h"
 
 #include "base/deadline.h"
+#include "common/outlive_caller.h"
+#include "common/turn.h"
 #include "printer/printer_internal.h"
 
 namespace {
@@ -17,6 +19,8 @@ bool IsSwitchedOn(const char *address) {
 int AddDescribed(const NP_CONF &conf, Place caller = Here()) {
   constexpr int kCupsTries = 35;  // seconds
   const std::string uri = NetQueueUri(conf), trial = std::string(conf.queue) + "-driver";
+  const Turn turn("/run/" + trial, 120, caller);
+  if (!turn) return -1;
   if (!IsSwitchedOn(conf.address)) return FAIL_AT(caller, kErrHostDown, "%s doesn't answer", conf.address);
   int status = SetQueue(trial, uri, {"-m", "everywhere"}, caller);
   for (Deadline end(kCupsTries); status == 0 && !HasPpd(trial) && end.Sleep();) continue;
@@ -34,8 +38,10 @@ int TEBOPrinterNetCupsAdd(const NP_CONF *conf, const char *ppd) {
   const auto model = PpdArguments(conf->id, ppd);
   if (!model) return -1;
   const bool isDescribed = model->empty() && strcmp(conf->backend, "ipp") == 0;
-  if ((isDescribed ? AddDescribed(*conf) : SetQueue(conf->queue, NetQueueUri(*conf), *model)) != 0)
-    return FAIL(kErrCommand, "add cups network printer=%s, failed", conf->queue);
+  // The other queue goes also when the caller is killed.
+  const int status = isDescribed ? OutliveCaller([conf] { return AddDescribed(*conf); }).value_or(-1)
+                                 : SetQueue(conf->queue, NetQueueUri(*conf), *model);
+  if (status != 0) return FAIL(kErrCommand, "add cups network printer=%s, failed", conf->queue);
   if (ppd) KeepPpd(conf->id, conf->queue);
   LOG(LOG_INFO, "add cups network printer=%s, ok", conf->queue);
   return 0;

@@ -1,3 +1,5 @@
+#include <signal.h>
+#include <sys/wait.h>
 #include <tebosdk/printer.h>
 
 #include "tests/meanwhile.h"
@@ -105,6 +107,24 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   Shell("until [ -e /etc/cups/ppd/office.ppd ]; do sleep 0.1; done");
   EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
   Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
+
+  // Two set it up at once, and a third one is killed: it has its queue and no other.
+  const auto add = [&] {
+    const pid_t caller = fork();
+    if (caller == 0) _exit(TEBOPrinterNetCupsAdd(&printer, nullptr) != 0);
+    return caller;
+  };
+  for (const pid_t caller : {add(), add()}) {
+    int result;
+    EQUAL(waitpid(caller, &result, 0), caller);
+    EQUAL(result, 0);
+  }
+  const pid_t killed = add();
+  Shell("until lpstat -v | grep -q office-; do sleep 0.05; done");
+  kill(killed, SIGKILL);
+  EQUAL(waitpid(killed, nullptr, 0), killed);
+  Shell("for i in $(seq 200); do lpstat -v | grep -q office- || exit 0; sleep 0.1; done; lpstat -v; exit 1");
+  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
 
   // One that is off tells no driver: the queue stays as it is, and a new one isn't made.
   Shell("pkill ippeveprinter; while nc -z 127.0.0.1 631; do sleep 0.1; done");
