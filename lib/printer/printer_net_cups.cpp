@@ -7,11 +7,11 @@
 
 namespace {
 
+// Whether it takes a connection. One that has slept may need a while for its first answer.
 bool IsSwitchedOn(const char *address) {
-  enum { kNoSuchHost = 6, kRefused = 7, kTooLate = 28 };  // what curl ends with
-  const int status = Run({"/usr/bin/curl", "-q", "-s", "-o", "/dev/null", "--noproxy", "*", "--connect-timeout", "5",
-                          "-m", "10", Format("http://%s:631/", address)});
-  return status >= 0 && status != kNoSuchHost && status != kRefused && status != kTooLate;
+  const ToolOutput connect = RunForOutput({"/usr/bin/curl", "-q", "-s", "-o", "/dev/null", "--noproxy", "*", "-m", "5",
+                                           "-w", "%{time_connect}", Format("http://%s:631/", address)});
+  return connect.text.find_first_of("123456789") != std::string::npos;  // "0.000000" seconds: never
 }
 
 // Such printers describe themselves, some time after their queue is there, and what they can't print vanishes until then, or for

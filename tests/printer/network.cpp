@@ -108,13 +108,17 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
   Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
 
-  // Two set it up at once, and a third one is killed: it has its queue and no other.
+  // Two set it up at once while it sleeps, and a third one is killed: it has its queue and no other.
   const auto add = [&] {
     const pid_t caller = fork();
     if (caller == 0) _exit(TEBOPrinterNetCupsAdd(&printer, nullptr) != 0);
     return caller;
   };
-  for (const pid_t caller : {add(), add()}) {
+  Shell("pkill -STOP ippeveprinter");
+  const pid_t callers[] = {add(), add()};
+  Shell(
+      "until pgrep -x curl; do sleep 0.05; done; while pgrep -x curl; do sleep 0.05; done; pkill -CONT ippeveprinter");
+  for (const pid_t caller : callers) {
     int result;
     EQUAL(waitpid(caller, &result, 0), caller);
     EQUAL(result, 0);
