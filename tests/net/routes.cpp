@@ -78,6 +78,23 @@ TEST("the way out that is set while an address changes stays") {
   EQUAL(Default(), "default via 10.1.0.8 dev lan1 \n");
 }
 
+TEST("the way out that is taken away after a killed change stays away") {
+  PutHosts();
+  Shell("ip addr add 10.1.0.2/16 dev lan1; ip route add default via 10.1.0.9");
+  HoldUp("/sbin/ifconfig");
+  NET_CARD_INFO card = Card("10.1.0.3");
+  const pid_t caller = fork();
+  if (caller == 0) _exit(TEBONetSetCard1(&card));
+  Shell("until [ -e /tmp/reached ]; do sleep 0.05; done");
+  kill(caller, SIGKILL);
+  EQUAL(waitpid(caller, nullptr, 0), caller);
+  Put("/tmp/go", "");
+  EQUAL(TEBONetDefaultGatewaySet(nullptr), 0);
+  card = Card("10.1.0.4");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Default(), "");
+}
+
 TEST("an address that is fixed from now on leaves the way out, whoever sets it or is killed while the client goes") {
   PutHosts();
   Shell("ip addr add 10.1.0.50/16 dev lan1; ip route add default via 10.1.0.9; ip route add 10.7.0.0/16 via 10.1.0.9");
