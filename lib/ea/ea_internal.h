@@ -13,7 +13,8 @@
 
 // --- Where metadata lies ---
 
-// A path's folder with its slash, and the name; one slash at the end counts for nothing.
+// A path's folder with its slash, and the name; slashes at the end count for nothing. "." and ".." stand for a folder that
+// has a name of its own: that one, or none, as of "/".
 struct EAFilePath {
   std::string folder, name;
   explicit EAFilePath(std::string_view path);
@@ -43,7 +44,7 @@ class EAPlace {
   std::string name, path;
 
  private:
-  EAPlace(const std::string &top, const std::string &below, const std::string &name, bool make);
+  EAPlace(const EAFilePath &file, const std::string &below, const std::string &name, bool make);
 };
 
 // Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays.

@@ -27,10 +27,14 @@ int Give(const std::string &path, char *buffer, int size, Place caller = Here())
 }  // namespace
 
 EAFilePath::EAFilePath(std::string_view path) {
-  if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+  while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
   const size_t at = path.rfind('/') + 1;  // 0 when there is no slash
   folder = path.substr(0, at);
   name = path.substr(at);
+  if (name != "." && name != "..") return;
+  const Heap<char> real(realpath(std::string(path).c_str(), nullptr));
+  name.clear();
+  if (real) *this = EAFilePath(real.get());
 }
 
 std::string EAFilePath::StreamName(const char *stream) const { return Shorten(name) + '@' + stream; }

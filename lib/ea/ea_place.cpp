@@ -4,8 +4,13 @@
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
-EAPlace::EAPlace(const std::string &top, const std::string &below, const std::string &name_, bool make)
-    : name(name_), path(top + below + (below.empty() ? "" : "/") + name_) {
+EAPlace::EAPlace(const EAFilePath &file, const std::string &below, const std::string &name_, bool make)
+    : name(name_), path(file.folder + below + (below.empty() ? "" : "/") + name_) {
+  if (file.name.empty()) {  // what lies there belongs to others
+    error = ENOENT;
+    return;
+  }
+  const std::string &top = file.folder;
   if (make) TEBOEAMKDir(below.find('/') != std::string::npos, (top + below).c_str());
   const Fd parent = ::Open(top.empty() ? "." : top.c_str(), O_PATH | O_DIRECTORY);
   if (parent) folder = OpenBelow(parent.Get(), below);
@@ -14,22 +19,22 @@ EAPlace::EAPlace(const std::string &top, const std::string &below, const std::st
 
 EAPlace EAPlace::Stream(const char *path, const char *stream, bool make) {
   const EAFilePath file(path);
-  return EAPlace(file.folder, kEAFolder, file.StreamName(stream), make);
+  return EAPlace(file, kEAFolder, file.StreamName(stream), make);
 }
 
 EAPlace EAPlace::OlderFolder(const char *path, bool make) {
   const EAFilePath file(path);
-  return EAPlace(file.folder, kEAFolder, file.name, make);
+  return EAPlace(file, kEAFolder, file.name, make);
 }
 
 EAPlace EAPlace::OlderStream(const char *path, const char *name, bool make) {
   const EAFilePath file(path);
-  return EAPlace(file.folder, std::string(kEAFolder) + '/' + file.name, name, make);
+  return EAPlace(file, std::string(kEAFolder) + '/' + file.name, name, make);
 }
 
 EAPlace EAPlace::AppleDouble(const char *path) {
   const EAFilePath file(path);
-  return EAPlace(file.folder, "", "._" + file.name, false);
+  return EAPlace(file, "", "._" + file.name, false);
 }
 
 Fd EAPlace::Open(int flags, mode_t mode) const {

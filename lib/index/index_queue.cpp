@@ -37,12 +37,19 @@ bool IsQueued(const std::string &queue, std::string_view line) {
 }
 
 std::string FullPath(const char *path) {
-  const std::string name = BaseName(path), folder(path, static_cast<size_t>(BaseName(path) - path));
+  std::string folder = path;
+  while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+  std::string name = BaseName(folder);
+  const bool isFolder = name == "." || name == "..";  // which has a name of its own
+  if (isFolder)
+    name.clear();
+  else
+    folder.resize(folder.size() - name.size());
   const Heap<char> resolved(realpath(folder.empty() ? "." : folder.c_str(), nullptr));
-  if (!resolved && errno == ENOENT && folder.size() > 1 && name != "." && name != "..") {
-    const std::string above = FullPath(folder.substr(0, folder.find_last_not_of('/') + 1).c_str());
+  if (!resolved && errno == ENOENT && folder.size() > 1 && !isFolder) {
+    const std::string above = FullPath(folder.c_str());
     return above.empty() ? above : above + '/' + name;
   }
   if (!resolved) return {};
-  return std::string(resolved.get()) + (resolved.get()[1] ? "/" : "") + name;
+  return std::string(resolved.get()) + (resolved.get()[1] && !isFolder ? "/" : "") + name;
 }

@@ -1,3 +1,4 @@
+#include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
 
@@ -41,4 +42,24 @@ TEST("a file's metadata is copied, moved and removed with it, whatever its name"
   Put("/tmp/@eaDir/a@TeboEAStream", "color\n");
   EQUAL(TEBOEACopyEx("/tmp/a", "/tmp/new/a", 1, 0, FS_EXT4, FS_VFAT, 0, 0, nullptr), -1);
   EQUAL(files(), "@eaDir/a@TeboEAStream:color\n");
+}
+
+TEST("who names a folder by a dot or slashes takes nothing from the files in it") {
+  CallAsItself();
+  constexpr char kFiles[] = "@eaDir/b@TeboEAStream:tag\n@eaDir/b@TeboResource:icon\nb:data\n";
+  for (const char *path : {"/tmp/sub/", "/tmp/sub//", "/tmp/sub/.", "/tmp/sub/./", "/tmp/sub/in/..", "."}) {
+    Shell("mkdir -p /tmp/sub/in /tmp/sub/@eaDir; cd /tmp/sub; echo data > b; echo icon > @eaDir/b@TeboResource");
+    Shell("cd /tmp; echo tag > sub/@eaDir/b@TeboEAStream; mkdir -p @eaDir; echo own > @eaDir/sub@TeboResource");
+    CHECK(chdir("/tmp/sub") == 0);
+    const auto check = [&](const std::string &now, const std::string &expected) {
+      if (now != expected) TestFailed(__FILE__, __LINE__, path + ("\n" + now));
+    };
+    const TEBOCopyArgs options = {.overwrite = 1};
+    EQUAL(TEBOCopyDirectoryI(path, "/tmp/copy", &options, FS_EXT4, FS_EXT4, 0), 0);
+    EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, path, EA_STREAM, O_RDONLY, 0), -1);
+    check(Shell("cd /tmp/copy; grep -r . * | sort; cat /tmp/@eaDir/copy@*; rm -r /tmp/copy /tmp/@eaDir/copy@*"),
+          kFiles + std::string("own\n"));
+    EQUAL(TEBOEARemove(path, FS_EXT4, nullptr), 0);
+    check(Shell("cd /tmp/sub; grep -r . * | sort; ls -d /tmp/@eaDir 2> /dev/null | cat"), kFiles);
+  }
 }

@@ -23,7 +23,7 @@ void MakeModel() {
 TEST("the index of files hears of what happens in its shares") {
   MakeModel();
   Shell("mkdir -p /volume1/@eaDir/docs && mkfifo /volume1/@eaDir/docs/TEBO@file_index_queue.tmp");  // a user's
-  Shell("mkdir -p '/volume1/docs/#recycle' '/volume1/docs/a\nD:b' && cd /volume1/docs && touch x");
+  Shell("mkdir -p '/volume1/docs/#recycle' /volume1/docs/sub '/volume1/docs/a\nD:b' && cd /volume1/docs && touch x");
   const struct {
     int what;
     const char *path, *oldPath, *line;
@@ -40,7 +40,9 @@ TEST("the index of files hears of what happens in its shares") {
                {INDEX_ADDED, "/volume1/plain/x", nullptr, ""},
                {INDEX_DELETED, "/volume1/docs/a\nD:b/c", nullptr, "R:\n"},
                {INDEX_REBUILD, "/volume1/docs", nullptr, ""},  // it is waiting already
-               {INDEX_UPDATED, "x", nullptr, "U:x\n"}};
+               {INDEX_UPDATED, "x", nullptr, "U:x\n"},
+               {INDEX_FOLDER_ADDED, "/volume1/docs/#recycle/../sub//", nullptr, "A:sub\n"},
+               {INDEX_FOLDER_ADDED, "/volume1/docs/sub/.", nullptr, "A:sub\n"}};
   std::string queue;
   CHECK(chdir("/volume1/docs") == 0);
   for (const auto &each : cases) {
