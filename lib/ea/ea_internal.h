@@ -96,6 +96,7 @@ TEBOEAS_HEADER NewAppleDouble();
 void SwapAppleDouble(TEBOEAS_HEADER *header);
 
 using AttributeStream = Owned<TEBOEAS, TEBOEASClose>;
+int EASLoad(TEBOEAS *stream);                  // from its file, also once more
 int TEBOEASEntryNumGet(int fd);                // the number of attributes, or -1
 int TEBOEASWriteToFd(int source, int target);  // copies all: 0, or -1 less the number of those that failed
 

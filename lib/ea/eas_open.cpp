@@ -63,6 +63,13 @@ int ReadHeader(TEBOEAS *stream, uint64_t size) {
   return ReadEntries(stream, size);
 }
 
+void Clear(TEBOEAS *stream) {
+  for (int i = 0; i < stream->slots; i++) free(stream->entries[i].name);
+  free(std::exchange(stream->entries, nullptr));
+  stream->slots = 0;
+  stream->header = NewAppleDouble();
+}
+
 }  // namespace
 
 TEBOEAS_PART AppleDoubleParts::Find(uint32_t id) const {
@@ -143,19 +150,22 @@ TEBOEAS *TEBOEASOpen(int fd, int lock) {
   if (!stream) return RECORD(kErrNoMemory);
   stream->fd = fd;
   stream->lock = EAS_LOCK_NONE;
-  stream->header = NewAppleDouble();
-  if (TEBOEASLockSet(stream.get(), lock) < 0) return nullptr;
+  return TEBOEASLockSet(stream.get(), lock) < 0 || EASLoad(stream.get()) < 0 ? nullptr : stream.release();
+}
+
+int EASLoad(TEBOEAS *stream) {
+  Clear(stream);
   struct stat status;
-  if (fstat(fd, &status) != 0) return RECORD(kErrRead);
-  const int result =
-      status.st_size == 0 ? TEBOEASAllocEntry(stream.get(), 0) : ReadHeader(stream.get(), uint64_t(status.st_size));
-  return result < 0 ? nullptr : stream.release();
+  int result = fstat(stream->fd, &status) == 0 ? 0 : RECORD(kErrRead);
+  if (result == 0)
+    result = status.st_size == 0 ? TEBOEASAllocEntry(stream, 0) : ReadHeader(stream, uint64_t(status.st_size));
+  if (result < 0) Clear(stream);
+  return result;
 }
 
 int TEBOEASClose(TEBOEAS *stream) {
   if (INVALID(!stream)) return -1;
-  for (int i = 0; i < stream->slots; i++) free(stream->entries[i].name);
-  free(stream->entries);
+  Clear(stream);
   const int result = stream->lock == EAS_LOCK_NONE ? 0 : Lock(stream->fd, EAS_LOCK_NONE);
   free(stream);
   return result;

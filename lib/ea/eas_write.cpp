@@ -26,18 +26,22 @@ Heap<char> RoomFor(uint64_t size) {
   return room;
 }
 
-// Gives each value its place: behind the table, in its order.
-int Arrange(TEBOEAS *stream) {
-  uint64_t at = sizeof(TEBOEAS_HEADER);
-  for (int i = 0; i < stream->header.count; i++) at += RecordSize(stream->entries[i]);
-  const uint64_t start = at, size = SizeOfValues(*stream);
-  if (start + size + stream->header.fork.length > INT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
+void PlaceValues(TEBOEAS *stream, uint64_t at) {
+  stream->header.dataStart = static_cast<uint32_t>(at);
   for (int i = 0; i < stream->header.count; i++) {
     stream->entries[i].offset = static_cast<uint32_t>(at);
     at += stream->entries[i].length;
   }
-  stream->header.dataStart = static_cast<uint32_t>(start);
+}
+
+// Gives each value its place: behind the table, in its order.
+int Arrange(TEBOEAS *stream) {
+  uint64_t start = sizeof(TEBOEAS_HEADER);
+  for (int i = 0; i < stream->header.count; i++) start += RecordSize(stream->entries[i]);
+  const uint64_t size = SizeOfValues(*stream);
+  if (start + size + stream->header.fork.length > INT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
   stream->header.dataLength = static_cast<uint32_t>(size);
+  PlaceValues(stream, start);
   return 0;
 }
 
@@ -67,29 +71,42 @@ std::string MakeHead(TEBOEAS *stream, uint64_t forkAt = 0) {
   return text;
 }
 
-// Puts a changed stream into its file: head, table and values in one write, so that a killed process leaves the old
-// ones or the new ones. The fork waits behind all of it until its new place is free, and the head always tells where it
-// is whole.
+bool WriteHead(TEBOEAS *stream, uint64_t forkAt) {
+  const std::string head = MakeHead(stream, forkAt);
+  return WriteAt(stream->fd, head.data(), head.size(), 0);
+}
+
+// Puts a changed stream into its file. Whoever is killed, or has no room left, leaves the old attributes or the new ones: these
+// are first written behind all that is there, with the fork if that has to move, and then to their place. The head always
+// tells where all of it is whole.
 int Store(TEBOEAS *stream, const void *values) {
-  const TEBOEAS_HEADER &header = stream->header;
   const int fd = stream->fd;
-  const uint64_t end = uint64_t{header.dataStart} + header.dataLength, length = header.fork.length;
-  uint64_t fork = header.fork.offset;
+  const uint64_t start = stream->header.dataStart, size = stream->header.dataLength, end = start + size;
+  const uint64_t length = stream->header.fork.length;
+  uint64_t fork = stream->header.fork.offset;
   const bool moves = length > 0 && fork != end;
-  if (moves && fork < end + length) {
-    const uint64_t behind = std::max(end, fork) + length;
-    if (behind > UINT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
-    if (EACopyPart(fd, fork, length, fd, behind) < 0) return -1;
-    fork = behind;
+  struct stat status;
+  if (fstat(fd, &status) != 0) return RECORD(kErrStat);
+  const auto old = static_cast<uint64_t>(status.st_size), behind = std::max(old, end + length);
+  if (behind + size + length > UINT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
+  const std::string room(behind - old, '\0');  // no hole: what goes there must find its place
+  bool written = WriteAt(fd, room.data(), room.size(), old) && WriteAt(fd, values, size, behind);
+  if (written && moves && fork < end + length) {
+    written = EACopyPart(fd, fork, length, fd, behind + size) == 0;
+    fork = behind + size;
   }
-  const std::string text =
-      MakeHead(stream, moves ? fork : end).append(static_cast<const char *>(values), header.dataLength);
-  if (!WriteAt(fd, text.data(), text.size(), 0)) return RECORD(kErrWrite);
-  const uint32_t place = htobe32(header.fork.offset);
-  if (moves && (EACopyPart(fd, fork, length, fd, end) < 0 ||
-                !WriteAt(fd, &place, sizeof place, offsetof(TEBOEAS_HEADER, fork) + offsetof(TEBOEAS_PART, offset))))
-    return RECORD(kErrWrite);
-  if (ftruncate(fd, static_cast<off_t>(end + length)) != 0) return RECORD(kErrWrite);
+  PlaceValues(stream, behind);
+  if (!written || !WriteHead(stream, moves ? fork : end)) {
+    const int error = errno;
+    if (ftruncate(fd, status.st_size) != 0) LOG(LOG_ERR, "Failed to cut a stream off again. %m");
+    return errno = error, RECORD(error == ENOSPC ? kErrNoSpace : kErrWrite);
+  }
+  PlaceValues(stream, start);
+  if (!WriteAt(fd, values, size, start) || (moves && EACopyPart(fd, fork, length, fd, end) < 0) ||
+      !WriteHead(stream, end) || ftruncate(fd, static_cast<off_t>(end + length)) != 0) {
+    LOG(LOG_WARNING, "A stream stays larger than it need be. %m");  // all is in it
+    if (EASLoad(stream) < 0) return -1;
+  }
   return TEBOEASFlush(stream);
 }
 
@@ -114,6 +131,15 @@ int AddEntry(TEBOEAS *stream, const char *name) {
   stream->entries[index] = {0, 0, 0, static_cast<uint8_t>(strlen(name) + 1), own};
   stream->header.count++;
   return index;
+}
+
+// The result of a change: after a failed one the handle tells again what is in the file, or changes nothing any more.
+int Changed(TEBOEAS *stream, int result) {
+  if (result >= 0) return result;
+  const int error = errno;
+  const KeepRecord record;
+  if (EASLoad(stream) < 0) TEBOEASLockSet(stream, EAS_LOCK_NONE);
+  return errno = error, result;
 }
 
 bool MayChange(const TEBOEAS *stream) { return stream->lock == EAS_LOCK_WRITE; }
@@ -168,7 +194,7 @@ int TEBOEASWrite(TEBOEAS *stream, const char *name, const void *data, size_t siz
   if (index < 0) index = AddEntry(stream, name);
   if (index < 0) return -1;
   const uint64_t length = std::max<uint64_t>(stream->entries[index].length, uint64_t{offset} + size);
-  return Change(stream, index, length, data, size, offset) < 0 ? -1 : static_cast<int>(size);
+  return Changed(stream, Change(stream, index, length, data, size, offset) < 0 ? -1 : static_cast<int>(size));
 }
 
 int TEBOEASRemove(TEBOEAS *stream, const char *name) {
@@ -179,16 +205,15 @@ int TEBOEASRemove(TEBOEAS *stream, const char *name) {
   const uint64_t size = SizeOfValues(*stream);
   const Heap<char> values = RoomFor(size);
   if (!values) return -1;
-  return TEBOEASUpdateEntry(stream, index, values.get(), static_cast<size_t>(size), 1) < 0
-             ? -1
-             : Store(stream, values.get());
+  const int result = TEBOEASUpdateEntry(stream, index, values.get(), static_cast<size_t>(size), 1);
+  return Changed(stream, result < 0 ? -1 : Store(stream, values.get()));
 }
 
 int TEBOEASTruncate(TEBOEAS *stream, const char *name, size_t length) {
   if (INVALID(!stream || !name)) return -1;
   if (!MayChange(stream)) return RECORD(kErrPermission);
   const int index = TEBOEASSearch(stream, name);
-  return index < 0 ? -1 : Change(stream, index, length, nullptr, 0, 0);
+  return index < 0 ? -1 : Changed(stream, Change(stream, index, length, nullptr, 0, 0));
 }
 
 int TEBOEASWriteToFd(int source, int target) {

@@ -78,7 +78,7 @@ TEST("attributes lie in one file with Finder info and fork, as Macs know it") {
   EQUAL(Shell("stat -c %s /tmp/s"), "120\n");
 }
 
-TEST("who is killed while changing an attribute leaves all of them whole, and the resource fork") {
+TEST("who is killed or refused while changing an attribute leaves all of them whole, and the resource fork") {
   const std::string fork = Fork();
   PutWithFork(fork);
   const auto work = [] {
@@ -87,7 +87,7 @@ TEST("who is killed while changing an attribute leaves all of them whole, and th
     return Write(stream.get(), "a", "one") == 3 && Write(stream.get(), "b", "two") == 3 &&
            Write(stream.get(), "a", "longer") == 6 && TEBOEASRemove(stream.get(), "b") == 0;
   };
-  const auto check = [&](bool ended, int) {
+  const auto check = [&](bool, bool done) {
     const Fd file = Open("/tmp/s", O_RDWR);
     const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
     CHECK(stream);
@@ -95,12 +95,30 @@ TEST("who is killed while changing an attribute leaves all of them whole, and th
     const std::string_view states[] = {"- -", "a one -", "a b one two", "b a longer two", "a longer -"};
     if (std::find(std::begin(states), std::end(states), state) == std::end(states))
       TestFailed(__FILE__, __LINE__, state);
-    CHECK(!ended || state == states[4]);
+    CHECK(!done || state == states[4]);
     const TEBOEAS_PART &place = stream->header.fork;
     CHECK(Text("/tmp/s").substr(place.offset, place.length) == fork);
     PutWithFork(fork);
   };
-  SpoilEachWrite(kKilled, work, check, 1);
+  for (const Fault fault : {kKilled, kRefused}) SpoilEachWrite(fault, work, check, 1);
+}
+
+TEST("an attribute that finds no room leaves the others, and the next one fits") {
+  Shell("mkdir /tmp/disk; mount -t tmpfs -o size=64k disk /tmp/disk");
+  const Fd file = Open("/tmp/disk/s", O_RDWR | O_CREAT);
+  Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+  EQUAL(Write(stream.get(), "comment", "precious"), 8);
+  EQUAL(Write(stream.get(), "color", "red"), 3);
+  Shell("head -c 52k /dev/zero > /tmp/disk/other");
+  const std::string sound = Text("/tmp/disk/s");
+  for (const char *name : {"large", "comment"}) {
+    EQUAL(Write(stream.get(), name, std::string(20000, 'x')), -1);
+    EQUAL(errno, ENOSPC);
+    CHECK(Text("/tmp/disk/s") == sound);
+  }
+  EQUAL(Write(stream.get(), "size", "small"), 5);
+  stream.reset(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
+  EQUAL(Names(stream.get()) + Value(stream.get(), "comment") + Value(stream.get(), "color"), "com col siz preciousred");
 }
 
 TEST("a resource fork makes room for attributes, and keeps its content") {
