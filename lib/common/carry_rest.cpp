@@ -10,6 +10,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
+#include <array>
 #include <unordered_set>
 
 #include "common/draft.h"
@@ -113,7 +114,7 @@ class Comparison {
         if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
       }
-      if (!isNew && level.hasNewMetadata) CarryMetadata(entry.name, name);
+      if (!isNew && level.hasNewMetadata && (isOurs_ || HasMetadata(entry.name))) CarryMetadata(entry.name, name);
       if (entry.type != DT_DIR) continue;
       if (!from_.Enter(entry.name)) {
         if (renews_ && errno == ENOENT) continue;
@@ -169,6 +170,15 @@ class Comparison {
     const auto entries = ListFolder(folder.Get());
     return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
       return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status);
+    });
+  }
+
+  // In a copy that others use already, a file may have got its first.
+  bool HasMetadata(const std::string &entry) const {
+    const std::string source = Reach(from_.Folder(), entry);
+    char path[PATH_MAX];
+    return std::ranges::any_of(std::array{EA_RESOURCE, EA_STREAM}, [&](const char *stream) {
+      return TEBOEAPathNoADFS(EA_LAYOUT_FILE, source.c_str(), stream, path, sizeof path) == 0 && TLIBCFileExist(path);
     });
   }
 

@@ -6,6 +6,7 @@
 #include <sys/xattr.h>
 #include <teboacl.h>
 #include <tebosdk/ea.h>
+#include <tebosdk/index.h>
 
 #include "copy/copy_internal.h"
 
@@ -54,9 +55,10 @@ mode_t WithoutList(mode_t mode, std::string &list) {
 // what the file gives without its list, where that can't go along.
 bool CopyExtendedAttributes(const CopyJob &copy, int source, int target, bool sameOwner, mode_t *mode, bool *hasList) {
   std::string names, value;
-  const ssize_t size = flistxattr(source, nullptr, 0);
-  if (size > 0) names.resize(static_cast<size_t>(size));
-  if (size > 0 && flistxattr(source, names.data(), names.size()) != size) return false;
+  ssize_t size = flistxattr(source, nullptr, 0);
+  names.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
+  if (size > 0 && (size = flistxattr(source, names.data(), names.size())) < 0) return false;
+  names.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));  // some file systems count more than they list
   bool room = true;
   for (const char *name = names.c_str(); *name; name += strlen(name) + 1) {
     const std::string_view key = name;
@@ -144,9 +146,16 @@ void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const ch
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
   if (!copy.hasMetadata) return true;
   const TEBOCopyArgs &options = *copy.options;
-  // That of a moved tree goes with its source, when all is on the disk.
-  const bool move = renamed || (options.move && !copy.tree);
-  return TEBOEACopyEx(source.Reach().c_str(), target.Reach().c_str(), move, options.move || options.eaOption,
-                      copy.sourceType, copy.targetType, copy.belowShare, options.eaMode != 1,
-                      copy.steps ? copy.steps->CopyEA : nullptr) >= 0;
+  // That of a copied source goes with it, when all is on the disk. Then the index still hears of a move.
+  const bool moved = options.move && !renamed && !copy.tree;
+  const std::string from = source.Reach(), to = target.Reach();
+  const int fileIndex = copy.belowShare, mediaIndex = options.eaMode != 1;
+  const int result =
+      TEBOEACopyEx(from.c_str(), to.c_str(), renamed, options.move || options.eaOption, copy.sourceType,
+                   copy.targetType, fileIndex, mediaIndex && !moved, copy.steps ? copy.steps->CopyEA : nullptr);
+  if (moved && mediaIndex) {
+    const KeepRecord record;
+    TEBOIndex(to.c_str(), from.c_str(), INDEX_RENAMED);
+  }
+  return result >= 0;
 }

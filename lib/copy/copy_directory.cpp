@@ -174,9 +174,10 @@ class FolderCopy {
   }
 
   void CopyFiles(Level *level, std::vector<FolderEntry> entries) {
-    level->hasMetadata = std::any_of(entries.begin(), entries.end(), [](const FolderEntry &entry) {
-      return entry.name == "@eaDir" || entry.name.starts_with("._");
-    });
+    level->hasMetadata =
+        level->into.old.contains("@eaDir") || std::any_of(entries.begin(), entries.end(), [](const FolderEntry &entry) {
+          return entry.name == "@eaDir" || entry.name.starts_with("._");
+        });
     const CopyJob copy = Job(*level);
     for (FolderEntry &entry : entries) {
       if (IsLeftOut(entry.name)) continue;

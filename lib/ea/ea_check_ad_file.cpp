@@ -13,5 +13,5 @@ int TEBOEACheckADFile(const char *path) {
     return -3;
   const std::string owner = file.name.substr(2);
   struct stat status;
-  return !owner.empty() && lstat((file.folder + owner).c_str(), &status) == 0 ? 0 : -4;
+  return !owner.empty() && lstat((file.folder + owner).c_str(), &status) == 0 ? 0 : kOwnerIsGone;
 }

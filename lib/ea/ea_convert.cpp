@@ -46,23 +46,59 @@ int SetAttribute(const char *path, const char *name, const char *value, size_t s
   return FAIL(kErrWrite, "Fail to set EA(%s, %s). %m", path, name);
 }
 
-// Finder info and resource fork of a file, into attributes.
-int ResourceToAttributes(int file, const char *path) {
-  const auto parts = ReadAppleDoubleParts(file);
-  if (!parts) return -1;
-  const TEBOEAS_PART finder = parts->Find(kFinderPart), fork = parts->Find(kForkPart);
-  if (parts->version != kAppleDoubleVersion || finder.offset == 0 || fork.offset == 0) return RECORD(kErrMalformed);
-  char finderInfo[sizeof(TEBOEAS_HEADER::finderInfo)];
-  if (!ReadAt(file, finderInfo, sizeof finderInfo, finder.offset)) return RECORD(kErrRead);
+// Finder info and resource fork, as they are found in a resource file or, where that has none, in an attribute stream: a "._"
+// file that a Mac has written becomes one as a whole.
+struct Resource {
+  char finderInfo[sizeof(TEBOEAS_HEADER::finderInfo)] = {};
+  int file = -1;
+  TEBOEAS_PART fork = {};
+  bool HasFinderInfo() const {
+    return std::any_of(std::begin(finderInfo), std::end(finderInfo), [](char each) { return each != 0; });
+  }
+};
+
+bool IsBlank(int file, const TEBOEAS_PART &fork) {
+  char text[kBlankFork.size()];
+  return fork.length > kBlankTextAt + kBlankFork.size() &&
+         ReadAt(file, text, sizeof text, uint64_t{fork.offset} + kBlankTextAt) &&
+         std::string_view(text, sizeof text) == kBlankFork;
+}
+
+std::optional<Resource> FindResource(int resource, int stream, Place caller = Here()) {
+  Resource found;
+  const auto failed = [&](int code, const char *why) { return FAIL_AT(caller, code, "%s", why), std::nullopt; };
+  for (const int file : {resource, stream}) {
+    if (file < 0) continue;
+    const auto parts = ReadAppleDoubleParts(file, caller);
+    if (!parts) return std::nullopt;
+    const size_t count = parts->list.size();
+    if (parts->version != kAppleDoubleVersion || (file == resource && count != 2 && count != 13))
+      return failed(kErrMalformed, "Apple double of this version isn't supported");
+    const TEBOEAS_PART finder = parts->Find(kFinderPart), fork = parts->Find(kForkPart);
+    if (!found.HasFinderInfo() &&
+        !ReadAt(file, found.finderInfo, sizeof found.finderInfo, finder.offset ? finder.offset : kFinderInfoAt))
+      return failed(kErrRead, "failed to read Finder info");
+    if (found.fork.length == 0 && fork.length > 0 && !IsBlank(file, fork)) found.fork = fork, found.file = file;
+  }
+  return found;
+}
+
+int ResourceToAttributes(const Resource &resource, const char *path) {
+  const TEBOEAS_PART &fork = resource.fork;
   if (fork.length > 0) {
     struct stat status;
-    if (fstat(file, &status) != 0 || uint64_t{fork.offset} + fork.length > uint64_t(status.st_size))
+    if (fstat(resource.file, &status) != 0 || uint64_t{fork.offset} + fork.length > uint64_t(status.st_size))
       return RECORD(kErrRead);
     std::string content(fork.length, '\0');
-    if (!ReadAt(file, content.data(), content.size(), fork.offset)) return RECORD(kErrRead);
+    if (!ReadAt(resource.file, content.data(), content.size(), fork.offset)) return RECORD(kErrRead);
     if (SetAttribute(path, kForkAttribute, content.data(), content.size()) < 0) return -1;
   }
-  return SetAttribute(path, kFinderInfoAttribute, finderInfo, sizeof finderInfo);
+  return SetAttribute(path, kFinderInfoAttribute, resource.finderInfo, sizeof resource.finderInfo);
+}
+
+int WriteResource(const std::optional<Resource> &resource, int target) {
+  if (!resource || WriteHead(target, resource->finderInfo, resource->fork.length) < 0) return -1;
+  return EACopyPart(resource->file, resource->fork.offset, resource->fork.length, target, kForkAt);
 }
 
 // Any client can write a stream, and must not give a file capabilities or access rights that way.
@@ -103,20 +139,7 @@ int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t targ
 }
 
 int EACopyAppleDouble(int source, int target, Place caller) {
-  const auto parts = ReadAppleDoubleParts(source, caller);
-  if (!parts) return -1;
-  const size_t count = parts->list.size();
-  if (parts->version != kAppleDoubleVersion || (count != 2 && count != 13))
-    return FAIL_AT(caller, kErrMalformed, "Apple double v%u doens't support now", parts->version >> 16);
-  const TEBOEAS_PART finder = parts->Find(kFinderPart), fork = parts->Find(kForkPart);
-  char finderInfo[sizeof(TEBOEAS_HEADER::finderInfo)], text[kBlankFork.size()];
-  if (!ReadAt(source, finderInfo, sizeof finderInfo, finder.offset ? finder.offset : kFinderInfoAt))
-    return FAIL_AT(caller, kErrRead, "failed to read, reason=%m.");
-  const bool blank = fork.length > kBlankTextAt + kBlankFork.size() &&
-                     ReadAt(source, text, sizeof text, uint64_t{fork.offset} + kBlankTextAt) &&
-                     std::string_view(text, sizeof text) == kBlankFork;
-  const uint32_t length = blank ? 0 : fork.length;
-  return WriteHead(target, finderInfo, length) < 0 ? -1 : EACopyPart(source, fork.offset, length, target, kForkAt);
+  return WriteResource(FindResource(source, -1, caller), target);
 }
 
 int EAAppleDoubleToStreams(const char *source, const char *destination) {
@@ -140,7 +163,7 @@ int EAStreamsToAppleDouble(const char *source, const char *destination) {
   std::string path(PATH_MAX, '\0');
   if (TEBOStrReplaceFATReservedChar(destination, path.data(), static_cast<int>(path.size())) < 0) path = destination;
   return EAWriteFile(EAPlace::AppleDouble(path.c_str()), [&](int file) {
-    if ((resource ? EACopyAppleDouble(resource.Get(), file) : WriteHead(file, nullptr, 0)) < 0) return -1;
+    if (WriteResource(FindResource(resource.Get(), stream.Get()), file) < 0) return -1;
     return stream ? TEBOEASWriteToFd(stream.Get(), file) : 0;
   });
 }
@@ -152,7 +175,9 @@ int EAFilesToAttributes(const char *source, const char *destination, bool appleD
   const Fd stream =
       OpenStream(appleDouble ? EAPlace::AppleDouble(source) : EAPlace::Stream(source, EA_STREAM), &failed);
   if (failed || (stream && StreamToAttributes(stream.Get(), destination) < 0)) return -1;
-  return resource ? ResourceToAttributes(resource.Get(), destination) : 0;
+  const auto found = FindResource(resource.Get(), stream.Get());
+  if (!found) return -1;
+  return resource || found->HasFinderInfo() || found->fork.length > 0 ? ResourceToAttributes(*found, destination) : 0;
 }
 
 int EAAttributesToFiles(const char *source, const char *destination, bool appleDouble) {

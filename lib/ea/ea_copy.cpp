@@ -21,7 +21,7 @@ struct Carrier {
 
 bool IsFiles(EAHome home) { return home == EAHome::kStreams || home == EAHome::kExt4; }
 
-// A file as it is, with its owner, mode and times.
+// A file as it is, with its owner, mode and times. What a move has copied is still to be removed.
 int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
   if (!from.Is(S_IFREG)) return 0;
   if (!to.folder) return FAIL(kErrOpen, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
@@ -49,7 +49,7 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
       return FAIL(errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to cp -f %s %s. %m", from.path.c_str(),
                   to.path.c_str());
   }
-  return !carrier.move || from.Unlink() ? 0 : FAIL(kErrCommand, "Failed to remove [%s]. %m", from.path.c_str());
+  return 0;
 }
 
 int CopyStreams(const Carrier &carrier) {
@@ -85,12 +85,20 @@ int Convert(const Carrier &carrier) {
   return appleSource ? EAAppleDoubleToStreams(source, destination) : EAStreamsToAppleDouble(source, destination);
 }
 
-void RemoveSource(const Carrier &carrier) {
-  const auto remove = [](const EAPlace &place) {
-    if (!place.Unlink()) LOG(LOG_ERR, "Failed to remove [%s]. %m", place.path.c_str());
+// Only when all has arrived: a move that was cut off is repeated with all of it.
+int RemoveSource(const Carrier &carrier) {
+  const char *source = carrier.source, *destination = carrier.destination;
+  int result = 0;
+  const auto remove = [&](const EAPlace &from, const EAPlace &to) {
+    if (!from.IsSame(to) && !from.Unlink()) result = FAIL(kErrCommand, "Failed to remove [%s]. %m", from.path.c_str());
   };
-  if (carrier.from == EAHome::kAppleDouble) return remove(EAPlace::AppleDouble(carrier.source));
-  for (const char *stream : {EA_RESOURCE, EA_STREAM}) remove(EAPlace::Stream(carrier.source, stream));
+  if (carrier.from == EAHome::kAppleDouble) {
+    remove(EAPlace::AppleDouble(source), EAPlace::AppleDouble(destination));
+  } else {
+    for (const char *stream : {EA_RESOURCE, EA_STREAM})
+      remove(EAPlace::Stream(source, stream), EAPlace::Stream(destination, stream));
+  }
+  return result;
 }
 
 int CarryStreams(const Carrier &carrier) {
@@ -111,8 +119,8 @@ int CarryStreams(const Carrier &carrier) {
     result = CopyAttributes(source, carrier.destination);
   } else {
     result = Convert(carrier);
-    if (result == 0 && carrier.move) RemoveSource(carrier);
   }
+  if (result == 0 && carrier.move) result = RemoveSource(carrier);
   if (result < 0) return result;
   if (carrier.from == EAHome::kExt4 && carrier.to != EAHome::kExt4 && carrier.move &&
       lremovexattr(source, kAppleMetadata) != 0 && errno != ENOENT && errno != ENODATA && errno != EOPNOTSUPP)
@@ -174,6 +182,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   if (sourceType < 0 || destinationType < 0) return -1;
   carrier->from = EAHomeOf(sourceType);
   carrier->to = destinationType == FS_GVFS && IsFiles(carrier->from) ? EAHome::kStreams : EAHomeOf(destinationType);
+  if (IsFiles(carrier->to)) EARemoveReplaced(source, destination);
   if (carrier->from == EAHome::kNowhere || carrier->to == EAHome::kNowhere) {
     const bool stays =
         HasMetadata(source, carrier->from) || TEBOEACopyLock(source, destination, sourceType, destinationType) < 0;

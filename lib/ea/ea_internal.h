@@ -50,6 +50,9 @@ class EAPlace {
 // Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays.
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller = Here());
 
+// What a file has replaced was another one: the streams of that go. Folders keep theirs, and are filled up.
+void EARemoveReplaced(const char *source, const char *destination);
+
 // Removes the "@eaDir" beside a file when it holds nothing but, at most, a cover.
 void EARemoveEmptyFolder(const char *path);
 
@@ -71,6 +74,7 @@ int EATypeOf(const char *path, bool ofFolder, Place caller = Here());
 
 inline constexpr uint32_t kAppleDoubleMagic = 0x00051607, kAppleDoubleVersion = 0x00020000;
 inline constexpr uint32_t kFinderInfoAt = 50, kForkAt = 82;
+inline constexpr int kOwnerIsGone = -4;  // TEBOEACheckADFile(): it is one, of a file that isn't there
 // The attribute in which the Apple file server keeps such a head, and the sizes of that and of a resource file's.
 inline constexpr char kAppleMetadata[] = "user.netatalk.Metadata";
 inline constexpr int kAppleMetadataSize = 402, kResourceHeadSize = 741;

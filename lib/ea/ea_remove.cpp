@@ -45,6 +45,19 @@ int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttr
 
 }  // namespace
 
+void EARemoveReplaced(const char *source, const char *destination) {
+  struct stat status;
+  if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return;
+  bool removed = false;
+  for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
+    const EAPlace old = EAPlace::Stream(destination, stream);
+    if (!old.folder) return;
+    if (!old.Is(S_IFREG) || old.IsSame(EAPlace::Stream(source, stream))) continue;  // by another case, too
+    if (Unlink(old) == 0) removed = true;
+  }
+  if (removed) EARemoveEmptyFolder(destination);
+}
+
 int EARemove(int layout, const char *path) {
   if (INVALID(!path || !*path)) return -1;
   int result = 0;

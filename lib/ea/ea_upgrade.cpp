@@ -78,7 +78,8 @@ int UpgradeAttributes(const char *path) {
   if (EAFilePath(path).name.size() > kLongestWithAppleDouble) return kConverted;
   const EAPlace apple = EAPlace::AppleDouble(path);
   struct stat status;
-  if (apple.Is(S_IFREG) && TEBOEACheckADFile(apple.path.c_str()) == 0 &&
+  const int sound = apple.Is(S_IFREG) ? TEBOEACheckADFile(apple.path.c_str()) : -1;
+  if ((sound == 0 || sound == kOwnerIsGone) &&  // a renamed file has left it behind
       fstatat(apple.folder.Get(), apple.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0)
     appleTime = status.st_mtime;
   if (olderTime == 0 && appleTime == 0) return kNothing;

@@ -5,6 +5,7 @@
 #include "common/owned.h"
 #include "tests/caller.h"
 #include "tests/copy/copy_test.h"
+#include "tests/faults.h"
 
 namespace {
 
@@ -127,6 +128,68 @@ TEST("metadata is renamed and removed with its file") {
   for (const std::string &name : {std::string("c"), std::string(254, 'n')})  // which no "._" fits before
     EQUAL(TEBOEARemove(("/tmp/to/" + name).c_str(), FS_VFAT, nullptr), 0);
   EQUAL(Shell("ls -A /tmp/to"), "._b\n");
+}
+
+TEST("a file that replaces another one has its own metadata or none, and a folder keeps its own") {
+  CallAsItself();
+  const auto way = [](int number) {
+    const TEBOCopyArgs options = {.overwrite = 1, .move = number % 2};
+    if (number < 2) return TEBOCopyDirectoryI("/srv/from", "/srv/to", &options, FS_EXT4, FS_EXT4, 0);
+    int result = 0;
+    for (const std::string name : {"a", "sub/b"}) {
+      const std::string from = "/srv/from/" + name, to = "/srv/to/" + name;
+      if (number == 4) Shell("mv -f " + from + ' ' + to);
+      result += number == 4 ? TEBOEARename(from.c_str(), to.c_str(), FS_BTRFS, nullptr)
+                            : TEBOCopyFileExI(from.c_str(), to.c_str(), &options, FS_EXT4, FS_EXT4, 0, nullptr);
+    }
+    return result;
+  };
+  for (int i = 0; i < 5; i++) {
+    Shell("rm -rf /srv/*; mkdir -p /srv/@eaDir /srv/from/@eaDir /srv/from/sub /srv/to/@eaDir /srv/to/sub/@eaDir");
+    Shell("cd /srv/to; echo old | tee a sub/b @eaDir/a@TeboResource @eaDir/a@TeboEAStream > sub/@eaDir/b@TeboResource");
+    Shell("cd /srv; echo new | tee from/a from/sub/b > from/@eaDir/a@TeboResource; echo own > @eaDir/to@TeboResource");
+    EQUAL(way(i), 0);
+    const std::string now = Shell("cd /srv; grep -r . @eaDir to | sort");
+    if (now != "@eaDir/to@TeboResource:own\nto/@eaDir/a@TeboResource:new\nto/a:new\nto/sub/b:new\n")
+      TestFailed(__FILE__, __LINE__, std::to_string(i) + ' ' + now);
+  }
+}
+
+TEST("a resource fork in a \"._\" file goes with its file") {
+  CallAsItself();
+  MakeFile("/tmp/a");
+  EQUAL(TEBOEACopy("/tmp/a", "/tmp/._a", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);  // as a Mac writes it
+  Shell("mv /tmp/._._a /tmp/apple; mkdir /srv/disk; mount -t tmpfs disk /srv/disk");
+  const struct {
+    int type, move;
+    const char *target, *files;
+  } cases[] = {{FS_VFAT, 0, "/srv/disk/a", "disk/._a from/@eaDir/a@TeboEAStream"},
+               {FS_VFAT, 1, "/srv/disk/a", "disk/._a"},
+               {FS_EXT4, 1, "/srv/disk/a", "disk/@eaDir/a@TeboEAStream"},
+               {FS_EXT4, 1, "/srv/b", "@eaDir/b@TeboEAStream"}};
+  for (const auto &each : cases) {
+    Shell(
+        "rm -rf /srv/from /srv/disk/* /srv/disk/._a; mkdir /srv/from; cp /tmp/a /srv/from; cp /tmp/apple "
+        "/srv/from/._a");
+    const TEBOCopyArgs options = {.move = each.move};
+    EQUAL(TEBOCopyFileExI("/srv/from/a", each.target, &options, FS_EXT4, each.type, 0, nullptr), 0);
+    EQUAL(Shell("cd /srv; find -type f -exec env LC_ALL=C grep -la 'TEXTedit.*red.*fork' {} + | cut -c3- | sort | xargs"),
+          each.files + std::string("\n"));
+  }
+}
+
+TEST("who is killed or refused while moving a file repeats it without a loss of metadata") {
+  MakeFile("/tmp/file/a");
+  Shell("mkdir -p /srv/from /srv/to; mount -t tmpfs disk /srv/to; cp -r /tmp/file/* /srv/from");
+  const TEBOCopyArgs options = {.overwrite = 1, .move = 1};
+  const auto move = [&] {
+    return TEBOCopyFileExI("/srv/from/a", "/srv/to/a", &options, FS_BTRFS, FS_BTRFS, 0, nullptr) == 0;
+  };
+  const auto check = [&](bool, bool) {
+    CHECK(access("/srv/from/a", F_OK) != 0 || move());
+    Shell("diff -r /tmp/file /srv/to; rm -rf /srv/from/* /srv/to/*; cp -r /tmp/file/* /srv/from");
+  };
+  for (const Fault fault : {kKilled, kRefused}) SpoilEachWrite(fault, move, check, 1);
 }
 
 TEST("streams of older releases become today's when they are needed") {
