@@ -21,6 +21,7 @@ using Share = Owned<TEBOSHARE, TEBOShareFree>;
 struct IndexedPath {
   std::string inShare;
   Share share;
+  bool IsIndexed() const { return share->status & SHARE_FILE_INDEX; }
   bool IsRecycled() const {
     const std::string_view path = inShare;
     return path.starts_with(kRecycleBin) && (path.size() == strlen(kRecycleBin) || path[strlen(kRecycleBin)] == '/');
@@ -112,20 +113,19 @@ int TEBOFileIndexIsEnabled(const char *path) {
 void TLIBTeboFileIndexAdd(const char *path, const char *oldPath, int what) {
   TEBOInitSupportValue();
   if (!gfSupportFileIndex) return (void)RECORD(kErrModelLacks);
-  if (INVALID(!path || !*path || (what == INDEX_RENAMED && (!oldPath || !*oldPath)))) return;
-  const auto now = Find(path);
-  if (!now) return;
-  if (!(now->share->status & SHARE_FILE_INDEX)) return (void)RECORD(kErrFeatureOff);
-  if (what != INDEX_RENAMED) {
-    if (now->IsRecycled()) return (void)RECORD(kErrBadParameter);
-    return Tell(*now->share, Line(what, now->inShare, ""));
-  }
-  const auto before = Find(oldPath);
-  if (!before) return;
-  if (now->IsRecycled() && before->IsRecycled()) return (void)RECORD(kErrBadParameter);
-  if (now->IsRecycled()) return Tell(*before->share, Line(INDEX_FOLDER_DELETED, before->inShare, ""));
-  if (before->IsRecycled()) return Tell(*now->share, Line(INDEX_FOLDER_ADDED, now->inShare, ""));
-  Tell(*now->share, Line(INDEX_RENAMED, now->inShare, before->inShare));
+  const bool isRenamed = what == INDEX_RENAMED;
+  if (INVALID(!path || !*path || (isRenamed && (!oldPath || !*oldPath)))) return;
+  const auto now = Find(path), before = isRenamed ? Find(oldPath) : std::nullopt;
+  const bool enters = now && !now->IsRecycled(), leaves = before && !before->IsRecycled();
+  if (!enters && !leaves) return (void)RECORD(kErrBadParameter);
+  const bool isIndexed = enters && now->IsIndexed(), wasIndexed = leaves && before->IsIndexed();
+  if (!isIndexed && !wasIndexed) return (void)RECORD(kErrFeatureOff);
+  if (!isRenamed) return Tell(*now->share, Line(what, now->inShare, ""));
+  if (enters && leaves && std::string_view(now->share->szPath) == before->share->szPath)
+    return Tell(*now->share, Line(what, now->inShare, before->inShare));
+  // Each index knows only its own share, and none a recycle bin.
+  if (wasIndexed) Tell(*before->share, Line(INDEX_FOLDER_DELETED, before->inShare, ""));
+  if (isIndexed) Tell(*now->share, Line(INDEX_FOLDER_ADDED, now->inShare, ""));
 }
 
 int TLIBTeboFileIndexNotify(const char *share, int off) {

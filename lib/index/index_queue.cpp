@@ -9,18 +9,25 @@
 
 bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line) {
   Fd queue = KeptFromForks::Opened(open);
+  bool locked = false;
   for (Deadline end(5); queue;) {
-    const bool locked = flock(queue.Get(), LOCK_EX | LOCK_NB) == 0;
+    locked = flock(queue.Get(), LOCK_EX | LOCK_NB) == 0;
     if (locked && IsStillAt(queue, path)) break;
-    if (locked) queue = KeptFromForks::Opened(open);
+    if (locked) queue = KeptFromForks::Opened(open), locked = false;
     // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
     if (end.Sleep()) continue;
     LOG(LOG_ERR, "Failed to lock file. (%m)");
     break;
   }
   if (!queue) return false;
-  const bool written = write(queue.Get(), line.data(), line.size()) == static_cast<ssize_t>(line.size());
+  struct stat before;
+  locked = locked && fstat(queue.Get(), &before) == 0;
+  const ssize_t count = write(queue.Get(), line.data(), line.size());
+  const bool written = count == static_cast<ssize_t>(line.size());
   if (!written) LOG(LOG_ERR, "Failed to write data. (%m): %s", path.c_str());
+  // A piece of a line would swallow the next one.
+  if (!written && count > 0 && locked && ftruncate(queue.Get(), before.st_size) != 0)
+    LOG(LOG_ERR, "Failed to cut off a piece of a line. (%m): %s", path.c_str());
   flock(queue.Get(), LOCK_UN);
   return written;
 }

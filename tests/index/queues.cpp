@@ -55,6 +55,32 @@ TEST("the index of files hears of what happens in its shares") {
   EQUAL(TEBOFileIndexIsEnabled("/volume1/plain/x"), 0);
 }
 
+TEST("what moves to another share leaves the index of the old one and gets into that of the new one") {
+  MakeModel();
+  StoreShare("other", "/volume1/other", SHARE_FILE_INDEX);
+  Shell(
+      "mkdir -p '/volume1/other/#recycle' /volume1/outside; cd /volume1; touch other/x plain/x other/#recycle/x "
+      "outside/x");
+  for (const char *path : {"other/x", "plain/x", "other/#recycle/x", "outside/x"})
+    TLIBTeboFileIndexAdd(("/volume1/" + std::string(path)).c_str(), "/volume1/docs/old", INDEX_RENAMED);
+  TLIBTeboFileIndexAdd("/volume1/other/x", "/volume1/plain/old", INDEX_RENAMED);
+  EQUAL(Text("/volume1/@eaDir/docs/TEBO@file_index_queue"), "D:old\nD:old\nD:old\nD:old\n");
+  EQUAL(Text("/volume1/@eaDir/other/TEBO@file_index_queue"), "A:x\nA:x\n");
+  EQUAL(access("/volume1/@eaDir/plain", F_OK), -1);
+}
+
+TEST("a line that a full disk has cut doesn't swallow the next one") {
+  MakeModel();
+  Shell("mount -t tmpfs -o size=64k disk /var/spool; head -c 60k /dev/zero > /var/spool/fill");
+  const std::string line = "a:/volume1/docs/a photo of our holidays\n";
+  for (int i = 0; i < 150; i++) TEBOIndex("/volume1/docs/a photo of our holidays", nullptr, INDEX_ADDED);
+  Shell("rm /var/spool/fill");
+  TEBOIndex("/volume1/docs/last", nullptr, INDEX_ADDED);
+  std::string expected;
+  while (expected.size() + line.size() <= 4096) expected += line;
+  EQUAL(Text(kMediaQueue), expected + "a:/volume1/docs/last\n");
+}
+
 TEST("the daemon of the index of files is told of a share, and answers") {
   MakeModel();
   EQUAL(TLIBTeboFileIndexNotify("docs", 0), -1);
