@@ -35,7 +35,15 @@ int IscsiLunDelete(int lid, const IscsiLunJudge &isMeant, const std::function<in
 int TEBOiSCSILunDelete(ISCSI_LUN_STRUCT *lun) {
   const AsRoot root;
   if (!lun) return FAIL(kErrBadParameter, "Bad parameters");
-  const auto isMeant = [lun](const ISCSI_LUN_STRUCT &stored) { return CheckIscsiName(*lun, stored) == 0; };
+  Fd volume;
+  const auto isMeant = [lun, &volume](const ISCSI_LUN_STRUCT &stored) {
+    if (CheckIscsiName(*lun, stored) < 0) return false;
+    if (stored.type != ISCSI_LUN_FILE) return true;
+    volume = Open(stored.rootpath, O_PATH | O_DIRECTORY);  // so that it stays mounted
+    // Its files would come back with the volume.
+    if (IsIscsiVolumeMounted(stored.rootpath)) return true;
+    return FAIL(kErrNotFound, "%s isn't mounted", stored.rootpath), false;
+  };
   const auto remove = [](ISCSI_LUN_STRUCT &stored) {
     return TEBOiSCSILunObjectDelete(&stored) < 0 ? -1 : (lunbkp_taskconfig_update(nullptr, &stored), 0);
   };

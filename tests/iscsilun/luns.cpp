@@ -74,6 +74,11 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   EQUAL(TEBOiSCSILunDelete(&stale), -1);
   EQUAL(Luns(), "1 vm_2 /volume2 3145728=data");
   stale.name[0] = '\0';
+  // While its volume isn't mounted it only seems to be gone: its files would come back.
+  Shell("umount /volume2");
+  EQUAL(TEBOiSCSILunDelete(&stale), -1);
+  Shell("mount -o loop /tmp/volume2 /volume2");
+  EQUAL(Luns(), "1 vm_2 /volume2 3145728=data");
   EQUAL(TEBOiSCSILunDelete(&stale), 0);
   EQUAL(TEBOiSCSILunDelete(&stale), -1);
   EQUAL(AllFiles(), "\n");
