@@ -104,9 +104,11 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   EQUAL(VolumeMount("/dev/sdb1", "/volume12"), 0);
   CheckFolder("/volume1");
   const pid_t last = StartWriter("/volume1/last");
+  ServeDisks();
+  EQUAL(VolumeUnmount("/volume1"), -1);  // the kernel doesn't let go of a disk: nobody ends for nothing
+  EQUAL(waitpid(last, nullptr, WNOHANG), 0);
   MountEncrypted("/volume1/secret");
   Shell("echo > /volume1/secret/new");
-  ServeDisks();
   SPACE_INFO space = {};
   CopyText(space.reference, sizeof space.reference, "/volume1");
   space.referenceType = SPACE_REF_VOLUME;

@@ -91,6 +91,15 @@ std::vector<std::string> KernelFiles() {
     files.push_back(DecodeField(line.substr(0, line.find(' '))));
   for (const std::string &loop : Glob("/sys/block/loop*/loop/backing_file").value_or(std::vector<std::string>()))
     files.push_back(ReadFirstLine(loop).value_or(""));
+  // Those that the kernel serves as disks: "TCM FILEIO ID: 0        File: /volume1/file  Size: 4096  Mode: ..."
+  constexpr char kServed[] = "/sys/kernel/config/target/core/fileio_*/*/info";
+  for (const std::string &served : Glob(kServed).value_or(std::vector<std::string>())) {
+    const std::string info = ReadFile(served).value_or("");
+    constexpr std::string_view kFile = "File: ";
+    const size_t file = info.find(kFile), end = info.rfind("  Size: ");
+    if (file < end && end != std::string::npos)
+      files.push_back(info.substr(file + kFile.size(), end - file - kFile.size()));
+  }
   return files;
 }
 

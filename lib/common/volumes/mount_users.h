@@ -12,7 +12,7 @@ enum class MountUsers { kAll, kWriters };
 int EndMountUsers(const std::string &mountPoint, MountUsers which = MountUsers::kAll, Place caller = Here());
 
 // Whether something keeps a file system mounted that no signal ends: another one that is mounted inside, a file that is swap
-// space or a loop device, or this process. Then ending the others would be for nothing. Also when that can't be told.
+// space, a loop device or a LUN, or this process. Then ending the others would be for nothing. Also when that can't be told.
 bool IsHeldForGood(const std::string &mountPoint, Place caller = Here());
 
 // Whether another process has a file or a device open for writing.
