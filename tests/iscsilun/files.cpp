@@ -155,6 +155,17 @@ TEST("others read how far an operation has come") {
   EQUAL(seen.done, (1ULL << 40) + 5);
   EQUAL(seen.new_path, "/volume2");
   EQUAL(seen.name, "vm 1");
+  // The kernel works on another one, and no process of ours.
+  ISCSI_PROGRESS others = progress;
+  others.step = 7;
+  CopyText(others.org_path, sizeof others.org_path, "/volume4");
+  others.lid = 4;
+  EQUAL(TEBOiSCSIProgressFileBuildSet(&others), 0);
+  EQUAL(TEBOVolStopCGI("/volume4"), 0);  // else this test would end
+  // A second copy runs, and is found first.
+  others.step = ISCSI_STEP_COPY;
+  CopyText(others.new_path, sizeof others.new_path, "/volume5");
+  EQUAL(TEBOiSCSIProgressFileBuildSet(&others), 0);
   // They can end it by either volume, but not by another one.
   EQUAL(TEBOVolStopCGI("/volume3"), 0);
   usleep(100'000);
