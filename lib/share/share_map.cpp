@@ -94,6 +94,7 @@ int ShareMapGet(const char *name, TEBOSHARE **share) {
   if (count < 0) return FAILED("Failed to get %s from %s, errno=0x%04X", name, kShareMap, TLIBCErrGet());
   const char *displayName = count > 0 ? pairs["display name"] : nullptr;
   if (!displayName || !*displayName) return 0;
+  if (pairs["path"] && !*pairs["path"]) return FAIL(kErrNotFound, "The disk of %s isn't mounted", name);
   Share present;
   const bool exists = TEBOShareGet(displayName, Out(present)) == 0;
   if (!exists && TLIBCErrGet() != kErrNoSuchShare) return -1;

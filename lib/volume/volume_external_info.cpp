@@ -45,11 +45,8 @@ bool IsReadable(const char *disk) {
 
 // The name that users know a mounted partition by, and its folder where that was chosen.
 MappedShare ShareOf(const ExternalDisk &disk, const std::string &mountPoint, int partition) {
-  if (!disk.guid.empty()) {
-    const size_t dash = mountPoint.rfind('-');
-    const std::string suffix = dash == std::string::npos ? "" : mountPoint.substr(dash + 1);
-    if (auto share = FindMappedShare(disk.guid + "|" + suffix)) return *std::move(share);
-  }
+  if (!disk.guid.empty())
+    if (auto share = FindMappedShare(disk.guid + "|" + MappedSuffix(mountPoint))) return *std::move(share);
   const std::string word = disk.isUsb ? "usbshare" : "satashare";
   const size_t at = mountPoint.find(word);
   if (at == std::string::npos) return {};

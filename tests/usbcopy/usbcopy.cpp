@@ -62,6 +62,32 @@ TEST("copies go to a share that is there") {
   EQUAL(Text("/tmp/usbdiskapplying"), "usbcopydev=\"\"\nusbcopypath=\"\"\nsdq=\"usbcopy\"\n");
 }
 
+TEST("a share that was noted goes where its disk is now, not to the one that has the disk's old number") {
+  Put("/etc.defaults/teboinfo.conf", "usbportcfg=\"0xffff0\"\nusbcopy=\"yes\"\n");
+  Put("/usr/tebo/etc/usbno_guid.map", "1=\"B\"\n2=\"A\"\n");
+  Put("/tmp/usbguidtab", "sdg=\"B\"\nsdh=\"A\"\n");
+  Put("/usr/tebo/etc/share_right.map",
+      "[A|]\n\tpath=/volumeUSB1/usbshare/photos\n\tdisplay name=mine\n[mine]\n\tguid=A|\n");
+  Shell("mkdir -p /volumeUSB1/usbshare /volumeUSB2/usbshare");
+  const auto mount = [](const std::string &mounts) {
+    Put("/tmp/mountinfo", mounts);
+    Shell(Format("mount --bind /tmp/mountinfo /proc/%d/mountinfo", getpid()));
+  };
+  const std::string other = "100 1 8:97 / /volumeUSB1/usbshare rw - ext4 /dev/sdg1 rw\n";
+  mount(other + "101 1 8:113 / /volumeUSB2/usbshare rw - ext4 /dev/sdh1 rw\n");
+  USB_DEV_INFO atFront = {};
+  atFront.port = 99;
+  TLIBUSBCopyStartup("sdh", &atFront);
+  char path[128] = "";
+  TLIBCFileGetKeyValue("/tmp/usbdiskapplying", "usbcopypath", path, sizeof path, 0);
+  EQUAL(path, "/volumeUSB2/usbshare/photos");
+  TEBOSHARE *share = nullptr;
+  EQUAL(ShareMapGet("mine", &share), 1);
+  EQUAL(TestShare(share)->szPath, "/volumeUSB2/usbshare/photos");
+  mount(other);
+  EQUAL(ShareMapGet("mine", &share), -1);
+}
+
 TEST("a disk that goes leaves the copy to the one that was just plugged in") {
   Put("/etc/teboinfo.conf", "");
   Put("/tmp/usbdiskapplying", "");
