@@ -4,28 +4,19 @@
 #include <tebosdk/partition.h>
 #include <tebosdk/smart.h>
 
-#include <bit>
 #include <map>
 
+#include "common/spaces/identity.h"
 #include "space/space_internal.h"
 
 namespace {
 
-// A text as the value of an attribute. What the format can't hold, or no character at all, becomes a question mark: one
-// odd byte in a name must not make the whole file unreadable.
+// A text as the value of an attribute.
 std::string Escaped(std::string_view text) {
   std::string escaped;
-  while (!text.empty()) {
-    const auto first = static_cast<unsigned char>(text[0]);
-    const std::string character(text.substr(0, static_cast<size_t>(std::max(std::countl_one(first), 1))));
-    const bool isWhole = TLIBCUnicodeIsUTF8(character.c_str());
-    if (!isWhole || (first < ' ' && !strchr("\t\n\r", first)) || character == "\uFFFE" || character == "\uFFFF")
-      escaped += '?';
-    else if (first < ' ' || strchr("&<>\"", first))
-      escaped += Format("&#%d;", first);
-    else
-      escaped += character;
-    text.remove_prefix(isWhole ? character.size() : 1);
+  for (const char each : ListedName(text)) {
+    const bool isSpecial = static_cast<unsigned char>(each) < ' ' || strchr("&<>\"", each);
+    escaped += isSpecial ? Format("&#%d;", each) : std::string(1, each);
   }
   return escaped;
 }

@@ -257,13 +257,13 @@ TEST("who deletes a LUN of a pool by an old record touches none that was made si
   Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs");
   for (const char *tool : {"pvs", "lvs", "vgs"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
   Put("/sbin/lvm", "#!/bin/sh\necho \"$*\" >> /tmp/lvm.log\n");
-  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_0", "LUN-2"), 0);
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_0", "LUN-\xff"), 0);
   SPACE_INFO lun = {"/dev/vg1/iscsi_0", "LUN-1", "/dev/vg1"};
   lun.referenceType = SPACE_REF_ISCSI;
   lun.deviceType = SPACE_DEV_RAID;
   EQUAL(TEBOSpaceDeleteByInfo(&lun), -1);
   EQUAL(access("/tmp/lvm.log", F_OK), -1);
-  CopyText(lun.reference, sizeof lun.reference, "LUN-2");
+  CopyText(lun.reference, sizeof lun.reference, "LUN-?");  // as it is listed
   EQUAL(TEBOSpaceDeleteByInfo(&lun), 0);
   CHECK(Text("/tmp/lvm.log").find("/dev/vg1/iscsi_0") != std::string::npos);
 }

@@ -4,6 +4,8 @@
 
 #include <sys/sysmacros.h>
 
+#include <bit>
+
 #include "common/spaces/space_records.h"
 
 namespace {
@@ -33,6 +35,19 @@ std::optional<VolumeIdentity> RunningVolume(const char *path) {
   if (!uuid || !uuid->starts_with(kOwner) || uuid->size() < kOwner.size() + 2 * kUuidLength) return std::nullopt;
   const std::string_view ids = std::string_view(*uuid).substr(kOwner.size());
   return VolumeIdentity{WithHyphens(ids.substr(0, kUuidLength)), WithHyphens(ids.substr(kUuidLength, kUuidLength))};
+}
+
+std::string ListedName(std::string_view text) {
+  std::string listed;
+  while (!text.empty()) {
+    const auto first = static_cast<unsigned char>(text[0]);
+    const std::string character(text.substr(0, static_cast<size_t>(std::max(std::countl_one(first), 1))));
+    const bool isWhole = TLIBCUnicodeIsUTF8(character.c_str());
+    const bool isHeld = (first >= ' ' || strchr("\t\n\r", first)) && character != "\uFFFE" && character != "\uFFFF";
+    listed += isWhole && isHeld ? character : "?";
+    text.remove_prefix(isWhole ? character.size() : 1);
+  }
+  return listed;
 }
 
 int RefuseOtherRaid(const RAID_INFO &raid, Place caller) {
@@ -83,5 +98,5 @@ int RefuseOtherSpace(const SPACE_INFO &space, Place caller) {
     const SPACE_POOL_META_QUERY query = {BaseName(space.path), nullptr};
     if (TEBOSpacePoolMetaGet(space.poolPath, &query, lun, sizeof lun) < 0) return 0;
   }
-  return *lun && strcmp(lun, space.reference) != 0 ? Refuse(space.path, caller) : 0;
+  return *lun && ListedName(lun) != ListedName(space.reference) ? Refuse(space.path, caller) : 0;
 }

@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "common/failure.h"
 
@@ -16,6 +17,10 @@ int RefuseOtherGroup(const LVM_VG_INFO &group, Place caller = Here());
 int RefuseOtherVolume(const LVM_LV &lv, Place caller = Here());
 // By all that the space consists of, and what lies in a pool also by the LUN's name.
 int RefuseOtherSpace(const SPACE_INFO &space, Place caller = Here());
+
+// A name as lists of spaces have it. What their format can't hold, or is no character at all, is a question mark: one odd byte
+// must not make a whole list unreadable.
+std::string ListedName(std::string_view text);
 
 // The UUIDs of a logical volume that runs and of its group, as LVM writes them.
 struct VolumeIdentity {
