@@ -5,6 +5,7 @@
 
 #include "common/accounts/homes.h"
 #include "tests/copy/copy_test.h"
+#include "tests/faults.h"
 #include "tests/share/shares.h"
 #include "tests/user/file_server.h"
 
@@ -54,6 +55,58 @@ TEST("a moved file is open to whom it was open before, and to nobody else") {
   EQUAL(Move("web"), 0);
   EQUAL(all(), before);
 }
+
+#ifdef __x86_64__
+TEST("whoever is made, renamed or deleted while his share and his home move has what is his, and nothing else") {
+  PutVolumes();
+  StartFileServer();
+  EQUAL(TEBOUserHomeEnable(kFrom, nullptr), 0);
+  EQUAL(Set({{nullptr, "eve"}, {nullptr, "dan"}}), "0 0000 0000");
+  Shell("mkdir -m 777 /volumeUSB1/usbshare/web && echo > /volumeUSB1/usbshare/web/0");
+  EQUAL(StoreShare({.szName = "web", .szPath = "/volumeUSB1/usbshare/web", .szReadWrite = "eve,dan", .browseable = 1}),
+        0);
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), 0);
+  const auto client = [](const char *user, const char *commands) {
+    std::string said;
+    for (const char *share : {"web", "home"})
+      said +=
+          Shell(Format("rm -f /tmp/got; smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/%s -U %s%%secret -c '%s' > "
+                       "/tmp/said 2>&1; cat /tmp/got 2> /dev/null || grep -o 'NT_[A-Z_]*' /tmp/said || :",
+                       share, user, commands));
+    return said;
+  };
+  for (const char *user : {"eve", "dan"}) {
+    Put("/tmp/letter", std::string("of ") + user + "\n");
+    EQUAL(client(user, Format("put /tmp/letter %s", user).c_str()), "");
+  }
+  Shell("chmod 600 /volumeUSB1/usbshare/web/eve /volumeUSB1/usbshare/web/dan");
+
+  const auto check = [&] {
+    EQUAL(client("eva", "get eve /tmp/got"), "of eve\nof eve\n");
+    EQUAL(client("eve", "get eve /tmp/got"), "NT_STATUS_ACCESS_DENIED\nNT_STATUS_OBJECT_NAME_NOT_FOUND\n");
+    EQUAL(client("dan", "get dan /tmp/got"), "NT_STATUS_ACCESS_DENIED\nNT_STATUS_OBJECT_NAME_NOT_FOUND\n");
+  };
+  bool isChanged = false;
+  const auto changeOnce = [&] {
+    if (isChanged || Shell("ls /volumeUSB2/usbshare/@tmp/web 2> /dev/null || :").empty()) return false;
+    isChanged = true;
+    EQUAL(Set({{"eve", "eva"}}), "0 0000");
+    EQUAL(TEBOUserHomeEnable(kTo, nullptr), 0);
+    EQUAL(Delete({"dan"}), "0 0000");
+    EQUAL(Set({{nullptr, "eve"}, {nullptr, "dan"}}), "0 0000 0000");
+    check();
+    return false;  // it goes on
+  };
+  KillWhen(changeOnce, [] { return Move("web"); });
+  CHECK(isChanged);
+  EQUAL(ReadShare("web")->szPath, std::string(kTo) + "/web");
+  check();
+  // Also where the share opens to all, as what is in it has owners.
+  EQUAL(StoreShare({.szName = "web", .szPath = "/volumeUSB2/usbshare/web", .szReadWrite = "@users"}, "web"), 0);
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), 0);
+  EQUAL(client("dan", "get dan /tmp/got"), "NT_STATUS_ACCESS_DENIED\nNT_STATUS_OBJECT_NAME_NOT_FOUND\n");
+}
+#endif
 
 TEST("users find their homes where the share has moved") {
   PutVolumes();
