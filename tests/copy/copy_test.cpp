@@ -1,5 +1,9 @@
 #include "tests/copy/copy_test.h"
 
+#include <tebosdk/ea.h>
+
+#include "common/owned.h"
+
 void MountNew(const std::string &type, const std::string &folder, const std::string &size) {
   const std::string image = folder + ".img";
   Shell("mkdir -p " + folder + " && truncate -s " + size + ' ' + image + " && mkfs." + type + ' ' + image +
@@ -39,4 +43,15 @@ void CheckSameTree(const std::string &folder, const std::string &expected) {
       "list() { tar -tv --full-time -f $1 > $1.list; } && cd /tmp && archive " +
       folder + " got && archive " + expected +
       " wanted && cmp got wanted && exit; list got; list wanted; diff got.list wanted.list; exit 1");
+}
+
+void MakeFileWithMetadata(const std::string &path) {
+  Put(path, "text");
+  const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_STREAM, O_RDWR | O_CREAT, 0));
+  const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
+  CHECK(stream);
+  EQUAL(TEBOEASWrite(stream.get(), "color", "red", 3, 0, 0), 3);
+  EQUAL(TEBOEAEADirFSFInfoWrite(path.c_str(), "TEXTedit________________________"), 0);
+  const Fd resource(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_RESOURCE, O_RDWR, 0));
+  CHECK(pwrite(resource.Get(), "\0\0\0\4", 4, 46) == 4 && pwrite(resource.Get(), "fork", 4, 82) == 4);
 }

@@ -14,6 +14,9 @@ void MountNew(const std::string &type, const std::string &folder, const std::str
 // Fills a folder with all that ext4 and btrfs can hold.
 void MakeTree(const std::string &folder);
 
+// Makes a file with an attribute, Finder info and a resource fork.
+void MakeFileWithMetadata(const std::string &path);
+
 // Fails unless two trees are alike: names, content and its holes, links, owners, modes, times, attributes, ACLs.
 void CheckSameTree(const std::string &folder, const std::string &expected);
 

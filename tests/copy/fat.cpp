@@ -37,6 +37,25 @@ KERNEL_TEST("FAT gets what it can hold, and a move keeps the rest") {
   Shell("mkdir -p /tmp/ext4/web/PHOTOS && echo 2 > /tmp/ext4/web/PHOTOS/c");
   EQUAL(TEBOFileCopyDirectory("/tmp/ext4/web", "/tmp/fat/web", &kKeepAll), 0);
   EQUAL(Shell("cat /tmp/fat/web/photos/?"), "1\n2\n");
+
+  // A folder goes round all of them with its tags, icons and forks.
+  Shell("modprobe btrfs; mkdir /tmp/ext4/end /tmp/fat/on");
+  MountNew("btrfs", "/tmp/btrfs", "300M");
+  for (const char *file : {"a", "tour/a", "tour/sub/b"}) MakeFileWithMetadata("/tmp/ext4/begin/" + std::string(file));
+  Shell(
+      "cd /tmp/ext4/begin && rename() { mv @eaDir/a@$1 @eaDir/tour@$1; } && rename TeboResource && rename "
+      "TeboEAStream");
+  Shell("rm /tmp/ext4/begin/a && cp -r /tmp/ext4/begin /tmp/expected && mkdir /tmp/btrfs/on");
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/begin/tour", "/tmp/btrfs/on/tour", &kKeepAll), 0);
+  Shell("diff -r /tmp/expected /tmp/btrfs/on && diff -r /tmp/expected /tmp/ext4/begin");
+  EQUAL(TEBOFileCopyDirectory("/tmp/btrfs/on/tour", "/tmp/fat/on/tour", &options), 0);
+  EQUAL(TEBOFileCopyDirectory("/tmp/fat/on/tour", "/tmp/fat/on/trip", &options), 0);
+  EQUAL(Shell("cd /tmp/fat/on && find . -type f | sort | xargs; ls -A /tmp/btrfs/on"),
+        "./._trip ./trip/._a ./trip/a ./trip/sub/._b ./trip/sub/b\n");
+  EQUAL(TEBOFileCopyDirectory("/tmp/fat/on/trip", "/tmp/ext4/end/trip", &options), 0);
+  EQUAL(TEBOFileCopyDirectory("/tmp/ext4/end/trip", "/tmp/ext4/end/tour", &options), 0);
+  Shell("diff -r /tmp/expected /tmp/ext4/end");
+  EQUAL(Shell("ls -A /tmp/fat/on"), "");
 }
 
 KERNEL_TEST("a file above 4 GiB is refused by FAT before anything is written") {

@@ -9,18 +9,6 @@
 
 namespace {
 
-// A file with an attribute, Finder info and a resource fork.
-void MakeFile(const std::string &path) {
-  Put(path, "text");
-  const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_STREAM, O_RDWR | O_CREAT, 0));
-  const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
-  CHECK(stream);
-  EQUAL(TEBOEASWrite(stream.get(), "color", "red", 3, 0, 0), 3);
-  EQUAL(TEBOEAEADirFSFInfoWrite(path.c_str(), "TEXTedit________________________"), 0);
-  const Fd resource(TEBOEAOpen(EA_LAYOUT_FILE, path.c_str(), EA_RESOURCE, O_RDWR, 0));
-  CHECK(pwrite(resource.Get(), "\0\0\0\4", 4, 46) == 4 && pwrite(resource.Get(), "fork", 4, 82) == 4);
-}
-
 std::string Tree(const char *folder) {
   return Shell("cd " + std::string(folder) + " && find . ! -type d | sort | tr '\\n' ' '");
 }
@@ -29,7 +17,7 @@ std::string Tree(const char *folder) {
 
 TEST("metadata goes to a FAT disk and comes back as it was") {
   CallAsItself();
-  MakeFile("/tmp/from/a*b");
+  MakeFileWithMetadata("/tmp/from/a*b");
   Shell("mkdir /tmp/fat /tmp/back && cd /tmp/from && cp -r @eaDir /tmp/before && touch /tmp/fat/a-b /tmp/back/a");
   EQUAL(TEBOEACopy("/tmp/from/a*b", "/tmp/fat/a*b", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);
   EQUAL(Tree("/tmp/fat"), "./._a-b ./a-b ");
@@ -45,7 +33,7 @@ TEST("metadata goes to a FAT disk and comes back as it was") {
 }
 
 TEST("what can't be carried stays with a moved file") {
-  MakeFile("/tmp/a");
+  MakeFileWithMetadata("/tmp/a");
   const std::string longName = "/tmp/" + std::string(254, 'n');
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 1, 0, FS_BTRFS, FS_ZFS, 0, 0), -4);
   EQUAL(TEBOEACopy("/tmp/a", longName.c_str(), 1, 0, FS_BTRFS, FS_VFAT, 0, 0), -3);
@@ -56,7 +44,7 @@ TEST("what can't be carried stays with a moved file") {
 
 TEST("the Apple file server's Finder info goes with a file from and to ext4") {
   CallAsItself();
-  MakeFile("/tmp/a");
+  MakeFileWithMetadata("/tmp/a");
   Shell("touch /tmp/b /tmp/c");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 0, 0, FS_BTRFS, FS_EXT4, 0, 0), 0);
   TEBOEA_ADOUBLE adouble = {};
@@ -97,7 +85,7 @@ TEST("a lock for Macs is carried in the way of each file system, and opens no fi
 
 TEST("a client's stream gives a file no rights, and an empty one holds nothing up") {
   Shell("mkdir /tmp/fat && cd /tmp/fat && touch ._a ._b b && touch /tmp/a");
-  MakeFile("/tmp/b");
+  MakeFileWithMetadata("/tmp/b");
   const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/b", EA_STREAM, O_RDWR, 0));
   const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
   EQUAL(TEBOEASWrite(stream.get(), "security.capability", "\1\0\0\2\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20, 0, 0), 20);
@@ -109,7 +97,7 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
 TEST("metadata is renamed and removed with its file") {
   CallAsItself();
   Shell("mkdir -p /tmp/to && mount -t tmpfs none /tmp/to");  // on another disk
-  MakeFile("/tmp/from/a");
+  MakeFileWithMetadata("/tmp/from/a");
   Shell(
       "cd /tmp && mkdir -p to/@eaDir/b from/@eaDir/a && echo new > from/@eaDir/a/thumb && touch to/@eaDir/b/old && "
       "echo old > to/@eaDir/b@TeboResource");
@@ -157,7 +145,7 @@ TEST("a file that replaces another one has its own metadata or none, and a folde
 
 TEST("a resource fork in a \"._\" file goes with its file") {
   CallAsItself();
-  MakeFile("/tmp/a");
+  MakeFileWithMetadata("/tmp/a");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/._a", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);  // as a Mac writes it
   Shell("mv /tmp/._._a /tmp/apple; mkdir /srv/disk; mount -t tmpfs disk /srv/disk");
   const struct {
@@ -173,13 +161,14 @@ TEST("a resource fork in a \"._\" file goes with its file") {
         "/srv/from/._a");
     const TEBOCopyArgs options = {.move = each.move};
     EQUAL(TEBOCopyFileExI("/srv/from/a", each.target, &options, FS_EXT4, each.type, 0, nullptr), 0);
-    EQUAL(Shell("cd /srv; find -type f -exec env LC_ALL=C grep -la 'TEXTedit.*red.*fork' {} + | cut -c3- | sort | xargs"),
-          each.files + std::string("\n"));
+    EQUAL(
+        Shell("cd /srv; find -type f -exec env LC_ALL=C grep -la 'TEXTedit.*red.*fork' {} + | cut -c3- | sort | xargs"),
+        each.files + std::string("\n"));
   }
 }
 
 TEST("who is killed or refused while moving a file repeats it without a loss of metadata") {
-  MakeFile("/tmp/file/a");
+  MakeFileWithMetadata("/tmp/file/a");
   Shell("mkdir -p /srv/from /srv/to; mount -t tmpfs disk /srv/to; cp -r /tmp/file/* /srv/from");
   const TEBOCopyArgs options = {.overwrite = 1, .move = 1};
   const auto move = [&] {
@@ -195,7 +184,7 @@ TEST("who is killed or refused while moving a file repeats it without a loss of 
 TEST("streams of older releases become today's when they are needed") {
   CallAsItself();
   Shell("mkdir -p /tmp/@eaDir/a /tmp/@eaDir/b && cd /tmp && touch a b c && echo blue > @eaDir/a/color");
-  MakeFile("/tmp/from/x");
+  MakeFileWithMetadata("/tmp/from/x");
   Shell("cd /tmp && mv from/@eaDir/x@TeboResource @eaDir/b/TEBO:Resource && mv from/@eaDir/x@TeboEAStream ._c");
   for (const auto &[file, stream] : {std::pair("a", EA_STREAM), std::pair("b", EA_RESOURCE), std::pair("c", EA_STREAM)})
     CHECK(Fd(TEBOEAOpen(EA_LAYOUT_FILE, ("/tmp/" + std::string(file)).c_str(), stream, O_RDONLY, 0)));
