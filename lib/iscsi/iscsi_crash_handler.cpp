@@ -3,6 +3,7 @@
 #include <tebosdk/iscsikernel.h>
 #include <tebosdk/iscsilun.h>
 
+#include "common/iscsi/iscsi_lun_files.h"
 #include "common/iscsi/iscsi_luns.h"
 
 namespace {
@@ -39,7 +40,7 @@ int Unload(const IscsiLun &lun, Place caller = Here()) {
   if (lun.name.empty() || lun.name.find('/') != std::string::npos) return RECORD(kErrMalformed);
   const std::string groups = std::string(kTarget) + "/iscsi/*/tpgt_*";
   for (const char *kind : {"fileio_0", "iblock_0"}) {
-    const std::string object = Format("%s/core/%s/%s", kTarget, kind, lun.name.c_str());
+    const std::string object = Format("%s/core/%s/%s", kTarget, kind, LioObjectName(lun.name).c_str());
     if (access(object.c_str(), F_OK) != 0) continue;
     if (RemoveLinksTo(object, groups + "/lun/lun_*/*", groups + "/acls/*/lun_*/*", caller) < 0) return -1;
     if (rmdir(object.c_str()) != 0) return FAIL_AT(caller, kErrUnlink, "Failed to remove %s, errno=%m", object.c_str());

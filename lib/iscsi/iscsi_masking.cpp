@@ -48,7 +48,11 @@ int Remove(ISCSI_TARGET_STRUCT *target, ISCSI_ACL_STRUCT *acl) {
 
 int UpdateInKernel(const ISCSI_TARGET_STRUCT &target, const ISCSI_ACL_STRUCT &acl) {
   const std::string node = NodeOf(target, acl);
-  if (access(node.c_str(), F_OK) != 0) return 0;
+  if (TEBOiSCSITargetStatusGet(target.tid, &target) == 0) return 0;
+  // Whoever created it may have been killed before the kernel knew of it.
+  if (access(node.c_str(), F_OK) != 0 && (TEBOiSCSILIOTargetNodeACLAdd(target.iqn, 0, acl.initiator) < 0 ||
+                                          TEBOiSCSILIOTargetMaskingsChapAuthAdd(&target, 0) < 0))
+    return -1;
   if (acl.authority == ISCSI_TARGET_AUTH_NONE)
     return TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str()) == 0
                ? 0

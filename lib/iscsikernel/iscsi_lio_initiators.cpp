@@ -27,11 +27,6 @@ int SetTargetsChap(const std::string &folder, const ISCSI_TARGET_STRUCT &target,
 
 }  // namespace
 
-int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiator) {
-  if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
-  return LioMake(LioNode(iqn, group, initiator));
-}
-
 int TEBOiSCSILIOTargetNodeACLRemove(const char *iqn, int group, const char *initiator) {
   const AsRoot root;
   if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
@@ -73,7 +68,9 @@ int TEBOiSCSILIOTargetMaskingsChapAuthAdd(const ISCSI_TARGET_STRUCT *target, int
   if (!masking) return FAILED("Failed to load ACL list of tid:%d iqn:%s", target->tid, target->iqn);
   for (const ISCSI_ACL_STRUCT &acl : IscsiRing<ISCSI_ACL_STRUCT>(masking.get.acls)) {
     const std::string node = LioNode(target->iqn, group, acl.initiator);
-    if (LioMake(node) < 0 || SetTargetsChap(node + "/auth", *target, Here()) < 0) return -1;
+    if (TEBOiSCSILIOTargetNodeACLAdd(target->iqn, group, acl.initiator) < 0 ||
+        SetTargetsChap(node + "/auth", *target, Here()) < 0)
+      return -1;
   }
   return 0;
 }

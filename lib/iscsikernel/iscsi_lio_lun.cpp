@@ -25,7 +25,7 @@ std::string Served(const ISCSI_LUN_STRUCT &lun) {
 }
 
 std::string ObjectIn(const char *kind, const ISCSI_LUN_STRUCT &lun) {
-  return Format("%s/%s/%s", kLioObjects, kind, lun.name);
+  return Format("%s/%s/%s", kLioObjects, kind, LioObjectName(lun.name).c_str());
 }
 
 // A LUN of several files, or of one that can't be written, is a block device to the kernel.
@@ -237,7 +237,7 @@ int TEBOiSCSILIOLunLoad(ISCSI_LUN_STRUCT *lun) {
 }
 
 int TEBOiSCSILIOLunUnload(const ISCSI_LUN_STRUCT *lun) {
-  char object[sizeof kLioObjects + sizeof kFiles + sizeof lun->name + 1];
+  char object[PATH_MAX];
   if (TEBOiSCSILIOLunHbaPath(lun, object, sizeof object) < 0) return -1;
   if (!TEBOiSCSIIsDirectory(object, nullptr))
     return FAIL(kErrNotFound, "TCM/ConfigFS storage object does not exist: %s", object);

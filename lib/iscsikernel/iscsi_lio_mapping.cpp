@@ -4,6 +4,7 @@
 #include <sys/statvfs.h>
 
 #include "base/pipe.h"
+#include "common/iscsi/iscsi_lun_files.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
 namespace {
@@ -62,15 +63,16 @@ int Protect(const std::string &group, const std::string &node, int number, int a
   return LioWrite(LioLun(node, number) + "/write_protect", readOnly ? "1\n" : "0\n", caller);
 }
 
-// The kernel links nothing twice: a link that leads elsewhere is another LUN's.
-int Link(const std::string &folder, const char *name, const std::string &target, Place caller) {
+// The kernel links nothing twice: a link that leads elsewhere is another LUN's. The kernel has files of its own beside the
+// link, so that it can't have a name that users choose.
+int Link(const std::string &folder, const std::string &target, Place caller) {
   const AsRoot root;
   if (LioMake(folder, caller) < 0) return -1;
   const std::string linked = LioLinked(folder);
   if (linked == target) return 0;
   if (!linked.empty())
     return FAIL_AT(caller, kErrConflict, "%s shows %s, not %s", folder.c_str(), linked.c_str(), target.c_str());
-  if (symlink(target.c_str(), (folder + "/" + name).c_str()) == 0) return 0;
+  if (symlink(target.c_str(), (folder + "/lio_lun").c_str()) == 0) return 0;
   const int why = errno;
   if (why == EEXIST && LioLinked(folder) == target) return 0;  // another process was faster
   rmdir(folder.c_str());
@@ -79,10 +81,28 @@ int Link(const std::string &folder, const char *name, const std::string &target,
 }
 
 int ShowTo(const std::string &group, const std::string &node, int number, Place caller) {
-  return Link(LioLun(node, number), "lio_lun", LioLun(group + "/lun", number), caller);
+  return Link(LioLun(node, number), LioLun(group + "/lun", number), caller);
 }
 
 }  // namespace
+
+// One that is connected as everybody may be keeps those rights, unseen, when it gets a folder. So it is linked to all LUNs at
+// once: from then on a change of the folder changes its rights.
+int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiator) {
+  const AsRoot root;
+  if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
+  const std::string node = LioNode(iqn, group, initiator);
+  if (TEBOiSCSIIsDirectory(node.c_str(), nullptr)) return 0;
+  if (IsLioEverybody(initiator)) return LioMake(node);
+  return DoToItsEnd(
+      [&] {
+        if (TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(iqn, group, initiator) == 0) return LioMake(node);
+        TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str());
+        LioRemove(node);
+        return -1;
+      },
+      Here());
+}
 
 int TEBOiSCSILIOTargetLunACLInitiatorAdd(const char *iqn, int group, const char *initiator, int number) {
   if (!IsLioNode(iqn, group, initiator) || !IsLunNumber(number)) return FAIL(kErrBadParameter, "Bad parameters");
@@ -151,7 +171,7 @@ int TEBOiSCSILIOMappingAdd(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN_ST
   if (!TEBOiSCSIIsDirectory(group.c_str(), nullptr))
     return FAIL(kErrNotFound, "iSCSI Target Portal Group: %s 0 does not exist", target->iqn);
   const bool wasShown = LioLinked(shown) == object;
-  if (Link(shown, lun->name, object, Here()) < 0) return FAILED("Unable to create iSCSI Target Logical Unit symlink");
+  if (Link(shown, object, Here()) < 0) return FAILED("Unable to create iSCSI Target Logical Unit symlink");
   if (TEBOiSCSILIOTargetLunACLInitiatorsAdd(target->iqn, 0, number, masking) == 0) return 0;
   if (!wasShown) {
     const KeepRecord record;
@@ -168,7 +188,7 @@ int TEBOiSCSILIOMappingRemove(const ISCSI_TARGET_STRUCT *target, const ISCSI_LUN
   if (!lock) return -1;
   // The number may have become another LUN's.
   const std::string shown = LioLun(LioGroup(target->iqn, 0) + "/lun", number), object = LioLinked(shown);
-  if (!object.empty() && strcmp(BaseName(object), lun->name) != 0)
+  if (!object.empty() && BaseName(object) != LioObjectName(lun->name))
     return FAIL(kErrConflict, "%s shows %s, not %s", shown.c_str(), object.c_str(), lun->name);
   if (TEBOiSCSILIOTargetLunACLInitiatorsRemove(target->iqn, 0, number) < 0)
     return FAILED("Unable to delete All Initiator Mapped LUN:%d for iSCSI Target Portal Group: %s %d", number,

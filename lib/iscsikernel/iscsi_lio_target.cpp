@@ -4,6 +4,7 @@
 #include <arpa/inet.h>
 #include <tebosdk/net.h>
 
+#include "common/iscsi/iscsi_lun_files.h"
 #include "common/iscsi/iscsi_targets.h"
 #include "iscsikernel/iscsikernel_internal.h"
 
@@ -103,7 +104,7 @@ int ForgetLuns(const ISCSI_TARGET_STRUCT &target, IscsiConf &conf, Place caller)
     const std::string shown = LioLinked(LioLun(group + "/lun", number));
     bool isKnown = false;
     for (const ISCSI_MAPPING_OBJECT &mapping : conf.Mappings())
-      isKnown = isKnown || (mapping.lun == number && strcmp(BaseName(shown), mapping.lun_record->name) == 0);
+      isKnown = isKnown || (mapping.lun == number && BaseName(shown) == LioObjectName(mapping.lun_record->name));
     if (!isKnown && (TEBOiSCSILIOTargetLunACLInitiatorsRemove(target.iqn, kGroup, number) < 0 ||
                      TEBOiSCSILIOTargetPortRemove(target.iqn, kGroup, number) < 0))
       return -1;

@@ -1,6 +1,8 @@
 // What is changed while a target opens counts when it is open. A target waits for a LUN that another process changes.
 #include <signal.h>
 
+#include <functional>
+
 #include "tests/iscsi/initiator.h"
 
 namespace {
@@ -71,15 +73,15 @@ KERNEL_TEST("rights, passwords and names that are set while targets open hold on
 
 KERNEL_TEST("an initiator writes only where it may, and who is shut out is out at once") {
   StartMachine();
-  const ISCSI_LUN_STRUCT lun = MakeLun("vm", "data");
+  ISCSI_LUN_STRUCT lun = MakeLun("vm", "data");
   ISCSI_TARGET_STRUCT target = AddTarget("disk", lun, ISCSI_TARGET_AUTH_READ);
   EQUAL(TEBOiSCSITargetEnable(&target), 0);
   EQUAL(Login(kPc, target.iqn), "0");
-  const auto write = [] {
+  const auto write = [](const char *text = "next") {
     const std::string disk(Trim(Shell("ls /sys/class/iscsi_session/session*/device/target*/*/block || true")));
     return disk.empty()
                ? std::string("gone")
-               : std::string(Trim(Shell("echo next | dd of=/dev/" + disk +
+               : std::string(Trim(Shell(Format("echo %s | dd of=/dev/", text) + disk +
                                         " oflag=direct conv=sync bs=512 2> /dev/null && echo yes || echo no")));
   };
   std::string found = Disks();
@@ -97,8 +99,33 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
   const std::string sessions = Shell("cat /sys/kernel/config/target/iscsi/*/tpgt_0/acls/*/info 2> /dev/null || true");
   const bool isIn = sessions.find(kPc) != std::string::npos;
   const std::string again = Login(kPc, target.iqn);
+
+  // One that may write as everybody may, and is shut out by a process that is killed when it has only stored that.
+  ISCSI_ACL_STRUCT all = AnAcl(target.tid, "iqn.2000-01.com.tebo:default.acl", ISCSI_TARGET_AUTH_RW);
+  EQUAL(TEBOiSCSIMaskingCreate(&all), 0);
+  pc.authority = ISCSI_TARGET_AUTH_NONE;
+  const std::function<int()> ways[] = {[&] { return TEBOiSCSIMaskingUpdate(&pc); },
+                                       [&] { return TEBOiSCSITargetEnable(&target); }};
+  for (const auto &finish : ways) {
+    Login(kPc, target.iqn);
+    found += ", " + Disks() + " " + write();
+    EQUAL(TEBOiSCSIConfACLAdd(target.tid, kPc, ISCSI_TARGET_AUTH_NONE), 0);
+    found += Format(" %d ", finish());
+    write("late");
+    found += Text("/volume1/@iSCSITrg/iSCSI_1_vm_000").substr(0, 4);
+    EQUAL(TEBOiSCSIMaskingRemove(&pc), 0);
+  }
+
+  // The kernel has things of these names where it keeps LUNs.
+  for (const char *name : {"statistics", "alua_tg_pt_gp", "hba_info"}) {
+    CopyText(lun.name, sizeof lun.name, name);
+    found += Format(", %d %d %d", TEBOiSCSILunUpdate(&lun), TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr),
+                    TEBOiSCSIMappingStatusGet(target.tid, lun.lid, nullptr));
+  }
+  Login(kPc, target.iqn);
+  found += " " + Disks();
   StopMachine();
-  EQUAL(found, "0=data no -1 no 0 0=data yes");
+  EQUAL(found, "0=data no -1 no 0 0=data yes, 0=next yes 0 next, 0=next yes 0 next, 0 12 48, 0 12 48, 0 12 48 0=next");
   CHECK(!isIn && again != "0");
 }
 

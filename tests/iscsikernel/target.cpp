@@ -106,6 +106,17 @@ KERNEL_TEST("the kernel serves each LUN whole, to those who may see it, and neve
   Login(kPc, "secret-of-anna", true);
   EQUAL(Disks(), "1 131072 4096 0 one\n");
 
+  // It sees what it is shown, and may write there once that is said.
+  EQUAL(TEBOiSCSILIOTargetLunACLInitiatorRemove(target.iqn, 0, kPc, 1), 0);
+  EQUAL(TEBOiSCSILIOTargetLunACLInitiatorAdd(target.iqn, 0, kPc, 1), 0);
+  const auto isProtected = [] {
+    return Shell("cat /sys/kernel/config/target/iscsi/*:disk/tpgt_0/acls/*:pc/lun_1/write_protect");
+  };
+  EQUAL(isProtected(), "1\n");
+  const ISCSI_ACL_STRUCT &first = *IscsiRing<ISCSI_ACL_STRUCT>(masking.acls).begin();
+  EQUAL(TEBOiSCSILIOTargetLunInitiatorRW(target.iqn, 0, &first, 1), 0);
+  EQUAL(isProtected(), "0\n");
+
   // More comes while it is connected; a number stays with its LUN. What was killed at it leaves no device behind.
   SpoilEachWrite(
       kKilled, [&] { return TEBOiSCSILIOLunLoad(&pieces) == 0; }, [](bool, bool) {}, 4);

@@ -11,10 +11,12 @@ constexpr std::string_view kLunPrefix = "iSCSI_", kExtents = "Extent_";
 
 }  // namespace
 
+std::string LioObjectName(const std::string &lun) { return lun == "hba_info" || lun == "hba_mode" ? "," + lun : lun; }
+
 std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, const char *what) {
   const AsRoot root;
-  const std::string info = ReadFile(Format("/sys/kernel/config/target/core/%s/%s/info", kind, lun)).value_or(""),
-                    name = std::string("    ") + what + ": ";
+  const std::string object = Format("/sys/kernel/config/target/core/%s/%s", kind, LioObjectName(lun).c_str()),
+                    info = ReadFile(object + "/info").value_or(""), name = std::string("    ") + what + ": ";
   for (const std::string_view line : Split(info, "\n"))
     if (line.starts_with(name)) return ParseNumber<uint64_t>(line.substr(name.size()));
   return std::nullopt;

@@ -26,6 +26,10 @@ struct IscsiLunFileName {
 };
 std::optional<IscsiLunFileName> IscsiLunFileNameOf(const std::string &folder, std::string_view file);
 
+// The name of a LUN's object in the kernel: its own, but for those that the kernel has given to files there. No LUN has a
+// comma in its name.
+std::string LioObjectName(const std::string &lun);
+
 // What the kernel counts of a LUN with storage offload, such as "MappedExtent", in its folder of that kind: "fileio_0", or
 // "fileio_1" while it is removed. Nothing when the kernel doesn't have it.
 std::optional<uint64_t> IscsiExtentCount(const char *kind, const char *lun, const char *what);
