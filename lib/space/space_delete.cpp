@@ -93,6 +93,30 @@ int RemoveFromPool(const SPACE_INFO &space) {
   return 0;
 }
 
+// Of a pool that no array of runs nothing is listed.
+bool IsStopped(const SPACE_INFO &pool) {
+  const KeepRecord keep;
+  for (const RAID_LIST &node : Each(pool.raids))
+    if (RAIDIsDetected(node.info->path) != 0) return false;
+  return pool.raids;
+}
+
+// What is listed lacks arrays that don't run. Left on their disks, they would come back with the next start.
+bool AddStoppedRaids(const SPACE_INFO &known, SPACE_INFO &space) {
+  const KeepRecord keep;
+  StringList listed;
+  TEBOSpaceRAIDPathEnum(&space, &listed.get);
+  RaidList raids(std::exchange(space.raids, nullptr));
+  bool areAdded = true;
+  for (const RAID_LIST &node : Each(known.raids)) {
+    if (listed.Has(node.info->path) || RefuseOtherRaid(*node.info) < 0) continue;
+    RaidInfo raid(RAIDInfoDup(node.info));
+    areAdded &= raid && AppendRaid(raids, std::move(raid));
+  }
+  space.raids = raids.release();
+  return areAdded;
+}
+
 }  // namespace
 
 int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
@@ -115,8 +139,14 @@ int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
 }
 
 int TEBOSpaceDelete(const char *path) {
-  SpaceInfo space;
+  SpaceInfo space, registered;
   const int found = TEBOSpaceInfoGet(path, Out(space));
   if (found < 0) return FAILED("Failed to get space info: space path='%s'", path ? path : "NULL");
-  return found == 0 ? 0 : TEBOSpaceDeleteByInfo(space.get());
+  if (TEBOSpaceMapFileParse(kMappingFile, Out(registered)) < 0) return -1;
+  for (SPACE_INFO &known : Each(registered)) {
+    if (strcmp(known.path, found ? space->path : path) != 0) continue;
+    if (!found) return IsStopped(known) ? TEBOSpaceDeleteByInfo(&known) : 0;
+    if (!AddStoppedRaids(known, *space)) return RECORD(kErrNoMemory);
+  }
+  return found ? TEBOSpaceDeleteByInfo(space.get()) : 0;
 }

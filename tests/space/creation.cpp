@@ -214,6 +214,21 @@ KERNEL_TEST("who deletes or formats a space by an old record touches none that w
   EQUAL(TEBOSpaceMapFileDump(), 2);
   EQUAL(Listed(), "/dev/md2 /dev/md3 ");
   TEBOSpaceInfoFree(old);
+
+  // What doesn't run any more goes from its disks, too: it would come back.
+  const RequestedSpace kinds[] = {{"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdd"},
+                                  {"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdd"},
+                                  {"two groups", SPACE_DEV_RAID_GROUP, SPACE_REF_VOLUME, RAID_1, 0, "sdd|sde"}};
+  for (const RequestedSpace &kind : kinds) {
+    const std::string stopped = Create(kind);
+    Shell("udevadm settle; vgchange -qan > /dev/null; mdadm -qS /dev/md4");
+    EQUAL(TEBOSpaceDelete(stopped.c_str()), 0);
+    for (const char *member : {"/dev/sdd3", "/dev/sde3"}) {
+      RAID_SB sb;
+      CHECK(access(member, F_OK) != 0 || RAIDSBGet(member, &sb) == 0);
+    }
+    EQUAL(Listed(), "/dev/md2 /dev/md3 ");
+  }
 }
 
 KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile is whole") {
