@@ -293,12 +293,34 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
   cutOff(volume);
   const std::string before = Listed();
   CHECK(before.find("volume_2") == std::string::npos);
-  Shell("mkfs.ext4 -q /dev/vg1/volume_2");
-  EQUAL(TEBOSpaceMapFileDump(), 2);
-  CHECK(Listed().find("/dev/vg1/volume_2") != std::string::npos);
+  Shell("echo mine | dd of=/dev/vg1/volume_2 bs=512 seek=1 conv=fsync 2> /dev/null; lvchange -qan vg1/volume_2");
   CopyText(lun.reference, sizeof lun.reference, "lv");  // no name of the system's
   EQUAL(TEBOSpaceCreate(&lun, path, sizeof path), 0);
   EQUAL(path, "/dev/vg1/iscsi_1");
+  Shell("lvchange -qay vg1/volume_2; udevadm settle");
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  CHECK(Listed().find("/dev/vg1/volume_2") != std::string::npos);
   EQUAL(Shell("ls /dev/vg1 /etc/space | grep -v history | xargs"),
         "/dev/vg1: iscsi_0 iscsi_1 tebo_vg_reserved_area volume_2 /etc/space:\n");
+
+  // A record whose array, group or volume was another one deletes nothing.
+  const struct {
+    const char *path;
+    char *(*id)(SPACE_INFO &);
+  } others[] = {{"/dev/vg1", [](SPACE_INFO &space) { return space.raids->info->uuid; }},
+                {"/dev/vg1", [](SPACE_INFO &space) { return space.vg->uuid; }},
+                {"/dev/vg1/volume_2", [](SPACE_INFO &space) { return space.vg->uuid; }},
+                {"/dev/vg1/volume_2", [](SPACE_INFO &space) {
+                   LVM_LV *lv = space.vg->lvs;
+                   while (strcmp(lv->path, space.path) != 0) lv = lv->next;
+                   return lv->uuid;
+                 }}};
+  for (const auto &other : others) {
+    SPACE_INFO *old = nullptr;
+    EQUAL(TEBOSpaceInfoGet(other.path, &old), 1);
+    other.id(*old)[0] ^= 1;
+    EQUAL(TEBOSpaceDeleteByInfo(old), -1);
+    EQUAL(TLIBCErrGet(), 0xEC00);
+    TEBOSpaceInfoFree(old);
+  }
 }

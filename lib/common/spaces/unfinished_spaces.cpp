@@ -119,11 +119,15 @@ bool IsAnnounced(const PoolVolume &volume, const LVM_VG_SB &group, const char *p
              : volume.group == group.uuid && Format("%s/%s", group.path, BaseName(volume.path)) == path;
 }
 
-// Somebody has given it a use all the same: then it is a space.
-bool IsUsed(const std::string &volume) {
+// Whether somebody has given it a use all the same: then it is a space. Nothing while it doesn't run, or can't be read.
+std::optional<bool> IsUsed(const std::string &volume) {
   const KeepRecord keep;
-  return TEBOFSTypeGetFromDisk(volume.c_str()) != FS_UNKNOWN ||
-         (!Open(volume.c_str(), O_RDONLY | O_EXCL) && errno == EBUSY);
+  char start[4096];  // a new one has nothing there
+  const Fd device = Open(volume.c_str(), O_RDONLY | O_EXCL);
+  if (!device && errno == EBUSY) return true;
+  if (!device || pread(device.Get(), start, sizeof start, 0) != sizeof start) return std::nullopt;
+  return std::any_of(std::begin(start), std::end(start), [](char each) { return each != 0; }) ||
+         TEBOFSTypeGetFromDisk(volume.c_str()) != FS_UNKNOWN || TLIBCErrGet() != kErrNotSupported;
 }
 
 int RemoveVolume(const std::string &announced) {
@@ -132,9 +136,12 @@ int RemoveVolume(const std::string &announced) {
   Owned<LVM_VG_SB_LIST, LVMVgSBListFree> groups;
   if (LVMVgSBEnum(Out(groups)) < 0) return -1;
   for (const LVM_VG_SB_LIST &node : Each(groups))
-    for (const LVM_LV &lv : Each(node.vg->lvs))
-      if (IsAnnounced(volume, *node.vg, lv.path) && !IsUsed(lv.path))
-        return TEBOSpacePoolLvDelete(node.vg->path, lv.path);
+    for (const LVM_LV &lv : Each(node.vg->lvs)) {
+      if (!IsAnnounced(volume, *node.vg, lv.path)) continue;
+      const auto isUsed = IsUsed(lv.path);
+      if (!isUsed) return FAIL(kErrRead, "Nobody can tell what %s has", lv.path);
+      return *isUsed ? 0 : TEBOSpacePoolLvDelete(node.vg->path, lv.path);
+    }
   return 0;
 }
 
@@ -275,7 +282,7 @@ bool IsUnfinished(const LVM_VG_SB &group, const LVM_LV &lv) {
   for (const std::string &path : Files(kPrefix)) {
     const auto volume = ReadFile(path);
     if (!volume || !IsAnnounced(ParseVolume(*volume), group, lv.path)) continue;
-    if (!IsLeft(path) || !IsUsed(lv.path)) return true;
+    if (!IsLeft(path) || !IsUsed(lv.path).value_or(false)) return true;
     LOG(LOG_ERR, "[Info] %s is in use: its creation counts as complete", lv.path);
     unlink(path.c_str());
   }
