@@ -130,6 +130,7 @@ class Comparison {
     std::vector<FolderEntry> left;
     bool isNew;           // copied just now
     bool hasNewMetadata;  // of something in it
+    bool hasNewNames;     // something came to it, left it or was renamed there
   };
 
   // Begins with the entries of the folder that it stands in.
@@ -142,14 +143,21 @@ class Comparison {
       if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= since_))
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
-    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata()});
+    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(), IsNew(status.st_mtim)});
     return true;
   }
 
   // A time in whole seconds may be that of a file system with units of two.
-  bool HasChanged(const struct stat &file) const {
-    const int64_t time = Nanoseconds(file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
-    return time + (file.st_ctim.tv_nsec ? 0 : 2 * kSecond) >= since_;
+  bool IsNew(const timespec &time) const {
+    return Nanoseconds(time.tv_sec, time.tv_nsec) + (time.tv_nsec ? 0 : 2 * kSecond) >= since_;
+  }
+  bool HasChanged(const struct stat &file) const { return IsNew(file.st_ctim); }
+
+  // Whether a folder may have been renamed since, and nothing else: the copy by its name is that of another one then, whose files
+  // may look just like its own, as those of yesterday's backup do.
+  bool MayBeAnother(const struct stat &file, const std::string &name) const {
+    return renews_ && S_ISDIR(file.st_mode) && levels_.back().hasNewNames && HasChanged(file) && !IsNew(file.st_mtim) &&
+           (isOurs_ || MadeAt(Reach(to_.Folder(), name)) >= since_);
   }
 
   bool IsGone(const std::string &name) const {
@@ -217,7 +225,8 @@ class Comparison {
     const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
     if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
     const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
-                        HasSameContent(from_.Folder(), entry.name.c_str(), file, copy);
+                        HasSameContent(from_.Folder(), entry.name.c_str(), file, copy) &&
+                        (*isNew || !MayBeAnother(file, name));
     const bool mayDiffer = renews_ && !*isNew && !S_ISDIR(file.st_mode) && HasChanged(file);
     if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
     *isNew = true;
