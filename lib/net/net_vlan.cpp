@@ -85,7 +85,7 @@ int Remove(const char *name) {
     std::vector<std::string_view> moved;
     if (!HasOwnIpv4(base)) moved.assign(std::begin(kIpv4Keys), std::end(kIpv4Keys));
     if (!HasOwn(base, "IPV6INIT", "IPV6ADDR", "off"))
-      moved.insert(moved.end(), std::begin(kIpv6Keys), std::end(kIpv6Keys));
+      for (const std::string_view key : kIpv6Keys) moved.push_back(key);
     ConfigKeys back;
     TakeKeys(own, moved, &back);
     if (!HasOwnIpv4(base) && networks->size() > 1) back.emplace_back(kAddressFrom, name);
