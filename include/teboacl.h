@@ -26,7 +26,7 @@ int TEBOACLIsSupport(const char *path, int fd, int unused, int fileSystem = -1);
 int TEBOACLIsSupport(const char *path, int fd, int unused, int fileSystem);
 #endif
 int TEBOACLAdd(const char *path, const TEBOACLENTRY *entry);
-TEBOACLENTRY *TEBOACLGet(const char *path, int fd, int unused); /* NULL, with 0xD700 when there is no ACL */
+TEBOACLENTRY *TEBOACLGet(const char *path, int fd, int unused); /* NULL, with kErrNoAcl when there is no ACL */
 int TEBOACLAceNameToID(int kind, const char *name);             /* works without ACLs, too */
 int TEBOACLArchiveEnable(const char *path, int fd, int unused);
 int TEBOACLCopy(const char *from, const char *to);

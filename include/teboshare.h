@@ -9,7 +9,7 @@ extern "C" {
 #endif
 #pragma GCC visibility push(default)
 
-/* Makes a share with its folder, which administrators may use. 0; -1, with 0x1300 when there is one of the name. */
+/* Makes a share with its folder, which administrators may use. 0; -1, with kErrShareExists when there is one of the name. */
 int TEBOShareDefaultShareCreate(const char *name, const char *path);
 
 /* Moves a share to another volume. The last two may be 0. 0 or -1. */

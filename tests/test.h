@@ -5,6 +5,7 @@
 #pragma once
 
 #include <tebocore.h>
+#include <tebosdk/error.h>
 
 #include "base/system.h"
 

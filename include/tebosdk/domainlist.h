@@ -35,8 +35,8 @@ int TEBOWinsBdbIsNeedToRebuild(PTLIBCBDB db); /* 1 when they were older than fiv
 /* ---- Names in the lists ---- */
 
 /* Appends a page of names: those that begin with a pattern (prefix 1) or have it in them; NULL: all. An order of 1 ascends
- * and 2 descends. The result is the number of all that match, or -1: 0xE500 while the lists are fetched for the first time,
- * 0x0700 when there are none. A limit of -1 has no end. */
+ * and 2 descends. The result is the number of all that match, or -1: kErrDomainBusy while the lists are fetched for the first time,
+ * kErrVanished when there are none. A limit of -1 has no end. */
 int TEBOWinsDomainUGPagingEnum(PTLIBSZLIST *names, int type, int start, int limit, const char *pattern,
                                const char *domain, int prefix, int order);
 /* The same without the names of a list. */
@@ -59,7 +59,7 @@ int WinsDBCheckDomainUserExist(struct sqlite3 *database, const char *name, char 
 
 /* ---- Domains that the machine's own one trusts ---- */
 
-/* Whether their accounts are used: 1 or 0; 1 and 0xD900 where the model can't. */
+/* Whether their accounts are used: 1 or 0; 1 and kErrNotSupported where the model can't. */
 int TEBOWinIsEnableTrustDomain(void);
 int TEBOWinSetTrustDomain(int on);
 int TEBOWinsIsOwnDomain(const char *domain);      /* 1 for the short name of the machine's own, else 0 */

@@ -103,13 +103,13 @@ int TEBOEAOpenNoADFS(int layout, const char *path, const char *stream, int flags
 
 /* --- A stream of attributes, on a descriptor of the caller's. --- */
 
-/* Takes the lock at once or not at all (0x0400). An empty file is a stream without attributes. NULL on failure. */
+/* Takes the lock at once or not at all (kErrLock). An empty file is a stream without attributes. NULL on failure. */
 TEBOEAS *TEBOEASOpen(int fd, int lock);
 int TEBOEASClose(TEBOEAS *stream);
 int TEBOEASLockSet(TEBOEAS *stream, int lock);
 int TEBOEASLockGet(TEBOEAS *stream, struct flock *lock);
 
-/* The index of an attribute; -1 with 0x2000 when there is none. */
+/* The index of an attribute; -1 with kErrKeyAbsent when there is none. */
 int TEBOEASSearch(TEBOEAS *stream, const char *name);
 /* Adds all names to a list: their number or -1. */
 int TEBOEASEnum(TEBOEAS *stream, PTLIBSZLIST *names);

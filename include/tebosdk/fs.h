@@ -78,7 +78,7 @@ extern const char rgszFsType[13][10];
 int TEBOGetFSType(const char *path, int orCurrentFolder);
 int TEBOGetFSTypeByFd(int fd);
 
-/* The type that a device, or the device of a volume path, holds; -1 when none of them is recognised (0xD900). */
+/* The type that a device, or the device of a volume path, holds; -1 when none of them is recognised (kErrNotSupported). */
 int TEBOFSTypeGetFromDisk(const char *path);
 int BlPartitionIsExt3(const char *device); /* 1 for any ext file system, else 0 */
 

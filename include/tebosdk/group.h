@@ -142,7 +142,7 @@ int TEBOGroupDbSyncTimeSet(GROUP_DB *db);
 int TEBOGroupDbCheckExist(GROUP_DB *db, const char *nameUpper, char *realName, size_t size);
 /* Reads a group into a new record, in place of what *group held. 0 or -1. */
 int TEBOGroupDbGet(GROUP_DB *db, const char *nameUpper, TEBOGROUP **group);
-/* The next group of these AUTH_ types; without all, no system groups. -1 and 0xB500 behind the last one. */
+/* The next group of these AUTH_ types; without all, no system groups. -1 and kErrNoMoreRecords behind the last one. */
 int TEBOGroupDbGetByCursor(GROUP_DB *db, TEBOGROUP **group, uint32_t authType, int all);
 /* Adds a group, or changes the one of the old name, which keeps its description. 0; -1 and nothing has changed. */
 int TEBOGroupDbSet(GROUP_DB *db, const char *oldNameUpper, const TEBOGROUP *group);

@@ -174,7 +174,7 @@ int TEBOiSCSIConfACLIsExist(int tid, const char *initiator);      /* 1, 0 or -1 
 int TEBOiSCSIConfACLLoad(int tid, ISCSI_TARGET_MASKING *masking); /* appends; on failure the list is empty */
 int TEBOiSCSIACLIsIncluded(ISCSI_TARGET_MASKING *masking, const ISCSI_ACL_STRUCT *acl); /* by name: 1, 0 or -1 */
 
-/* Adds to the changes what the wanted LUN differs in. -1 with the error 0xBF00 when it is smaller. */
+/* Adds to the changes what the wanted LUN differs in. -1 with the error kErrBufferTooSmall when it is smaller. */
 int TEBOiSCSIConfLunStatusCheck(const ISCSI_LUN_STRUCT *wanted, const ISCSI_LUN_STRUCT *stored, uint32_t *changes);
 
 /* Give a new list; without a file 0 and the list as it was. How many sections there are, or -1. */

@@ -73,7 +73,7 @@ void TEBOMailSendMessageWithoutBlock(const char *tag, PTLIBSZHASH *values, const
 int TEBOMailFillSMTPStruct(TEBOSMTP *smtp, const TEBOMAIL *mail, const char *senderName, const char *recipient);
 
 /* Tells the system's log why a mail has not gone out, and the file /tmp/tebosmtp_errmsg.<pid>, its key smtp_err_msg, if the
- * caller has made one. Records 0xF300. */
+ * caller has made one. Records kErrMail. */
 void TEBOMailSMTPErrorCallBack(const char *message);
 
 TEBO_API_END

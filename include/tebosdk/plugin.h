@@ -50,7 +50,7 @@ int TLIBPluginSetArgByTeboErrArray(PTLIBPLUGIN run, const char *name, const int 
  * them could not be executed, was killed or ended with another exit status than 0. */
 int TLIBPluginAction(int stage, PTLIBPLUGIN run);
 
-/* 0; -1 and 0x0D00 for NULL. */
+/* 0; -1 and kErrBadParameter for NULL. */
 int TLIBPluginSetBlocking(PTLIBPLUGIN run, int blocking);
 int TLIBPluginDisable(PTLIBPLUGIN run);
 

@@ -1,6 +1,6 @@
 /* Quotas: how much a user may write on an internal volume.
  *
- * A device is that of a mounted ext volume. Every call answers 0, or -1 with the reason in the error record: 0x9100 when
+ * A device is that of a mounted ext volume. Every call answers 0, or -1 with the reason in the error record: kErrQuotaOff when
  * quotas are off there. */
 #ifndef TEBOSDK_QUOTA_H
 #define TEBOSDK_QUOTA_H

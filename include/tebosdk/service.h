@@ -85,7 +85,7 @@ int TLIBServiceShareRegister(const char *service, const char *share);           
 int TLIBServiceShareUnregister(const char *service, const char *share);
 int TLIBServiceResourceCheck(int category, const char *resource); /* whether it is there: 1 or 0 */
 
-/* ---- Which services need which. 0 or -1; a loop (0xE900) leaves the way round in the list ---- */
+/* ---- Which services need which. 0 or -1; a loop (kErrServiceLoop) leaves the way round in the list ---- */
 
 int TLIBServiceTraversal(const char *service, PTLIBSZLIST *required);          /* each before what needs it */
 int TLIBServiceReverseTraversal(const char *service, PTLIBSZLIST *dependants); /* each before what it needs */
@@ -97,7 +97,7 @@ int TLIBServicecfgConflictServGet(const char *service, PTLIBSZLIST *conflicts);
 int ServicecfgConflictServGet(PTLIBSZLIST services, PTLIBSZLIST *conflicts);
 /* Whether all resources of these services are there, as TLIBServiceResourceTraversal. */
 int ServicecfgDependResourceIsReady(PTLIBSZLIST services, int categories, PTLIBSZLIST *notReady);
-/* What a service requires and what may not run beside it; -1, with 0xEB00, also when a resource is missing. */
+/* What a service requires and what may not run beside it; -1, with kErrNotReady, also when a resource is missing. */
 int ServicecfgPreStartCheck(const char *service, PTLIBSZLIST *required, PTLIBSZLIST *conflicts);
 int TLIBServiceValidate(const char *service);
 int TLIBServiceSortStartList(PTLIBSZLIST *services); /* each after those that it requests */

@@ -74,7 +74,7 @@ int TEBOServiceGetbyVolume(int *ids, int *count, const char *volume);
 int TEBOServiceSet(int id, const char *volume);
 int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting,
                             const char *volume); /* the move alone, with the link */
-/* The same where it lies, or on a volume that suits it. While the volume that its link names is away: -1 and 0x8300. */
+/* The same where it lies, or on a volume that suits it. While the volume that its link names is away: -1 and kErrNoVolume. */
 int TEBOServiceShareSet(int id);
 int TEBOServiceShareSetByName(const char *share);
 int TEBOServiceLinkSet(int id, const char *target);

@@ -109,7 +109,8 @@ int TEBOShareDBDelete(TEBOSHARE_DB *db, const char *name);
 /* 1 when there is such a share, whose name as it is stored is copied unless name is NULL; else 0. The key is the name in
  * upper case (TLIBCUnicodeUTF8StrUpper), its length without the NUL. */
 int TEBOShareDBCheckExists(TEBOSHARE_DB *db, const char *key, int keyLength, char *name, size_t size);
-int TEBOShareDBCursorGet(TEBOSHARE_DB *db, TEBOSHARE **share); /* the next one; -1 and 0xB500 behind the last */
+int TEBOShareDBCursorGet(TEBOSHARE_DB *db,
+                         TEBOSHARE **share); /* the next one; -1 and kErrNoMoreRecords behind the last */
 /* The first share whose folder holds a path; type is 1. */
 int TEBOShareDBGetByAttrStr(TEBOSHARE_DB *db, const char *path, int type, TEBOSHARE **share);
 int TEBOShareGetByAttrStr(const char *path, int type, TEBOSHARE **share); /* the same, with lock and database */
@@ -208,7 +209,7 @@ int TEBOShareTmpPathGet(const char *path, char *folder, int size); /* its "@tmp"
 /* Moves a share's folder to another place, by way of the "@tmp" of its volume: copies it there, puts the copy in its place,
  * both, or removes a copy that waits there. The last one copies straight into place. The old folder goes when all that it
  * holds is in the new one. What else was in that place gets a name like "web.1734562000"; but where another share lies, there or in
- * the old folder, none moves (0x1300), nor does an encrypted one (0xE000), of which nothing is seen, or all in the clear. Of the options, a move
+ * the old folder, none moves (kErrShareExists), nor does an encrypted one (kErrEncryptedShare), of which nothing is seen, or all in the clear. Of the options, a move
  * copies, stops at the first failure and lets files inherit lists; without any, files keep their owners and lists. */
 enum { SHARE_MOVE_COPY = 1, SHARE_MOVE_PLACE = 2, SHARE_MOVE_BOTH = 3, SHARE_MOVE_CLEAN = 4, SHARE_MOVE_STRAIGHT = 8 };
 int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options);
@@ -227,7 +228,7 @@ int TEBOShareSetDestFolder(const char *path, int keep, mode_t mode);
 /* Keeps a share that Samba's configuration has. share, which may be NULL, is its present state, with another name when it was
  * renamed; guid, which may be NULL, names the section. 0, also when a share can't leave; or -1. */
 int ShareMapSet(const char *name, const TEBOSHARE *share, const char *guid);
-/* A new record, in place of what *share held: 1; 2 and 0x1300 when there is such a share again; 0 when none is known; -1 */
+/* A new record, in place of what *share held: 1; 2 and kErrShareExists when there is such a share again; 0 when none is known; -1 */
 int ShareMapGet(const char *name, TEBOSHARE **share);
 int ShareMapRemove(const char *name);         /* 1; 0 when it wasn't there; or -1 */
 int ShareCanMap(const char *name, int *bits); /* 1 or 0; bits, which may be NULL, are those of ShareNameCheck() */

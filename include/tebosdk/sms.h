@@ -60,7 +60,7 @@ int TEBOSmsGet(TEBOSMS *sms);
 void TEBOSmsFree(TEBOSMS *sms);                          /* frees the record's texts, not the record */
 int TEBOSmsSetTextDir(TEBOSMS *sms, const char *folder); /* ends with a slash. 0 or -1 */
 
-TEBOSMS_CONF *TEBOSmsConfGet(void); /* NULL on failure; 0x2200: nothing is set yet */
+TEBOSMS_CONF *TEBOSmsConfGet(void); /* NULL on failure; kErrSectionAbsent: nothing is set yet */
 /* A password that is NULL stays as it is stored, other texts become empty. 0 or -1. */
 int TEBOSmsConfSet(const TEBOSMS_CONF *conf);
 void TEBOSmsConfFree(TEBOSMS_CONF *conf);

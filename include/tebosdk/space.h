@@ -496,7 +496,7 @@ void TEBOSpaceMultiDiskGroupInFree(SPACE_MULTI_DISKGROUP_IN *list, void (*freeTa
 
 extern const SPACE_LOCK_FILE rgLockFile[];
 const char *TEBOLockFileGet(int bit); /* NULL when there is none */
-/* Takes a lock. Its id, or -1: after so many seconds with the error 0x2E00. Negative seconds wait without limit. */
+/* Takes a lock. Its id, or -1: after so many seconds with the error kErrTimeout. Negative seconds wait without limit. */
 int TEBOSpaceLock(int bit, int seconds);
 void TEBOSpaceUnLock(int lock);
 /* Takes all locks of a mask, in an order that all processes share, or none of them. */
@@ -542,7 +542,7 @@ int TEBOSpaceReferencePathUpdate(SPACE_INFO *space, int referenceType, const cha
 /* ---- What a pool knows of its volumes: "volume_1" has a description, "iscsi_0" the name of its LUN ---- */
 
 int TEBOSpacePoolMetaCreate(const char *vgPath);
-int TEBOSpacePoolMetaAdd(const char *vgPath, const char *key, const char *value); /* 0x2100: the key exists */
+int TEBOSpacePoolMetaAdd(const char *vgPath, const char *key, const char *value); /* kErrKeyExists: the key exists */
 int TEBOSpacePoolMetaSet(const char *vgPath, const char *key, const char *value); /* 0 also when there is no such key */
 int TEBOSpacePoolMetaDelete(const char *vgPath, const char *key);                 /* the same */
 /* Writes what the query lacks into the buffer; nothing when there is no such record. */
@@ -573,11 +573,11 @@ void TEBOSpaceMetaFree(SPACE_META *list);
 int TEBOSpaceMetaPush(SPACE_META **list, SPACE_META *meta);                                     /* appends */
 int TEBOSpaceMetaSearch(const SPACE_META_FILTER *filter, SPACE_META *list, SPACE_META **found); /* 1 or 0 */
 int TEBOSpaceMetaEnum(const SPACE_META_FILTER *filter, SPACE_META **list); /* their number; either may be NULL */
-int TEBOSpaceMetaGet(const char *path, SPACE_META **meta);                 /* 0x2200: there is none */
+int TEBOSpaceMetaGet(const char *path, SPACE_META **meta);                 /* kErrSectionAbsent: there is none */
 int TEBOSpaceMetaSet(const SPACE_INFO *space, const SPACE_META *meta);     /* on the disks, too */
 int TEBOSpaceMetaRemove(const SPACE_INFO *space);
 int TEBOSpaceMetaUpdate(const SPACE_INFO *space, const SPACE_META *meta); /* what is not empty */
-int TEBOSpaceMetaRegister(const char *path, const SPACE_META *meta);      /* 0x2300: there is one */
+int TEBOSpaceMetaRegister(const char *path, const SPACE_META *meta);      /* kErrSection: there is one */
 int TEBOSpaceMetaUnregister(const char *path);
 int TEBOSpaceMetaDump2File(const SPACE_META *list);
 int TEBOSpaceMetaCanHaveReuseID(int referenceType, int isInPool); /* 1 or 0 */

@@ -80,7 +80,7 @@ TEBO_API_BEGIN
 /* ---- Changing a space. All return when the arrays are in sync again. The progress callback gets the steps 1 (it starts),
  * 3 (a mirror is added), 4 (arrays are rebuilt, or have grown on their own disks), 5 (arrays are reshaped), 8 and 9
  * (whatever uses the space should let go of it, and may use it again), 10 and 11 (a mirror becomes a RAID 5, and has).
- * -1 with 0xDE00: all of it is done, but disks had sectors that can't be read, and what was there is lost ---- */
+ * -1 with kErrLostBlocks: all of it is done, but disks had sectors that can't be read, and what was there is lost ---- */
 
 int TEBOSpaceExpand(const SPACE_ADD_DISK_INPUT *request);        /* by disks; a volume in a pool to a new size */
 int TEBOSpaceExpandUnalloc(const SPACE_ADD_DISK_INPUT *request); /* over what its disks have free */

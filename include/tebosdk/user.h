@@ -177,7 +177,7 @@ int TEBOUserSecretDbSyncTimeSet(USER_SECRET_DB *db);
 int TEBOUserDbCheckExist(USER_DB *db, const char *nameUpper, char *realName, size_t size);
 /* Reads a user into a new record, in place of what *user held. The password hash only for root. 0 or -1. */
 int TEBOUserDbGet(USER_DB *db, const char *nameUpper, TEBOUSER **user, int withPassword);
-/* The next user of these AUTH_ types; without all, no system accounts. -1 and 0xB500 behind the last one. */
+/* The next user of these AUTH_ types; without all, no system accounts. -1 and kErrNoMoreRecords behind the last one. */
 int TEBOUserDbGetByCursor(USER_DB *db, TEBOUSER **user, uint32_t authType, int all);
 
 /* Adds a local user; its szPasswd is the password itself. 0 or -1. */

@@ -106,7 +106,7 @@ int ErrWINIState1Get(char *function, int functionSize, char *message, int messag
 /* ---- Advanced options ---- */
 
 int TEBOSMBAdvConfGet(SMB_ADV_CONF *conf); /* 0 and all zero where none are kept; -1 */
-/* Writes the options of the kinds SMB_ADV_..., of the interfaces only those that exist. 0; or -1, 0x0700 where none are
+/* Writes the options of the kinds SMB_ADV_..., of the interfaces only those that exist. 0; or -1, kErrVanished where none are
  * kept. */
 int TEBOSMBAdvConfSet(SMB_ADV_CONF conf, int what);
 /* Keeps the names of interfaces that are up, bonds instead of their members. How many are left, or -1. */

@@ -27,7 +27,7 @@ TEST("files that are written beside their old ones take their places together, u
   EQUAL(Replace("bob:1\n", "bob:x\n", 1), 0);
   EQUAL(state(), before);
   EQUAL(Replace("bob:1\n", std::string(2 << 20, 'x')), -1);  // the disk is full
-  EQUAL(TLIBCErrGet(), 0x0B00);
+  EQUAL(TLIBCErrGet(), kErrWrite);
   EQUAL(state(), before);
 
   FILE *files[2];

@@ -55,10 +55,10 @@ TEST("an entry that is no address makes the whole rule fail, and the others are 
   for (const char *entry : {"abc", "10.0.0.0/33", "10.0.0.0/-0", "10.0.0.0/255.0.255.0", "10.0.0.0/", "::1/129",
                             "fe80::/255.0.0.0", "10.0.0.1/x"}) {
     EQUAL(SetRules({std::string("2 0 FTP +10.0.0.0/8 -") + entry}), -1);
-    EQUAL(TLIBCErrGet(), 0x1000);
+    EQUAL(TLIBCErrGet(), kErrBadAddress);
   }
   EQUAL(SetRules({"2 0 FTP"}), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(StoredRules(), "");
   EQUAL(Shell("stat -c '%U %a' /etc/teboappprivilege.db"), "root 644\n");
 

@@ -16,15 +16,15 @@ TEST("a copied folder is compared with its list") {
     int strict, lenient;
   } cases[] = {
       {photo + others + end, 0, 0},
-      {photo + others, 0x3800, 0},
-      {photo + others + Format("#Tebocksum 15 21 %d\n", sum + 1824 + 2), 0x3800, 0x3800},
-      {Format("%s 11 deep/photo 10 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
-      {Format("1%s 10 deep/photo 10 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
-      {Format("%s 10 deep/photo 11 %d\n", crc.c_str(), sum), 0x3800, 0x3800},
-      {Format("%s 10 deep/photo 9 %d\n", crc.c_str(), sum), 0x3200, 0x3200},  // in front of the file
-      {"1 10 gone 10 1\n", 0x2700, 0x2700},
-      {"\n" + photo, 0x3800, 0x3800},
-      {"", 0x3800, 0x3800},
+      {photo + others, kErrMismatch, 0},
+      {photo + others + Format("#Tebocksum 15 21 %d\n", sum + 1824 + 2), kErrMismatch, kErrMismatch},
+      {Format("%s 11 deep/photo 10 %d\n", crc.c_str(), sum), kErrMismatch, kErrMismatch},
+      {Format("1%s 10 deep/photo 10 %d\n", crc.c_str(), sum), kErrMismatch, kErrMismatch},
+      {Format("%s 10 deep/photo 11 %d\n", crc.c_str(), sum), kErrMismatch, kErrMismatch},
+      {Format("%s 10 deep/photo 9 %d\n", crc.c_str(), sum), kErrBadPosition, kErrBadPosition},  // in front of the file
+      {"1 10 gone 10 1\n", kErrStat, kErrStat},
+      {"\n" + photo, kErrMismatch, kErrMismatch},
+      {"", kErrMismatch, kErrMismatch},
   };
   Shell("mkdir /tmp/cksum.tmp");  // the result is the same when nothing can be written down
   for (const auto &each : cases) {
@@ -37,20 +37,20 @@ TEST("a copied folder is compared with its list") {
   Shell("cd /tmp && mkdir other && cp copy/deep/photo other && ln -s ../other copy/away");
   for (const char *name : {"./deep/photo", "away/photo", "../other/photo", "deep/../../other/photo"}) {
     Put("/tmp/copy/checksum.tebo", Format("%s 10 %s 10 %d\n", crc.c_str(), name, sum));
-    EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), name[2] == 'd' ? 0 : 0x2700);
+    EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), name[2] == 'd' ? 0 : kErrStat);
   }
   EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "10"), 0);
-  EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "1"), 0x3800);
+  EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "1"), kErrMismatch);
   // More than is read at once.
   Shell(
       "cd /tmp/copy && head -c 300000 /dev/zero > large && python3 -c 'import zlib; print(zlib.crc32(bytes(300000)), "
       "\"300000 large 300000 0\")' > checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), 0);
   Shell("rm /tmp/copy/checksum.tebo");
-  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
+  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), kErrOpen);
   Shell("mkfifo /tmp/copy/checksum.tebo");
-  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), 0x0900);
-  EQUAL(ErrTEBOUpdateCksum(""), 0x3100);
+  EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), kErrOpen);
+  EQUAL(ErrTEBOUpdateCksum(""), kErrEmptyPath);
 }
 
 TEST("four bytes are read where the list says, also far inside a large file") {

@@ -65,9 +65,9 @@ KERNEL_TEST("a file above 4 GiB is refused by FAT before anything is written") {
   TEBOCopyArgs options{};
   options.overwrite = 1;
   EQUAL(TEBOFileCopy("/tmp/large", "/tmp/fat/a", &options), -1);
-  EQUAL(TLIBCErrGet(), 0xA400);
+  EQUAL(TLIBCErrGet(), kErrTooLarge);
   EQUAL(TEBOFileCopy("/tmp/limit", "/tmp/fat/a", &options), -1);
-  EQUAL(TLIBCErrGet(), 0x2900);
+  EQUAL(TLIBCErrGet(), kErrNoSpace);
   EQUAL(Shell("ls -A /tmp/fat && cat /tmp/fat/a"), "a\nold\n");
 }
 

@@ -9,11 +9,16 @@ TEST("what stands at the destination is replaced, kept, or a failure") {
     int result, code;
     const char *text, *source;
   } cases[] = {
-      {1, 0, false, 0, 0, "new", "new"},        {0, 0, false, 0, 0, "old", "new"},
-      {-1, 0, false, -1, 0xA300, "old", "new"}, {0, 0, true, 0, 0, "old", "new"},
-      {-1, 0, true, 0, 0, "old", "new"},        {1, 1, false, 0, 0, "new", nullptr},
-      {0, 1, false, 0, 0, "old", "new"},        {-1, 1, false, -1, 0xA300, "old", "new"},
-      {0, 1, true, 0, 0, "old", nullptr},       {-1, 1, true, 0, 0, "old", nullptr},
+      {1, 0, false, 0, 0, "new", "new"},
+      {0, 0, false, 0, 0, "old", "new"},
+      {-1, 0, false, -1, kErrTargetExists, "old", "new"},
+      {0, 0, true, 0, 0, "old", "new"},
+      {-1, 0, true, 0, 0, "old", "new"},
+      {1, 1, false, 0, 0, "new", nullptr},
+      {0, 1, false, 0, 0, "old", "new"},
+      {-1, 1, false, -1, kErrTargetExists, "old", "new"},
+      {0, 1, true, 0, 0, "old", nullptr},
+      {-1, 1, true, 0, 0, "old", nullptr},
   };
   MountNew("ext4", "/tmp/ext4");
   for (const std::string folder : {"/tmp", "/tmp/ext4"}) {
@@ -104,7 +109,7 @@ TEST("a full disk leaves the old file and the source") {
       options.overwrite = 1;
       options.move = move;
       EQUAL(TEBOFileCopy("/tmp/source", path, &options), -1);
-      EQUAL(TLIBCErrGet(), 0x2900);
+      EQUAL(TLIBCErrGet(), kErrNoSpace);
     }
     EQUAL(Shell("cd /tmp/ext4 && ls -A && cat a && stat -c %s /tmp/source"), "a\nlost+found\nold\n31457280\n");
   }
@@ -117,7 +122,7 @@ TEST("a large file is not begun when it can't fit, but holes take no room") {
   static uint64_t steps;
   const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) { steps++; }};
   EQUAL(TEBOFileCopy("/tmp/full", "/tmp/ext4/full", &options), -1);
-  EQUAL(TLIBCErrGet(), 0x2900);
+  EQUAL(TLIBCErrGet(), kErrNoSpace);
   EQUAL(steps, 0);
   EQUAL(TEBOFileCopy("/tmp/holes", "/tmp/ext4/holes", &options), 0);
   EQUAL(Shell("stat -c '%s %b' /tmp/ext4/holes"), "10737418240 0\n");
@@ -135,7 +140,7 @@ TEST("a cancelled copy is no failure and leaves the old file") {
                                   .progress = [](uint64_t, uint64_t done) { copied = done; },
                                   .cancelled = [] { return copied > 0 ? 1 : 0; }};
     EQUAL(TEBOFileCopy("/tmp/source", "/tmp/ext4/a", &options), 0);
-    EQUAL(TLIBCErrGet(), 0xA600);
+    EQUAL(TLIBCErrGet(), kErrCancelled);
     EQUAL(copied, 8 << 20);
     EQUAL(Shell("cd /tmp/ext4 && ls -A && cat a && stat -c %s /tmp/source"), "a\nlost+found\nold\n20971520\n");
   }

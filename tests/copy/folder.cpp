@@ -75,7 +75,7 @@ TEST("a folder copy goes on after a failure, and ends with the first one") {
       failures.clear();
       options.failed = [](const char *path, int code) { failures += Format("%s 0x%04X\n", path, code); };
       EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options), -1);
-      EQUAL(TLIBCErrGet(), 0xA200);
+      EQUAL(TLIBCErrGet(), kErrIsFolder);
       EQUAL(failures, "/tmp/source/b 0xA200\n");
       const std::string arrived = Shell("cd /tmp/ext4/copy && find . -type f | sort");
       if (!stop) EQUAL(arrived, "./a\n./sub/c\n./sub/d\n./z\n");
@@ -101,7 +101,7 @@ TEST("a cancelled folder move is no failure, and what has not moved keeps its me
   options.progress = [](uint64_t, uint64_t) { copied++; };
   options.cancelled = [] { return copied >= 3 ? 1 : 0; };
   EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options), 0);
-  EQUAL(TLIBCErrGet(), 0xA600);
+  EQUAL(TLIBCErrGet(), kErrCancelled);
   const int left = atoi(Shell("cd /tmp/source && ls | wc -l").c_str());
   CHECK(left > 1 && left < 7);  // "@eaDir" is one of them
   EQUAL(Shell("cd /tmp && cat source/[1-6] ext4/copy/[1-6] | sort -u | tr -d '\n'"), "123456");
@@ -141,7 +141,7 @@ TEST("links that lie in a folder lead no copy out of it") {
       "cd /tmp && mkdir -p source/sub copy outside && echo new | tee source/file > source/sub/inner && "
       "echo old > outside/file && ln -s ../outside/file copy/file && ln -s ../outside copy/sub");
   EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &kKeepAll), -1);
-  EQUAL(TLIBCErrGet(), 0xA000);  // the link "sub" is no folder
+  EQUAL(TLIBCErrGet(), kErrNoFolder);  // the link "sub" is no folder
   EQUAL(Shell("cd /tmp && grep -r . outside && cat copy/file && stat -c %F copy/file"),
         "outside/file:old\nnew\nregular file\n");
 }

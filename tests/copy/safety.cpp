@@ -96,7 +96,7 @@ TEST("a file that appears while another is copied to its name is kept as the mod
         const bool renamed = move && path[5] == 'b';  // nothing can come between
         if (renamed) continue;
         EQUAL(TEBOFileCopy("/tmp/source", path, &options), overwrite);
-        if (overwrite) EQUAL(TLIBCErrGet(), 0xA300);
+        if (overwrite) EQUAL(TLIBCErrGet(), kErrTargetExists);
         EQUAL(Shell(Format("cat %s /tmp/source", path)), "theirs\nnew\n");
       }
     }

@@ -31,7 +31,7 @@ KERNEL_TEST(
         "mkdir -p /tmp/from/sub /tmp/from/SUB && cd /tmp/from && echo 1 > readme && echo 2 > README && echo 3 > ReadMe "
         "&& echo 4 > sub/a && echo 5 > SUB/a && echo 6 > b");
     EQUAL(TEBOFileCopyDirectory("/tmp/from", "/tmp/smb/to", &options), -1);
-    EQUAL(TLIBCErrGet(), 0x0800);
+    EQUAL(TLIBCErrGet(), kErrExists);
     EQUAL(Shell("find /tmp/from /tmp/smb/to -type f -exec cat {} + | sort | tr -d '\n'"), "123456");
     EQUAL(Shell("find /tmp/smb/to -type f | wc -l"), "3\n");
   }
@@ -40,7 +40,7 @@ KERNEL_TEST(
   for (const int move : {0, 1}) {
     options.move = move;
     EQUAL(TEBOFileCopyDirectory("/tmp/large", "/tmp/smb/to", &options), -1);
-    EQUAL(TLIBCErrGet(), 0x2900);
+    EQUAL(TLIBCErrGet(), kErrNoSpace);
     EQUAL(Shell("cd /tmp/smb/to && stat -c %s * && ls -A | wc -l"), "15728640\n1\n");
     Shell("cmp /tmp/data/to/* $(ls -d /tmp/large/* | tail -n 1)");  // the other one is the same
     Shell("rm -rf /tmp/smb/to");

@@ -30,7 +30,7 @@ TEST("a caller's steps take the place of the library's own") {
   Put("/tmp/a", "0123456789");
   TEBOCopyArgsEx *steps = TEBOCopyArgsExAlloc();
   EQUAL(TEBOCopyArgsExSetReadWriteData(steps, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 
   EQUAL(TEBOCopyArgsExSetGetReadSize(steps, ReadSize), 0);
   const TEBOCopyArgs options = {.progress = [](uint64_t step, uint64_t done) {
@@ -85,7 +85,7 @@ TEST("descriptors are copied from where they stand, whatever they are") {
   EQUAL(Text("/tmp/piped"), "through a pipe");
   EQUAL(TEBOCopyFileFd(-1, target.Get(), 1, nullptr, nullptr), -1);
   EQUAL(TEBOCopyFileFd(target.Get(), target.Get(), 1, nullptr, nullptr), -1);  // can't be read
-  EQUAL(TLIBCErrGet(), 0x0600);
+  EQUAL(TLIBCErrGet(), kErrNotFound);
 }
 
 TEST("names are made safe for FAT, and free ones found") {
@@ -94,7 +94,7 @@ TEST("names are made safe for FAT, and free ones found") {
   EQUAL(name, "/a:b/c----------d.");
   for (const char *path : {"/", "a:b", ""}) EQUAL(TEBOStrReplaceFATReservedChar(path, name, sizeof name), -1);
   EQUAL(TEBOStrReplaceFATReservedChar("/abc", name, 4), -1);
-  EQUAL(TLIBCErrGet(), 0x0200);
+  EQUAL(TLIBCErrGet(), kErrNoMemory);
 
   Shell("cd /tmp && mkdir a.b && touch a.b/c a.tar.gz 'a.tar (1).gz' .hidden && ln -s /nowhere 'a.b/c (1)'");
   const struct {

@@ -391,6 +391,6 @@ TEST("a walk through a damaged database comes to an end") {
   int keyLength, valueLength, count = 0;
   while (count < 100 && TLIBCBdbCursorGet(db, 1, &key, &keyLength, &value, &valueLength) == 0) count++;
   CHECK(count < 100);
-  EQUAL(TLIBCErrGet(), 0x0A00);
+  EQUAL(TLIBCErrGet(), kErrRead);
   EQUAL(TLIBCBdbClose(db), 0);
 }

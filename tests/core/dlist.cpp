@@ -30,9 +30,9 @@ TEST("a linked list owns copies and is walked in order up to the first failure")
 }
 
 TEST("a batch succeeds when each item and its plug-ins do") {
-  PTLIBCMRESULT result = TLIBCMResultInit(TLIBCMResultAlloc(), 2, 0x2A00);
+  PTLIBCMRESULT result = TLIBCMResultInit(TLIBCMResultAlloc(), 2, kErrCommand);
   int *codes = TLIBCMResultCoreErrorsGet(result);
-  EQUAL(codes[1], 0x2A00);
+  EQUAL(codes[1], kErrCommand);
   EQUAL(TLIBCMResultSetCoreError(result, 0, 0), 0);
   EQUAL(TLIBCMResultCoreSuccess(result), 0);
   EQUAL(TLIBCMResultSetCoreError(result, 1, 0), 0);
@@ -46,7 +46,7 @@ TEST("a batch succeeds when each item and its plug-ins do") {
 
   EQUAL(TLIBCMResultInit(result, -1, 0), nullptr);
   EQUAL(TLIBCMResultPluginSuccess(result), 0);  // the record stays as it was
-  result = TLIBCMResultInit(result, 0, 0x2A00);
+  result = TLIBCMResultInit(result, 0, kErrCommand);
   CHECK(TLIBCMResultCoreErrorsGet(result) != nullptr);
   EQUAL(TLIBCMResultCoreSuccess(result), 1);
   EQUAL(TLIBCMResultPluginSuccess(result), 1);

@@ -27,7 +27,7 @@ TEST("a program that can't be started or was killed gives a negative result") {
   const char *const none[] = {nullptr};
   EQUAL(TLIBCExec("/no/such/tool", nullptr), -1);
   EQUAL(errno, ENOENT);
-  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(TLIBCErrGet(), kErrCommand);
   EQUAL(TLIBCExecv("/etc/passwd", none, 1), -1);
   EQUAL(errno, EACCES);
   EQUAL(TLIBCTimedExecWithEnv("/no/such/tool", none, nullptr, 5), -1);
@@ -107,7 +107,7 @@ TEST("what a program complains of is no part of its output, whatever its caller 
 TEST("a program that takes too long ends with its children") {
   const char *const slow[] = {"-c", "sleep 100 & sleep 100", nullptr};
   EQUAL(TLIBCTimedExecWithEnv("/bin/sh", slow, nullptr, 1), -1);
-  EQUAL(TLIBCErrGet(), 0x2E00);
+  EQUAL(TLIBCErrGet(), kErrTimeout);
   for (int i = 0; i < 100 && TLIBCBlProcessIsAlive("sleep"); i++) usleep(10000);
   EQUAL(TLIBCBlProcessIsAlive("sleep"), 0);
 }

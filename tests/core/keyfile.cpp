@@ -48,10 +48,10 @@ TEST("the error record tells an absent key from an empty one and from a missing 
   EQUAL(Read("empty"), "0 ");
   EQUAL(TLIBCErrGet(), 0);
   EQUAL(Read("absent"), "0 ");
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
   Shell("rm -r /etc/some");
   EQUAL(Read("empty"), "-1 ");
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   EQUAL(TLIBCFileCheckKeyValue(kPath, "empty", "", 0), 0);
   CHECK(TLIBCFileRemoveKey(kPath, "empty") < 0);
 }
@@ -65,7 +65,7 @@ TEST("a key is set in its place, and every other byte stays") {
   EQUAL(Read("a"), "11 say \"100%s\"");
   EQUAL(TLIBCFileRemoveKey(kPath, "a"), 1);
   EQUAL(TLIBCFileRemoveKey(kPath, "a"), 0);
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
   EQUAL(Text(kPath), "# a=0\n\n[x]\nab=\nlast\nnew = \"\"\n");
 }
 
@@ -85,7 +85,7 @@ TEST("what would not read back as one line of its key is refused") {
   for (const auto &each : cases) {
     TLIBCErrSetEx(0, nullptr, 0);
     CHECK(TLIBCFileSetKeyValue(kPath, each.key, each.value, each.format) < 0);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
   EQUAL(Text(kPath), "a=1\n");
 }
@@ -205,7 +205,7 @@ TEST("a write that fails is reported and changes nothing") {
   Put(kPath, "a=1\n");
   CHECK(TLIBCFileSetKeyValue(kPath, "b", std::string(16000, 'b').c_str(), nullptr) < 0);
   EQUAL(errno, ENOSPC);
-  EQUAL(TLIBCErrGet(), 0x0B00);
+  EQUAL(TLIBCErrGet(), kErrWrite);
   EQUAL(Text(kPath), "a=1\n");
 
   if (IsEmulated()) return;  // it traces no processes

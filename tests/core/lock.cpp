@@ -69,7 +69,7 @@ TEST("a shared lock becomes exclusive without being let go") {
   CHECK(OthersCan(0x45) && !OthersCan(0x46));
   Other reader([] { return TLIBCFileLock(0x45, 0) == 0; }, [] { return true; });
   EQUAL(TLIBCFileLock(0x46, 0), -1);
-  EQUAL(TLIBCErrGet(), 0x0400);
+  EQUAL(TLIBCErrGet(), kErrLock);
   reader.Go();
   CHECK(reader.WentWell());
   CHECK(!OthersCan(0x46));  // the shared lock is still there
@@ -191,7 +191,7 @@ TEST("words without a class or a mode are refused") {
   for (const unsigned int word : {0x6U, 0x40U, 0x47U}) {
     TLIBCErrSetEx(0, "", 0);
     EQUAL(TLIBCFileLock(word, 0), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
 }
 
@@ -201,7 +201,7 @@ TEST("a file's lock is exclusive and ends with its descriptor") {
   CHECK(fd >= 0);
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &other), -1);
   EQUAL(other, -1);
-  EQUAL(TLIBCErrGet(), 0x0400);
+  EQUAL(TLIBCErrGet(), kErrLock);
   EQUAL(TLIBCFileUnlockByFile(fd), 1);
   EQUAL(TLIBCFileUnlockByFile(-1), -1);
   EQUAL(TLIBCFileLockByFile("/tmp/upgrade", 1, &fd), 1);

@@ -35,7 +35,7 @@ TEST("a section's keys are added to the hash in their order and as they are spel
   EQUAL(TLIBCFileGetSection(kSections, "b", &hash), 0);
   EQUAL(TLIBCErrGet(), 7);
   CHECK(TLIBCFileGetSection("/missing", "a", &hash) < 0);
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   TLIBCSzHashFree(hash);
 
   PTLIBSZLIST names = TLIBCSzListAlloc(8);
@@ -60,7 +60,7 @@ TEST("a section is replaced where it stands, and every byte outside stays") {
   EQUAL(TLIBCFileRemoveSection(kSections, "B"), 0);
   EQUAL(Text(kSections), before + after);
   CHECK(TLIBCFileSetSection(kSections, "a", "a]\n[b", hash, nullptr) < 0);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   CHECK(TLIBCFileSetSection("/missing", "a", nullptr, hash, nullptr) < 0);
   TLIBCSzHashFree(hash);
 }
@@ -89,13 +89,14 @@ TEST("single keys of a section are read and set in place") {
   const struct {
     const char *path, *section, *key;
     int code;
-  } cases[] = {{kSections, "b", "z", 0x2000}, {kSections, "x", "k", 0x2200}, {"/missing", "b", "k", 0x0900}};
+  } cases[] = {
+      {kSections, "b", "z", kErrKeyAbsent}, {kSections, "x", "k", kErrSectionAbsent}, {"/missing", "b", "k", kErrOpen}};
   for (const auto &each : cases) {
     CHECK(TLIBCFileGetSectionValue(each.path, each.section, each.key, value, sizeof value) < 0);
     EQUAL(TLIBCErrGet(), each.code);
     TLIBCErrSetEx(0, nullptr, 0);
     CHECK(TLIBCFileSetSectionValue(each.path, each.section, "a=b", "", nullptr) < 0);
-    EQUAL(TLIBCErrGet(), each.code == 0x2000 ? 0x0D00 : each.code);
+    EQUAL(TLIBCErrGet(), each.code == kErrKeyAbsent ? kErrBadParameter : each.code);
   }
 
   EQUAL(TLIBCFileSetSectionValue(kSections, "b", "k", "3", "%s=\"%s\"\n"), 0);

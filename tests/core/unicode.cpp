@@ -29,7 +29,7 @@ TEST("upper case maps one letter to one letter in every script") {
     EQUAL(upper, each.upper);
     EQUAL(TLIBCUnicodeUTF8StrCaseCmp(each.text, each.upper), 0);
     EQUAL(TLIBCUnicodeUTF8StrUpper(each.text, upper, length), -1);
-    EQUAL(TLIBCErrGet(), 0x0100);
+    EQUAL(TLIBCErrGet(), kErrFailure);
   }
 }
 

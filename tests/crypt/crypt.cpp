@@ -24,9 +24,9 @@ TEST("stored passwords stay readable") {
   CHECK(TLIBCryptSzDecrypt("ZNSkqBhE4Pm0Yg==", plain, sizeof plain));
   EQUAL(plain, "secret-123");
   EQUAL(TLIBCryptSzEncrypt("secret-123", text, 16), nullptr);
-  EQUAL(TLIBCErrGet(), 0x0100);
+  EQUAL(TLIBCErrGet(), kErrFailure);
   EQUAL(TLIBCryptSzDecrypt("no*base64", plain, sizeof plain), nullptr);
-  EQUAL(TLIBCErrGet(), 0x4000);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
   CHECK(TLIBCryptSzEncrypt("", text, sizeof text));
   EQUAL(text, "");
 }

@@ -12,7 +12,7 @@ KERNEL_TEST("a disk is read and written below its file systems") {
   EQUAL(TEBOReadOneSectorFromDev("/dev/sda", 8'400'000, read), 0);
   CHECK(memcmp(written, read, sizeof read) == 0);
   CHECK(TEBOReadOneSectorFromDev("/dev/sda", 1ULL << 40, read) < 0);
-  EQUAL(TLIBCErrGet(), 0x6C00);
+  EQUAL(TLIBCErrGet(), kErrDevice);
   uint64_t end;
   EQUAL(DiskSizeGet("/dev/sda", &end), 1);
   EQUAL(TEBOWriteOneSectorToDev("sda", end - 1, written), 0);
@@ -35,7 +35,7 @@ KERNEL_TEST("a disk is read and written below its file systems") {
   EQUAL(TEBOIDiskRawOpen("/dev/null"), -1);
   EQUAL(TLIBCErrGet(), 0x16);
   EQUAL(TEBOIDiskRawOpen("/dev/sdy"), -1);
-  EQUAL(TLIBCErrGet(), 0x3400);
+  EQUAL(TLIBCErrGet(), kErrSocket);
 
   EQUAL(TLIBDiskSecureEraseTimeGet("/dev/sda"), 0);  // an emulated disk doesn't say
   EQUAL(TLIBDiskSecureEraseTimeGet("/dev/sdy"), -1);
@@ -90,7 +90,7 @@ KERNEL_TEST("a file system in the place of a partition table is recognised, and 
   EQUAL(info->mebibytes, 512);
   free(info);
   EQUAL(TEBODiskGetInfo(1, devices[usb] + 1, &info), -1);  // a partition
-  EQUAL(TLIBCErrGet(), 0x6100);
+  EQUAL(TLIBCErrGet(), kErrNoDisk);
   free(devices);
 }
 

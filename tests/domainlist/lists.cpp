@@ -33,7 +33,7 @@ std::string Page(int type, int start, int limit, const char *pattern = nullptr, 
 TEST("the lists of a domain are fetched, and stay when its servers are down or answer half") {
   PutDomain();
   EQUAL(Page(0, 0, -1), "-1");
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
   EQUAL(Refresh(0, {"LAB"}), -1);  // the server is down: there are no accounts yet, rather than none
   EQUAL(Page(0, 0, -1), "-1");
 
@@ -95,7 +95,7 @@ TEST("a download runs in the background, in a group of its own") {
   const pid_t pid = TLIBCReadPidFile("/tmp/domain_user.pid");
   CHECK(pid > 0 && getpgid(pid) == pid && getpgrp() != pid);
   EQUAL(Page(0, 0, -1), "-1");
-  EQUAL(TLIBCErrGet(), 0xE500);
+  EQUAL(TLIBCErrGet(), kErrDomainBusy);
   EQUAL(TLIBWinsRefreshUser("LAB"), 0);  // it is going on already
   EQUAL(Refresh(0, {"LAB"}), -1);
   EQUAL(TLIBCReadPidFile("/tmp/domain_user.pid"), pid);
@@ -105,7 +105,7 @@ TEST("a download runs in the background, in a group of its own") {
   Shell("setsid sleep 1000 > /dev/null 2>&1 & echo $! > /tmp/domain_user.pid");  // another process has its id now
   Put("/usr/bin/net", net);
   EQUAL(Page(0, 0, -1), "-1");
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
   EQUAL(TLIBWinsRefreshGroup("LAB"), 0);
   while (access("/usr/tebo/etc/private/.db.domain_group", F_OK) != 0) usleep(10000);
   EQUAL(Page(1, 0, -1), "1 LAB\\staff");
@@ -135,7 +135,7 @@ TEST("domains that the own one trusts are listed, and keep their accounts while 
   EQUAL(TEBOWINSUserNameFqdn2Netbios("sub.test\\ben", name, sizeof name), 1);
   EQUAL(name, "SUB\\ben");
   EQUAL(TEBOWINSUserNameFqdn2Netbios("none.test\\ben", name, sizeof name), -1);
-  EQUAL(TLIBCErrGet(), 0x0F00);
+  EQUAL(TLIBCErrGet(), kErrWrongDomain);
   EQUAL(Refresh(0, {"LAB"}), 0);
   EQUAL(Page(0, 0, -1), "3 LAB\\ann LAB\\zoe SUB\\Ben");
   EQUAL(Page(0, 1, 1), "3 LAB\\zoe");
@@ -231,7 +231,7 @@ TEST("a cache knows how old its lists were, and names alone stay when winbind do
   for (const char *answer : {"#!/bin/sh\nexit 1\n", "#!/bin/sh\n"}) {  // the second one without a controller
     Put("/usr/bin/wbinfo", answer);
     EQUAL(WINIGetNTData(join, 0, 0), -1);
-    EQUAL(TLIBCErrGet(), 0x1100);
+    EQUAL(TLIBCErrGet(), kErrHostDown);
   }
   EQUAL(Text("/usr/tebo/etc/private/domain_user"), "name-u\n");
   TLIBCBdbClose(db);

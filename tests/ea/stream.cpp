@@ -142,7 +142,7 @@ TEST("two processes don't change a stream at the same time") {
   const pid_t child = fork();
   if (child == 0) {
     const Fd own = Open("/tmp/s", O_RDWR);
-    const bool refused = !TEBOEASOpen(own.Get(), EAS_LOCK_WRITE) && TLIBCErrGet() == 0x0400;
+    const bool refused = !TEBOEASOpen(own.Get(), EAS_LOCK_WRITE) && TLIBCErrGet() == kErrLock;
     _exit(refused && Stream(TEBOEASOpen(own.Get(), EAS_LOCK_READ)) ? 0 : 1);
   }
   int status;

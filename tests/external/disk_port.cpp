@@ -87,7 +87,7 @@ TEST("the disks that a model has room for are listed by port type") {
   }
   PTLIBSZLIST list = TLIBCSzListAlloc(8);
   EQUAL(TEBODiskPortEnumAll(CACHE_DEVICE, &list), -1);
-  EQUAL(TLIBCErrGet(), 0xB600);
+  EQUAL(TLIBCErrGet(), kErrPortType);
   TLIBCSzListFree(list);
 }
 
@@ -95,7 +95,7 @@ TEST("the names of expansion-unit disks that do not fit are a failure") {
   PutModel();
   char names[10];
   EQUAL(TEBOEnumAllEUnitsDisks(0, names, sizeof names), -1);
-  EQUAL(TLIBCErrGet(), 0xBE00);
+  EQUAL(TLIBCErrGet(), kErrTooSmall);
   EQUAL(names, "sdea ");
   char all[11];
   EQUAL(TEBOEnumAllEUnitsDisks(0, all, sizeof all), 0);

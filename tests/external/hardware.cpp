@@ -54,7 +54,7 @@ TEST("serial numbers and the hardware's version come from the kernel") {
   EQUAL(TLIBGetSerialNumber(text, 14), 0);
   EQUAL(text, "1230ABC000001");
   EQUAL(TLIBGetOriginalSerialNumber(text, 13), -1);  // no room for its end
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(text, "");
   EQUAL(TLIBGetCustomSerialNumber(text, sizeof text), 0);
   EQUAL(text, std::string(36, 'x'));

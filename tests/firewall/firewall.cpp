@@ -272,7 +272,7 @@ TEST("whatever interrupts a change, the rules are the old or the new ones, and t
   PutRules(std::vector<Rule>(99, {"ALL", "all", "all", 1, 0}), 1);
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "ipp", 1, 0, FW_PORTS_SERVICE), 0);
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "ipp", 1, 0, FW_PORTS_SERVICE), -1);
-  EQUAL(TLIBCErrGet(), 0x0300);
+  EQUAL(TLIBCErrGet(), kErrPermission);
 
   TEBO_FW_TC_RULE rule = {};
   char ports[] = "ALL::src";
@@ -354,7 +354,7 @@ TEST("rules for services join, part and go") {
   for (const char *nowhere : {"10.0.1.02", "10.0.0.0/33", "2001:db8::1", "GEOIP:ZZ"}) {
     CopyText(rule.source, sizeof rule.source, nowhere);
     EQUAL(TEBOFwRuleInsertByAdapter("global", &rule, 0), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
   CopyText(rule.source, sizeof rule.source, "all");
   for (const char *none : {"SELF:99999:dst", "SELF:80,x:src", "SYS:"}) {

@@ -39,7 +39,7 @@ TEST("a folder's size is that of the files below it, hidden ones left out and li
       "ln -s a.txt link");
   EQUAL(TLIBGetFullDirSize("/tmp/a"), 42);
   EQUAL(TLIBGetFullDirSize("/tmp/a/a.txt"), 0);
-  EQUAL(TLIBCErrGet(), 0xBE00);
+  EQUAL(TLIBCErrGet(), kErrTooSmall);
 }
 
 TEST("a folder is made with all that lead to it, and what is there already keeps its owner and mode") {

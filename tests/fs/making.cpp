@@ -30,7 +30,7 @@ KERNEL_TEST("a file system is made with its progress shown, grows in use and out
     uint64_t done = 0, total = 0, blocks;
     Shell("rm -f /tmp/mkfs.progress.*");
     EQUAL(FSMkfsStatusGet(disk.path, &done, &total), -1);
-    EQUAL(TLIBCErrGet(), 0x0700);
+    EQUAL(TLIBCErrGet(), kErrVanished);
     EQUAL(FSCreate(disk.path, type), 0);
     EQUAL(TEBOFSTypeGetFromDisk(disk.path), type);
     EQUAL(FSMkfsStatusGet(disk.path, &done, &total), 0);
@@ -118,7 +118,7 @@ TEST("damage is found and repaired, and nobody touches what is in use") {
   EQUAL(TEBOFSCheck(disk.path), 0);
   EQUAL(TEBOFSMKExternalFS(disk.path, FS_VFAT), 0);
   EQUAL(TEBOFSCheck(disk.path), -1);
-  EQUAL(TLIBCErrGet(), 0xC200);
+  EQUAL(TLIBCErrGet(), kErrFsNotSupported);
 
   Shell(Format("wipefs -qa %s", disk.path));
   EQUAL(FSCreate(disk.path, FS_BTRFS), 0);

@@ -173,7 +173,7 @@ TEST("what a device holds is told from its content, whatever was on it before") 
   char device[64];
   CopyText(device, sizeof device, Trim(Shell("losetup -f --show /tmp/disk")));
   EQUAL(TEBOFSTypeGetFromDisk(device), -1);
-  EQUAL(TLIBCErrGet(), 0xD900);
+  EQUAL(TLIBCErrGet(), kErrNotSupported);
   for (const auto &each : cases) {
     Shell(Format("%s %s > /dev/null 2>&1", each.make, device));
     const int type = TEBOFSTypeGetFromDisk(device);

@@ -50,7 +50,7 @@ TEST("administrators are the members of the groups that the machine, the domain 
   PutAdministrators(65600);  // somebody else's group of that name
   EQUAL(TLIBGroupIsAdminGroupMem("Ann", 0), 0);
   EQUAL(TEBOGroupTotalValidLocalAdmin(), 0);
-  EQUAL(TLIBCErrGet(), 0xB700);
+  EQUAL(TLIBCErrGet(), kErrReservedGroup);
 }
 
 TEST("what a domain said counts for an hour, and nobody else can say it") {
@@ -110,7 +110,7 @@ TEST("a central management adds administrators by number") {
   free(ids);
   Put("/usr/tebo/etc/extra-admin-x", "{");
   EQUAL(TLIBGroupExtraAdminGet("x", nullptr, nullptr, nullptr, nullptr), 0);
-  EQUAL(TLIBCErrGet(), 0x4000);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
 }
 
 TEST("the domain's groups of administrators are written so that Samba knows them by their whole names") {

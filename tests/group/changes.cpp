@@ -94,9 +94,9 @@ TEST("a new group gets the next free gid, and a renamed one stays what it was bu
   const struct {
     const char *old, *name, *member;
     int code;
-  } refused[] = {{nullptr, "staff", "bob", 0x1700},   {"Crew", "staff", "bob", 0x1700},
-                 {"gone", "x", "bob", 0x1800},        {nullptr, "a:b", "bob", 0x1600},
-                 {nullptr, "x", "bob\nroot", 0x0D00}, {"users", "users", "bob", 0xB700}};
+  } refused[] = {{nullptr, "staff", "bob", kErrGroupExists},    {"Crew", "staff", "bob", kErrGroupExists},
+                 {"gone", "x", "bob", kErrNoSuchGroup},         {nullptr, "a:b", "bob", kErrBadGroupName},
+                 {nullptr, "x", "bob\nroot", kErrBadParameter}, {"users", "users", "bob", kErrReservedGroup}};
   const std::string before = Text("/etc/group");
   for (const auto &each : refused) {
     EQUAL(SetGroup(each.old, each.name, {each.member}), -1);
@@ -105,7 +105,7 @@ TEST("a new group gets the next free gid, and a renamed one stays what it was bu
   gid = 65539;  // that of Staff
   for (const char *old : {static_cast<const char *>(nullptr), "Crew"}) {
     EQUAL(SetGroup(old, "other", {"bob"}, &gid), -1);
-    EQUAL(TLIBCErrGet(), 0x0800);
+    EQUAL(TLIBCErrGet(), kErrExists);
   }
   EQUAL(Text("/etc/group"), before);
   // What the checker finds was there before: the index line, and groups that the other file lacks.
@@ -123,7 +123,7 @@ TEST("a description can hold a colon, but no line of its own") {
   EQUAL(TEBOGroupDescSet("Sales", ""), 0);
   EQUAL(Description("Sales"), "");
   EQUAL(TEBOGroupDescSet("gone", "x"), -1);
-  EQUAL(TLIBCErrGet(), 0x1800);
+  EQUAL(TLIBCErrGet(), kErrNoSuchGroup);
   EQUAL(Text("/etc/group_desc"), "Salesforce:x: y\n");
 }
 
@@ -147,7 +147,7 @@ TEST("each group of a batch is deleted or refused by itself, and takes all that 
   EQUAL(TLIBAppPrivGroupAddOne("Sales", "TEBO.FTP") + TLIBAppPrivGroupAddOne("Salesforce", "TEBO.FTP"), 0);
   EQUAL(TEBOGroupDelete(names, 0), 0);
   EQUAL(TEBOGroupDelete(names, 1), -1);
-  EQUAL(TLIBCErrGet(), 0xB700);
+  EQUAL(TLIBCErrGet(), kErrReservedGroup);
   CHECK(access("/tmp/heard", F_OK) != 0);
   EQUAL(TEBOGroupDelete(names, 5), 0);
   EQUAL(Shell("getent group Sales || echo none; grep -c -e ^Sales: /etc/gshadow /etc/group_desc || true"),
@@ -174,7 +174,7 @@ TEST("a change or a deletion of a group doesn't hit another one that has got its
         "[ $1 != --pre ] || sed -i s/^Sales:x:65539:/Sales:x:65550:/ /etc/group\n");
   const std::string before = Text("/etc/group");
   EQUAL(SetGroup("Sales", "Staff", {"bob"}), -1);
-  EQUAL(TLIBCErrGet(), 0x1800);
+  EQUAL(TLIBCErrGet(), kErrNoSuchGroup);
   Put("/etc/group", before);
   const char *names[] = {"sales"};
   EQUAL(TEBOGroupDelete(names, 1), -1);
@@ -205,7 +205,7 @@ TEST("what a group may do with shares follows its name and goes with it, also wh
   names[0] = "Salesforce";
   EQUAL(TEBOGroupDelete(names, 1), -1);  // a later group of the name would have its rights
   EQUAL(SetGroup(nullptr, "salesForce", {"bob"}), -1);
-  EQUAL(TLIBCErrGet(), 0x1700);
+  EQUAL(TLIBCErrGet(), kErrGroupExists);
 }
 
 TEST("groups that change names with each other in one step keep what they may do with shares") {
@@ -251,9 +251,9 @@ TEST("nobody gets the number of a deleted group while applications still go by i
   EQUAL(TEBOGroupDelete(names, 1), -1);
   uint32_t gid = 65539, next = UINT32_MAX;
   EQUAL(SetGroup(nullptr, "new", {"bob"}, &gid), -1);
-  EQUAL(TLIBCErrGet(), 0x1700);
+  EQUAL(TLIBCErrGet(), kErrGroupExists);
   EQUAL(SetGroup("Salesforce", "Salesforce", {"bob"}, &gid), -1);
-  EQUAL(TLIBCErrGet(), 0x1700);
+  EQUAL(TLIBCErrGet(), kErrGroupExists);
   EQUAL(SetGroup(nullptr, "new", {"bob"}, &next), 0);
   EQUAL(next, 65541);
 }

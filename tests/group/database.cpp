@@ -40,7 +40,7 @@ TEST("the members of a group are local users, each once and as the user is spell
   EQUAL(group->rgszMember[2], nullptr);
   std::string names;
   while (TEBOGroupDbGetByCursor(db, &group, AUTH_ALL, 0) == 0) names += std::string(group->szName) + ' ';
-  EQUAL(TLIBCErrGet(), 0xB500);
+  EQUAL(TLIBCErrGet(), kErrNoMoreRecords);
   EQUAL(names, "administrators staff users ");
   TEBOGroupFree(group);
   TEBOGroupDbClose(db);
@@ -58,12 +58,12 @@ TEST("a renamed group keeps its description, and other lines of the files stay")
     const char *old, *name;
     uint32_t gid;
     int code;
-  } refused[] = {{"USERS", "people", 100, 0xB700},
-                 {"USERS", "users", 100, 0xB700},
-                 {"ADMINISTRATORS", "administrators", 5, 0xB700},
-                 {nullptr, "CREW", 65545, 0x1700},
-                 {"CREW", "team öl", 65540, 0x1700},
-                 {nullptr, "a:b", 65545, 0x1600}};
+  } refused[] = {{"USERS", "people", 100, kErrReservedGroup},
+                 {"USERS", "users", 100, kErrReservedGroup},
+                 {"ADMINISTRATORS", "administrators", 5, kErrReservedGroup},
+                 {nullptr, "CREW", 65545, kErrGroupExists},
+                 {"CREW", "team öl", 65540, kErrGroupExists},
+                 {nullptr, "a:b", 65545, kErrBadGroupName}};
   for (const auto &each : refused) {
     EQUAL(Set(each.old, each.name, each.gid, {}), -1);
     EQUAL(TLIBCErrGet(), each.code);

@@ -65,7 +65,7 @@ TEST("a group is found by any spelling of the name, by number and by its identif
   group = nullptr;
   for (const char *name : {"nobody-here", "LAB\\nobody", "none@corp.test"}) {
     EQUAL(TEBOGroupGet(name, &group), -1);
-    EQUAL(TLIBCErrGet(), 0x1800);
+    EQUAL(TLIBCErrGet(), kErrNoSuchGroup);
   }
 
   char text[64];
@@ -77,7 +77,7 @@ TEST("a group is found by any spelling of the name, by number and by its identif
   EQUAL(TEBOGroupGidGetBySid(text, &gid), 0);
   EQUAL(gid, 65540);
   EQUAL(TEBOGroupGidGetBySid("S-1-5-21-0-0-0-101", &gid), -1);
-  EQUAL(TLIBCErrGet(), 0xB700);
+  EQUAL(TLIBCErrGet(), kErrReservedGroup);
   Put("/usr/bin/wbinfo",
       "#!/bin/sh\ncase \"$*\" in '-G 30000') echo S-1-5-21-7-513 ;; '-Y S-1-5-21-7-513') echo 30000 ;; *) exit 1 ;; "
       "esac\n");
@@ -86,7 +86,7 @@ TEST("a group is found by any spelling of the name, by number and by its identif
   EQUAL(TEBOGroupGidGetBySid(text, &gid), 0);
   EQUAL(gid, 30000);
   EQUAL(TEBOGroupSidGetByGid(5, text, sizeof text), -1);
-  EQUAL(TLIBCErrGet(), 0xDB00);
+  EQUAL(TLIBCErrGet(), kErrNoSid);
 
   char path[256];
   EQUAL(TEBOGroupPreferenceDirGet("Staff", path, sizeof path), 0);
@@ -127,7 +127,7 @@ TEST("members and the groups of a user are what the system says") {
   EQUAL(TLIBCSzHashGetValue(gids, "G69"), "65609");
   TLIBCSzHashFree(gids);
   EQUAL(TLIBGroupInfoListGet("nobody-here", 0), nullptr);
-  EQUAL(TLIBCErrGet(), 0x1D00);
+  EQUAL(TLIBCErrGet(), kErrNoSuchUser);
 }
 
 TEST("groups of a domain come from its list of groups, and local ones are listed while that is missing") {

@@ -16,7 +16,7 @@ TEST("without its package high availability does not run") {
   EQUAL(partitions->count, 1);
   TLIBCSzListFree(partitions);
   EQUAL(TEBOHAFilterPartition(nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
 TEST("a data-scrubbing request needs a text and a flag of 0 or 1") {
@@ -27,7 +27,7 @@ TEST("a data-scrubbing request needs a text and a flag of 0 or 1") {
   for (const auto &each : cases) {
     TLIBCErrSetEx(0, "", 0);
     EQUAL(TEBOHADataScrubbingReqDL(0, each.text, each.flag), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
 }
 
@@ -44,9 +44,9 @@ TEST("a process's priority is set and read back") {
   EQUAL(TEBOHASetPriority(3, 5, INT_MIN, 15), 0);  // the old scale ends at 15, the present one at 1000
   EQUAL(Text("/proc/self/oom_score_adj"), "1000\n");
   EQUAL(TEBOHASetPriority(3, 5, INT_MIN, INT_MIN), -1);
-  EQUAL(TLIBCErrGet(), 0x0B00);
+  EQUAL(TLIBCErrGet(), kErrWrite);
   EQUAL(TEBOHAGetPriority(nullptr, &io, &oomScore, &oom), 0);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
 TEST("a file tells that the pair is in safe mode") {

@@ -106,7 +106,7 @@ KERNEL_TEST("only the partitions of disks in their recorded places stay in the l
 
 TEST("without the record of its disks no partition is taken for a foreign one") {
   InstallPackage();
-  for (const int expected : {0x0600, 0x2200}) {
+  for (const int expected : {kErrNotFound, kErrSectionAbsent}) {
     TLIBCErrSetEx(0, "", 0);
     EQUAL(Filter({"/dev/sda1", "/dev/sdb1"}, -1), "/dev/sda1 /dev/sdb1 ");
     EQUAL(TLIBCErrGet(), expected);

@@ -99,7 +99,7 @@ TEST("iSCSI settings that could not be read back, or lead elsewhere, are refused
   EQUAL(TEBOiSCSIConfMappingAdd(0, 1, 0), -1);
   EQUAL(TEBOiSCSIConfMappingAdd(1, 1025, 0), -1);
   EQUAL(TEBOiSCSIConfMappingAdd(1, 1, 256), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(TEBOiSCSIConfACLAdd(1, "iqn.2000-01.net.example:pc_1", 4), -1);
   EQUAL(all(), before);
 }
@@ -133,7 +133,7 @@ TEST("a LUN's settings: its type, its block size, and what a change asks for") {
   EQUAL(changes, static_cast<uint32_t>(ISCSI_LUN_MOVED | ISCSI_LUN_GROWN));
   wanted.bytes = lun.bytes - 1;
   EQUAL(TEBOiSCSIConfLunStatusCheck(&wanted, &lun, &changes), -1);
-  EQUAL(TLIBCErrGet(), 0xBF00);
+  EQUAL(TLIBCErrGet(), kErrBufferTooSmall);
   changes = 0;
   wanted = ALun("new", 1, "/dev/vg1/other");
   EQUAL(TEBOiSCSIConfLunStatusCheck(&wanted, &block, &changes), 0);

@@ -78,7 +78,7 @@ KERNEL_TEST("the kernel gets LUNs by their maps, and frees the extents of delete
   lun.bytes = 64 << 20;
   EQUAL(TEBOiSCSILunCreate(&lun), 0);
   EQUAL(TEBOiSCSILIOLunLoad(&lun), -1);
-  EQUAL(TLIBCErrGet(), 0x2B00);
+  EQUAL(TLIBCErrGet(), kErrNotInKernel);
   EQUAL(TEBOiSCSILIOLunFileioCreateVirtdev(&lun), -1);
 
   // This kernel has the target, but no pools: those are played beside it.

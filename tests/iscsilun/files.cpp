@@ -104,7 +104,7 @@ TEST("a LUN is as large as its volume can hold; where there is no volume, there 
   EQUAL(Shell("ls /volume1/@iSCSITrg"), "iSCSI_1_full_000\niSCSI_5_shut_000\n");
   uint64_t reached;
   EQUAL(TEBOiSCSIFileTrunc("/volume1/@iSCSITrg/iSCSI_1_full_000", 4096, &reached, ISCSI_GROW_SPARSE), -1);
-  EQUAL(TLIBCErrGet(), 0xBF00);
+  EQUAL(TLIBCErrGet(), kErrBufferTooSmall);
   Shell("umount /volume1");
 }
 

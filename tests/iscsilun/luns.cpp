@@ -40,7 +40,7 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   EQUAL(lun.lid, 1);
   Put("/tmp/iscsitrg.progress_1", "lid=1\npid=999999999\n");  // its maker was killed in the end
   EQUAL(TEBOiSCSILunCreate(&twin), -1);
-  EQUAL(TLIBCErrGet(), 0x0800);
+  EQUAL(TLIBCErrGet(), kErrExists);
   EQUAL(Left(), "");
   EQUAL(TEBOiSCSILunCreate(&other), 0);
   WriteData(lun);
@@ -67,7 +67,7 @@ TEST("a LUN is made, renamed, moved, grown and deleted, and its data goes with i
   EQUAL(TEBOiSCSILunTaskGetSchIDByName("vm_2"), 0);
   lun.bytes = 1 << 20;
   EQUAL(TEBOiSCSILunUpdate(&lun), -1);
-  EQUAL(TLIBCErrGet(), 0xBF00);
+  EQUAL(TLIBCErrGet(), kErrBufferTooSmall);
 
   // The caller's record may be an old one: with another name it may mean an older LUN, without one it means this.
   ISCSI_LUN_STRUCT stale = ALun("vm_1", lun.lid);

@@ -149,7 +149,7 @@ TEST("a volume's pool is handed to the kernel once, with a journal that is whole
   MountPoolVolume("3G");
   EQUAL(TEBOiSCSIVAAICreateExtentPoolFiles("/volume1"), 0);
   EQUAL(TEBOiSCSIVolumeVAAIEnable("/volume1"), -1);  // the kernel knows none
-  EQUAL(TLIBCErrGet(), 0x2B00);
+  EQUAL(TLIBCErrGet(), kErrNotInKernel);
 
   // A kernel to play with: its folders come with their attributes.
   Shell(

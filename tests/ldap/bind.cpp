@@ -14,7 +14,7 @@ TEST("the machine is bound to a directory and leaves it") {
       "uidNumber: 0\ngidNumber: 5000\nhomeDirectory: /\n\n");
   Put("/usr/tebo/etc.defaults/nslcd.conf.template", "login_suffix Corp\n TLS_ReqCert demand\n");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   PutSpy("dirsvs_join");
   PutSpy("dirsvs_leave");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", kAdmin, "pass word"), 0);
@@ -53,7 +53,7 @@ TEST("the machine is bound to a directory and leaves it") {
   // A client that isn't there in time lets nobody in later.
   Shell("sed -i 's|nslcd && ln .*|nslcd|' /usr/tebo/etc/rc.d/S11nslcd.sh");
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", nullptr, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0xD200);
+  EQUAL(TLIBCErrGet(), kErrFeatureOff);
   EQUAL(Shell("id ann 2> /dev/null || echo unknown; nslcd -c 2> /dev/null; echo $?"), "unknown\n1\n");
   StopDirectory();
 }

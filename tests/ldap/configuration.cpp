@@ -75,7 +75,7 @@ TEST("the password is for root alone and comes back whole") {
   char password[16];
   EQUAL(TEBOLDAPSecretSet(nullptr), 0);
   EQUAL(TEBOLDAPSecretGet(password, sizeof password), -1);
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   umask(0);
   Put("/usr/tebo/etc/private/ldap.secret", "old\n");
   EQUAL(TEBOLDAPSecretSet(" 14 letters: x"), 0);
@@ -84,7 +84,7 @@ TEST("the password is for root alone and comes back whole") {
   EQUAL(password, " 14 letters: x");
   EQUAL(TEBOLDAPSecretSet("15 letters: xxx"), 0);
   EQUAL(TEBOLDAPSecretGet(password, sizeof password), -1);
-  EQUAL(TLIBCErrGet(), 0x0100);
+  EQUAL(TLIBCErrGet(), kErrFailure);
   EQUAL(TEBOLDAPSecretSet("two\nlines"), -1);
   EQUAL(TEBOLDAPSecretSet(nullptr), 0);
   CHECK(access("/usr/tebo/etc/private/ldap.secret", F_OK) != 0);
@@ -110,7 +110,7 @@ TEST("a service is added to a database of the name service, and leaves with its 
   }
   unlink(kSwitch);
   EQUAL(TEBOLDAPNssSet("passwd", "ldap", 1), -1);
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
   Put("/etc.defaults/nsswitch.conf", "passwd: files\n");
   EQUAL(TEBOLDAPNssSet("passwd", "ldap", 1), 0);
   EQUAL(Text(kSwitch), "passwd: files ldap\n");
@@ -169,7 +169,7 @@ TEST("a profile that is read and written again shuts out the same accounts") {
   TLIBCSzHashSetValue(&profile.filters, "passwd", "(uid=a");
   TLIBCSzHashSetValue(&profile.filters, "group", "cn=b");
   EQUAL(TEBOLDAPNslcdProfileSet(kClientConf, profile.filters, profile.maps), 0);
-  EQUAL(TLIBCErrGet(), 0x4000);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
   written = Text(kClientConf);
   CHECK(written.find("filter passwd " + closed + "\n") != std::string::npos);
   CHECK(written.find("filter group (cn=b)\n") != std::string::npos);

@@ -20,6 +20,6 @@ TEST("a domain's directory server is found by its service records, else by its n
   CHECK(Text("/usr/tebo/etc/private/ldap_server_host_lookup").find("plain.test") != std::string::npos);
   EQUAL(TEBOLDAPServerIPLookup(address, sizeof address, "nowhere.test"), -1);
   EQUAL(TEBOLDAPHostRecordLookup(address, sizeof address, "-version"), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   Shell("kill $(cat /run/dnsmasq.pid)");
 }

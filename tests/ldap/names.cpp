@@ -16,10 +16,10 @@ TEST("a directory's domain comes from its distinguished name") {
   }
   for (const char *dn : {"cn=Ann", "", "dc=corp,test"}) {
     EQUAL(TEBOLDAPDNDomainName(dn, text, sizeof text), -1);
-    EQUAL(TLIBCErrGet(), 0x4000);
+    EQUAL(TLIBCErrGet(), kErrMalformed);
   }
   EQUAL(TEBOLDAPDNDomainName("dc=corp,dc=test", text, 9), -1);  // no room for its end
-  EQUAL(TLIBCErrGet(), 0xBF00);
+  EQUAL(TLIBCErrGet(), kErrBufferTooSmall);
   EQUAL(TEBOLDAPDNDomainName("dc=corp,dc=test", text, 10), 0);
   EQUAL(TEBOLDAPDNFirstDomainComponent("ou=x,DC=Corp,dc=test", text, sizeof text), 0);
   EQUAL(text, "corp");
@@ -34,7 +34,7 @@ TEST("a distinguished name is taken apart") {
   EQUAL(value, "ou=b");
   for (const unsigned int index : {0, 4}) {
     EQUAL(TEBOLDAPRDNExtract("cn=a,ou=b,dc=c", index, value, sizeof value), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
   PTLIBSZLIST pieces = TLIBCSzListAlloc(4);
   EQUAL(TEBOLDAPRDNListExtract("cn=a,,dc=c", &pieces), 2);

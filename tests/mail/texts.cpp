@@ -37,7 +37,7 @@ TEST("a mail's text is its tag's section, and what is put into it stays in its p
 
   Shell("touch /tmp/tebosmtp_errmsg." + std::to_string(getpid()));
   EQUAL(Mail("DISK").result, -1);
-  EQUAL(TLIBCErrGet(), 0xF300);
+  EQUAL(TLIBCErrGet(), kErrMail);
   EQUAL(Text("/tmp/tebosmtp_errmsg." + std::to_string(getpid())), "smtp_err_msg=\"Failed to found mail tag\"\n");
   EQUAL(Mail("Bad").result, -1);
   EQUAL(Mail(nullptr).result, -1);

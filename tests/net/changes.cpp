@@ -48,7 +48,7 @@ TEST("an interface has its new address, or the old one when that is refused") {
   Shell("chmod 755 /sbin/ifconfig");
   card = Card("10.1.0.3");
   EQUAL(TEBONetSetCard1(&card), -1);
-  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(TLIBCErrGet(), kErrCommand);
   EQUAL(Text(kLan1), old + "IPV6INIT=off\n");
   Put(kLan1, old);
   EQUAL(Address(), "10.1.0.2");
@@ -253,7 +253,7 @@ TEST("what the network refuses leaves its interfaces as they were, and what othe
   Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
   NET_CARD_INFO card = Card(" 10.2.0.2");  // a shell would read another line
   EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   card = Card(nullptr);
   EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
   EQUAL(TEBONetIpv6Init(), 0);  // completes what is left
@@ -275,7 +275,7 @@ TEST("the host has one name everywhere") {
   for (const std::string &bad :
        {std::string(64, 'a'), std::string(), std::string("a\n1.2.3.4 bank"), std::string("a b")}) {
     EQUAL(TEBOLnxSetHostname(bad.c_str()), -1);
-    EQUAL(TLIBCErrGet(), 0x0E00);
+    EQUAL(TLIBCErrGet(), kErrBadHostName);
   }
   EQUAL(Shell("hostname"), "nas.lan\n");
 }
@@ -526,7 +526,7 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   CopyText(other.slaves[0], sizeof other.slaves[0], "eth2");
   for (NET_LINK_AGGR_INFO refused : {NET_LINK_AGGR_INFO{"bond0"}, other}) {
     EQUAL(TEBONetLinkAggrSet(&refused), -1);
-    EQUAL(TLIBCErrGet(), 0xBB00);
+    EQUAL(TLIBCErrGet(), kErrPresent);
   }
   other = bond;
   EQUAL(TEBONetLinkAggrConfDel(&other), -1);
@@ -627,7 +627,7 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   kill(caller, SIGKILL);
   EQUAL(waitpid(caller, nullptr, 0), caller);
   EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
-  EQUAL(TLIBCErrGet(), 0xBB00);
+  EQUAL(TLIBCErrGet(), kErrPresent);
   EQUAL(rules(), "firewall: lan1.10.conf  tc: lan1.10.conf ");
   Put("/tmp/network", "");
   const pid_t remover = fork();

@@ -61,7 +61,7 @@ TEST("plug-ins are found in both folders, in the order of their paths") {
 }
 
 TEST("only the modules of the table can open a run") {
-  TLIBCErrSetEx(0x0600, "caller.c", 7);
+  TLIBCErrSetEx(kErrNotFound, "caller.c", 7);
   PTLIBPLUGIN run;
   for (const char *module : {"", "users", static_cast<const char *>(nullptr)}) {
     EQUAL(TLIBPluginSDKInit(module, "user_set", &run), -1);
@@ -69,7 +69,7 @@ TEST("only the modules of the table can open a run") {
   }
   EQUAL(TLIBPluginSDKInit("user", nullptr, &run), -1);
   EQUAL(TLIBPluginSDKInit("user", "user_set", nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0600);
+  EQUAL(TLIBCErrGet(), kErrNotFound);
   EQUAL(TLIBCErrorGetLine(), 7);
 }
 
@@ -132,13 +132,13 @@ TEST("the pre stage fails with any of its plug-ins, after all of them have ended
       PutPlugin(first, each.script);
       PTLIBPLUGIN run = OpenRun("user", "user_set");
       EQUAL(each.mode ? chmod(first, each.mode) : unlink(first), 0);
-      TLIBCErrSetEx(0x0600, "caller.c", 7);
+      TLIBCErrSetEx(kErrNotFound, "caller.c", 7);
       signal(SIGCHLD, childEnds);
       const int result = TLIBPluginAction(SDK_PLUGIN_PRE, run);
       CHECK(signal(SIGCHLD, SIG_DFL) == childEnds);
       EQUAL(Format("%s, mode %o: %d", each.script, each.mode, result),
             Format("%s, mode %o: %d", each.script, each.mode, each.result));
-      EQUAL(TLIBCErrGet(), 0x0600);
+      EQUAL(TLIBCErrGet(), kErrNotFound);
       EQUAL(unlink("/tmp/ended"), 0);
       unlink(first);
       TLIBPluginExit(run);
@@ -194,9 +194,9 @@ TEST("plug-ins outlive a caller that is killed, and nothing else of it does") {
 TEST("a disabled run and an unknown stage run nothing") {
   PutPlugin("/usr/libexec/user_set/a", "touch /tmp/ran");
   PTLIBPLUGIN run = OpenRun("user", "user_set");
-  TLIBCErrSetEx(0x0600, "caller.c", 7);
+  TLIBCErrSetEx(kErrNotFound, "caller.c", 7);
   EQUAL(TLIBPluginAction(3, run), -1);
-  EQUAL(TLIBCErrGet(), 0x0600);
+  EQUAL(TLIBCErrGet(), kErrNotFound);
   EQUAL(TLIBPluginDisable(run), 0);
   EQUAL(TLIBPluginHasInit(run), 0);
   EQUAL(TLIBPluginAction(SDK_PLUGIN_PRE, run), 0);
@@ -205,7 +205,7 @@ TEST("a disabled run and an unknown stage run nothing") {
   TLIBPluginExit(run);
   TLIBPluginExit(nullptr);
   EQUAL(TLIBPluginDisable(nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
 KERNEL_TEST("plug-ins of a confined caller run unconfined, its other programs don't") {

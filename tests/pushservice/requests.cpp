@@ -61,7 +61,7 @@ TEST("a request that the push service can't take is not sent") {
   char reply[8];
   EQUAL(TEBOSendQpdRequest(nullptr, nullptr, nullptr, reply, sizeof reply), -1);
   EQUAL(TEBOSendQpdRequest("a", Pairs().hash, nullptr, reply, sizeof reply), -1);
-  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(TLIBCErrGet(), kErrCommand);
   EQUAL(TEBOSendQpdRequest("a", Pairs(25).hash, nullptr, reply, sizeof reply), -1);
   CHECK(!IsSent(1));
   EQUAL(TEBOSendQpdRequest("a", Pairs(24).hash, nullptr, reply, sizeof reply), 0);

@@ -40,7 +40,7 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   Mount();
   TEBO_QUOTA quota{};
   EQUAL(TEBOQuotaGet("ann", kDisk, &quota), -1);
-  EQUAL(TLIBCErrGet(), 0x9100);
+  EQUAL(TLIBCErrGet(), kErrQuotaOff);
   Put("/volume1/aquota.user.new", "");  // from a count that was interrupted
   EQUAL(TEBOQuotaInit("/volume1"), 0);
   EQUAL(TEBOQuotaInit("/volume1"), 0);
@@ -50,7 +50,7 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   Shell("chmod 777 /volume1 && setquota -u ann 0 0 0 7 /volume1");
   EQUAL(TEBOQuotaSet("ann", kDisk, &kLimit, 1), 0);
   EQUAL(TEBOQuotaSet("ann", kDisk, &kTooMuch, 1), -1);
-  EQUAL(TLIBCErrGet(), 0x2400);
+  EQUAL(TLIBCErrGet(), kErrQuota);
   Shell("! su ann -c 'dd if=/dev/zero of=/volume1/big bs=64k count=400' 2> /tmp/said; grep -i quota /tmp/said; sync");
   EQUAL(Told("ann", 7), Reported("ann"));
   EQUAL(Told("ann", 7), "11010048 10752 7\n");
@@ -116,7 +116,7 @@ KERNEL_TEST("a user writes up to the limit, which outlives lost files, an interr
   EQUAL(TEBOQuotaOff("/volume1/"), 0);
   EQUAL(waitpid(user, nullptr, 0), user);
   EQUAL(TEBOQuotaFmtGet(kDisk), -1);
-  EQUAL(TLIBCErrGet(), 0x9100);
+  EQUAL(TLIBCErrGet(), kErrQuotaOff);
   EQUAL(TEBOQuotaOff("/proc"), -1);
 
   FS_INFO *info;
@@ -137,10 +137,10 @@ TEST("units, and limits that no kernel is asked for") {
   EQUAL(TEBOUnitTrans(8, 1), 0.0F);
   TEBO_QUOTA quota = {.quota = -1};
   EQUAL(TEBOQuotaGet("root", "/dev/null", &quota), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   quota.quota = 0;
   EQUAL(TEBOQuotaGet("nobody7", "/dev/null", &quota), -1);
-  EQUAL(TLIBCErrGet(), 0x1D00);
+  EQUAL(TLIBCErrGet(), kErrNoSuchUser);
 }
 
 TEST("a limit that nobody knows a volume for is not told to be gone") {

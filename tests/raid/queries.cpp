@@ -185,7 +185,7 @@ TEST("a list keeps its first record in front, and a shared one outlives its firs
   EQUAL(list->next->next->info->number, 2);
   RAIDListFree(list);
   EQUAL(RAIDListPush(&list, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
 TEST("what the driver's attributes say") {
@@ -207,7 +207,7 @@ TEST("what the driver's attributes say") {
     EQUAL(TLIBRaidCheckActive("/dev/md5"), isActive);
   }
   EQUAL(TLIBRaidCheckActive("/dev/sda"), -1);
-  EQUAL(TLIBCErrGet(), 0xBE00);
+  EQUAL(TLIBCErrGet(), kErrTooSmall);
 
   EQUAL(RAIDBadSectorRemap("/dev/md5", 1), -1);
   Put(folder + "auto_remap", "");

@@ -406,7 +406,7 @@ KERNEL_TEST("requests that can't work change nothing") {
   RAID_INFO *info = nullptr;
   EQUAL(RAIDInfoGet("/dev/md77", &info), 0);
   EQUAL(RAIDInfoGet("/dev/sda", &info), -1);
-  EQUAL(TLIBCErrGet(), 0xBE00);
+  EQUAL(TLIBCErrGet(), kErrTooSmall);
   TLIBCSzListFree(devices);
 }
 

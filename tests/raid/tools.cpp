@@ -27,7 +27,7 @@ TEST("a failed tool is told by the operation that ran it, with its last words") 
   for (const auto &each : cases) {
     EQUAL(each.call(), -1);
     EQUAL(TLIBCErrorGetFile(), each.file);
-    EQUAL(TLIBCErrGet(), 0x2A00);
+    EQUAL(TLIBCErrGet(), kErrCommand);
     char line[1024] = {};
     CHECK(recv(log.Get(), line, sizeof line - 1, 0) > 0);
     CHECK(strstr(line, each.file) && strstr(line, "/sbin/mdadm ended with 3: mdadm: it is busy"));

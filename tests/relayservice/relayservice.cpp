@@ -46,5 +46,5 @@ TEST("a service learns who stands behind a relayed connection") {
   Shell("chown root /tmp/.teborelayd_relay_tcp_map");
   EQUAL(TLIBRelayServiceTunnelMapClean(), 0);
   EQUAL(TLIBRelayServiceTunnelMapGet(INADDR_LOOPBACK, port, nullptr, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
 }

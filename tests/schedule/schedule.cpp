@@ -52,7 +52,7 @@ TEST("a job's line is replaced and removed, others stay") {
   EQUAL(TEBOScheduleRemoveNoHup("job 1"), 0);
   TEBOSCHEDULE read;
   EQUAL(TEBOScheduleGet("job 1", &read), 0);
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
 }
 
 TEST("a command is not taken for a longer one that begins with it") {

@@ -323,7 +323,7 @@ TEST("services that require each other are not started") {
   PutService("hen", "\"egg\"");
   PutService("egg", "\"hen\"");
   EQUAL(TLIBServiceStart("hen", 0), -1);
-  EQUAL(TLIBCErrGet(), 0xE900);
+  EQUAL(TLIBCErrGet(), kErrServiceLoop);
   EQUAL(Done(), "");
 }
 

@@ -60,7 +60,7 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   for (const int none : {0, 12}) EQUAL(TEBOServiceSettingGet(none, &setting), -1);
   Shell("rm /var/services/pgsql && mkdir /var/services/pgsql");
   EQUAL(TEBOServiceSettingGet(SERVICE_DATA_PGSQL, &setting), -1);
-  EQUAL(TLIBCErrGet(), 0xE200);
+  EQUAL(TLIBCErrGet(), kErrNotLink);
 }
 
 TEST("data that moves to another volume stays there, whoever looked for it before") {

@@ -32,7 +32,7 @@ TEST("a share is read back as it was stored, under its name in any case") {
   const TEBOSHARE photos = Photos();
   EQUAL(StoreShare(photos), 0);
   EQUAL(StoreShare("photos", "/volume1/other"), -1);
-  EQUAL(TLIBCErrGet(), 0x1300);
+  EQUAL(TLIBCErrGet(), kErrShareExists);
   const TestShare share = ReadShare("PHOTOS");
   CHECK(share && TLIBShareIsEqual(share.get(), &photos));
   EQUAL(StoreShare("Größe", "/volume1/b"), 0);
@@ -43,7 +43,7 @@ TEST("a share is read back as it was stored, under its name in any case") {
   EQUAL(TLIBShareIsExist("grosse", &exists), 0);
   EQUAL(exists, 0);
   CHECK(!ReadShare("grosse"));
-  EQUAL(TLIBCErrGet(), 0x1400);
+  EQUAL(TLIBCErrGet(), kErrNoSuchShare);
 }
 
 TEST("the stored length counts its own digits") {
@@ -66,16 +66,16 @@ TEST("what would break the file server's configuration is no share") {
   const struct {
     const char *name, *path, *list;
     int code;
-  } cases[] = {{"a", "volume1/a", "", 0x9A00},
-               {"a", "/volume1/a\nroot preexec=x", "", 0x9A00},
-               {"a", "/volume1/a\"", "", 0x9A00},  // it would be served from the path without the quote
-               {"a", "/volume1/a", "eve\n\troot preexec=x", 0x0D00},
-               {"a/b", "/volume1/a", "", 0x1200},
-               {"a@b", "/volume1/a", "", 0x1200},
-               {"-a", "/volume1/a", "", 0x1200},
-               {"a ", "/volume1/a", "", 0x1200},
-               {"a\n[b]", "/volume1/a", "", 0x1200},
-               {"a23456789012345678901234567890123", "/volume1/a", "", 0x1200}};
+  } cases[] = {{"a", "volume1/a", "", kErrBadPath},
+               {"a", "/volume1/a\nroot preexec=x", "", kErrBadPath},
+               {"a", "/volume1/a\"", "", kErrBadPath},  // it would be served from the path without the quote
+               {"a", "/volume1/a", "eve\n\troot preexec=x", kErrBadParameter},
+               {"a/b", "/volume1/a", "", kErrBadShareName},
+               {"a@b", "/volume1/a", "", kErrBadShareName},
+               {"-a", "/volume1/a", "", kErrBadShareName},
+               {"a ", "/volume1/a", "", kErrBadShareName},
+               {"a\n[b]", "/volume1/a", "", kErrBadShareName},
+               {"a23456789012345678901234567890123", "/volume1/a", "", kErrBadShareName}};
   for (const auto &[name, path, list, code] : cases) {
     TEBOSHARE share = Photos();
     share.szName = name, share.szPath = path, share.szDeny = list;
@@ -172,7 +172,7 @@ TEST("single settings of a record") {
   TEBOSHARE share = {};
   int value = -1;
   EQUAL(TLIBShareIsEncryptedSet(&share, 1), -1);
-  EQUAL(TLIBCErrGet(), 0xE800);
+  EQUAL(TLIBCErrGet(), kErrNotEncrypted);
   EQUAL(TLIBShareIsEncryptionSet(&share, 1), 0);
   EQUAL(TLIBShareIsEncryptedSet(&share, 1), 0);
   EQUAL(share.status, 3);
@@ -189,6 +189,6 @@ TEST("single settings of a record") {
   for (int i = 0; i < 64; i++) comment += "ö";
   EQUAL(TLIBShareDescriptionSet(&share, comment.c_str()), 0);
   EQUAL(TLIBShareDescriptionSet(&share, (comment + "o").c_str()), -1);
-  EQUAL(TLIBCErrGet(), 0xE600);
+  EQUAL(TLIBCErrGet(), kErrCommentTooLong);
   EQUAL(TLIBShareDescriptionGet(&share), comment);
 }

@@ -14,7 +14,7 @@ TEST("only a share's folder on a volume is removed, with its metadata") {
   EQUAL(SHAREIRemoveDir("/volume1/b", 1), 1);
   EQUAL(SHAREIRemoveDir("/volume1/b", -1), -1);
   EQUAL(SHAREIRemoveDir(nullptr, 0), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(Shell("ls /volume1 /volume1/@eaDir /tmp"),
         "/tmp:\na\n\n/volume1:\n@eaDir\nb\nfile\n\n/volume1/@eaDir:\n"
         "b@TeboResource\n");
@@ -32,7 +32,7 @@ TEST("a destination folder is made, emptied or kept") {
   EQUAL(TEBOShareSetDestFolder("/tmp/a/b", 1, 0777), 0);
   EQUAL(Shell("stat -c %a /tmp/a/b"), "777\n");
   EQUAL(TEBOShareSetDestFolder("/tmp/a/c/d", 0, 0777), -1);
-  EQUAL(TLIBCErrGet(), 0x3C00);
+  EQUAL(TLIBCErrGet(), kErrMakeFolder);
 }
 
 TEST("a tree is removed whole, however deep, and leads nowhere else") {
@@ -58,9 +58,9 @@ TEST("nothing is removed where anything is mounted") {
       "/volume1/b/file");
   for (const char *path : {"/volume1/a", "/volume1/a/", "/volume1/a/su b/mount", "/volume1/b"}) {
     EQUAL(SHAREIRemoveDir(path, 0), -1);
-    EQUAL(TLIBCErrGet(), 0x0B00);
+    EQUAL(TLIBCErrGet(), kErrWrite);
     EQUAL(TEBOShareSetDestFolder(path, 0, 0777), -1);
-    EQUAL(TLIBCErrGet(), 0x3900);
+    EQUAL(TLIBCErrGet(), kErrUnlink);
   }
   EQUAL(Shell("find /volume1/[ab] -type f | sort"), "/volume1/a/file\n/volume1/a/su b/mount/file\n/volume1/b/file\n");
   Shell("umount '/volume1/a/su b/mount'");

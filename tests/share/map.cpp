@@ -40,12 +40,12 @@ TEST("a share comes back with its disk as it was, also renamed, forbidden and re
                      .keyLength = 32};
   EQUAL(StoreShare(share), 0);
   EQUAL(ShareMapSet("docs", nullptr, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
   EQUAL(WriteSamba(), 0);
   EQUAL(ShareMapSet("docs", &share, "disk|1"), 0);
   EQUAL(Sections(), "disk|1 docs ");
   CHECK(TLIBShareIsEqual(Mapped("docs", 2).get(), &share));
-  EQUAL(TLIBCErrGet(), 0x1300);
+  EQUAL(TLIBCErrGet(), kErrShareExists);
 
   share.szName = "papers", share.status = SHARE_FORBIDDEN | SHARE_READ_ONLY;
   EQUAL(StoreShare(share, "docs"), 0);

@@ -82,7 +82,7 @@ TEST("what did not arrive stays where it was") {
   MakeShare();
   Shell(std::string("head -c 30M /dev/zero > ") + kOld + "/large; head -c 20M /dev/zero > /volumeUSB2/usbshare/full");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x3B00);
+  EQUAL(TLIBCErrGet(), kErrCopy);
   EQUAL(Files(kNew) + "|" + Shell("ls /volumeUSB2/usbshare/@tmp"), std::string(kStale) + "|");
   // Also when there was room for the copy, but not for what came to it.
   Shell(std::string("mv ") + kOld + "/large /volumeUSB1/usbshare");

@@ -31,7 +31,7 @@ TEST("the share of a path is found, also from below the folder of an encrypted o
   EQUAL(TEBOShareNamePathGet("/volume1/@secret@/a", name, sizeof name, folder, sizeof folder), 0);
   EQUAL(std::string(name) + " " + folder, "Secret /volume1/secret");
   EQUAL(TEBOShareNamePathGet("/volume1/public/..", name, sizeof name, folder, sizeof folder), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
 }
 
 TEST("a machine that lives on external disks has its shares in a folder of theirs") {
@@ -44,7 +44,7 @@ TEST("a machine that lives on external disks has its shares in a folder of their
   Shell("cd /volumeUSB1/usbshare1 && rm -r @sharebin && ln -s /etc @sharebin");
   EQUAL(TEBOShareTmpPathGet("/volumeUSB1/usbshare1/x", path, sizeof path), -1);
   EQUAL(TEBOShareTmpPathGet("/volume7/x", path, sizeof path), -1);
-  EQUAL(TLIBCErrGet(), 0x8300);
+  EQUAL(TLIBCErrGet(), kErrNoVolume);
 }
 
 TEST("recycle bins are at the top of a share, and in each home folder") {
@@ -87,7 +87,7 @@ TEST("names that mean something") {
   }
   char path[18];
   EQUAL(TLIBShareEncryptPathGet("/volume1/secret", path, 17), -1);
-  EQUAL(TLIBCErrGet(), 0x0100);
+  EQUAL(TLIBCErrGet(), kErrFailure);
   EQUAL(TLIBShareEncryptPathGet("/volume1/secret", path, 18), 0);
   EQUAL(path, "/volume1/@secret@");
 }

@@ -185,13 +185,13 @@ TEST("reserved sections are changed in place, and no others") {
   EQUAL(TEBOShareRSectionGetValue("Global", " WorkGroup ", " ;", value, sizeof value), 1);
   EQUAL(value, "W");
   EQUAL(TEBOShareRSectionGetValue("global", "workgroup", nullptr, value, 7), -1);
-  EQUAL(TLIBCErrGet(), 0x2900);
+  EQUAL(TLIBCErrGet(), kErrNoSpace);
   PTLIBSZHASH pairs = TLIBCSzHashAlloc(0);
   TLIBCSzHashSetValue(&pairs, "path", "/c");
   EQUAL(TEBOShareRSectionSet("Home", pairs), 1);
   EQUAL(TEBOShareRSectionSet("printers", pairs), 1);
   EQUAL(TEBOShareRSectionSet("a", pairs), -1);
-  EQUAL(TLIBCErrGet(), 0x1200);
+  EQUAL(TLIBCErrGet(), kErrBadShareName);
   TLIBCSzHashFree(pairs);
   const char *names[] = {"a", "GLOBAL"};
   EQUAL(TEBOShareRSectionRemove(names, 2), 1);

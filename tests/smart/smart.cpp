@@ -110,7 +110,7 @@ KERNEL_TEST("a disk tells its firmware, serial number, values and thresholds") {
   CHECK(strlen(firmware) > 0);
   EQUAL(SmartFirmAndSerialRead("/dev/sdb", firmware, sizeof firmware, serial, 19), -1);
   EQUAL(SmartFirmAndSerialRead("/dev/sdy", firmware, sizeof firmware, serial, sizeof serial), -1);
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   uint8_t values[512], thresholds[512];
   EQUAL(SmartDataRead("/dev/sdb", values, thresholds), 0);
   EQUAL(SmartAirflowTempGet(values), 31);

@@ -96,7 +96,7 @@ TEST("users add providers, and change those that the system knows") {
   EQUAL(alpha->urlTemplate, "http://a.test/?to=@@PHONE@@&api_id=1234&x=7");
   EQUAL(alpha->sepChar, " ");
   EQUAL(TEBOSmsProviderGet("beta"), nullptr);  // not whole
-  EQUAL(TLIBCErrGet(), 0x2000);
+  EQUAL(TLIBCErrGet(), kErrKeyAbsent);
 
   char gamma[] = "gamma", settings[] = "tebosms", *const name = alpha->name;
   alpha->name = gamma;
@@ -127,7 +127,7 @@ TEST("a provider's URL is taken apart") {
   PTLIBSZHASH pairs = nullptr;
   EQUAL(TEBOSmsTemplatePairParse("http://a.test/send", &pairs), -1);
   EQUAL(TEBOSmsTemplatePairParse("http://a.test/?a=1&b=2&c", &pairs), -1);
-  EQUAL(TLIBCErrGet(), 0x4000);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
   EQUAL(TEBOSmsTemplatePairParse("http://a.test/?a=1&b=@@ID@@ x&c&d=e=f", &pairs), 0);
   EQUAL(TLIBCSzHashGetValue(pairs, "b"), "@@ID@@");
   EQUAL(TLIBCSzHashGetValue(pairs, "c"), "");

@@ -105,7 +105,7 @@ TEST("a request that can't become a space is refused before anything is touched"
     Request request(mirror);
     each.spoil(request.input);
     char path[128];
-    if (TEBOSpaceCreate(&request.input, path, sizeof path) != -1 || TLIBCErrGet() != 0x0D00 ||
+    if (TEBOSpaceCreate(&request.input, path, sizeof path) != -1 || TLIBCErrGet() != kErrBadParameter ||
         access("/tmp/space", F_OK) == 0)
       TestFailed(__FILE__, __LINE__, each.name);
   }
@@ -124,13 +124,13 @@ TEST("a disk that another process is at work on becomes no space") {
   char none;
   CHECK(read(held[0], &none, 1) == 1);
   const RequestedSpace mirror = {"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdx sdy"};
-  EQUAL(Refusal(mirror), 0xDA00);
+  EQUAL(Refusal(mirror), kErrDiskInSpace);
   kill(other, SIGKILL);
   waitpid(other, nullptr, 0);
   Put("/tmp/diskerasingpid", Format("/dev/sdy=%d\n", getpid()));
-  EQUAL(Refusal(mirror), 0xDA00);
+  EQUAL(Refusal(mirror), kErrDiskInSpace);
   unlink("/tmp/diskerasingpid");
-  EQUAL(Refusal(mirror), 0x0D00);  // there is no such disk
+  EQUAL(Refusal(mirror), kErrBadParameter);  // there is no such disk
 }
 
 KERNEL_TEST("a creation that fails or is killed at any step touches no other space and is mended by the next one") {
@@ -157,10 +157,10 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
   const std::string others = Listed(), arrays = Arrays(), made = others + "/dev/vg1000/lv ";
 
   // Somebody's own disks, on eSATA and USB, get not even a mark. One in a bay may be mounted.
-  for (const char *disk : {"sdf", "sdh", "md2"}) EQUAL(Refusal(onDisk(disk)), 0x0D00);
+  for (const char *disk : {"sdf", "sdh", "md2"}) EQUAL(Refusal(onDisk(disk)), kErrBadParameter);
   Shell("for d in sdf sdh; do cmp -n 1000000 /dev/$d /dev/zero; done");
   Shell("mkfs.ext4 -q -E nodiscard /dev/sdd 100M; mkdir /tmp/own; mount /dev/sdd /tmp/own");
-  EQUAL(Refusal(onDisk("sdd")), 0xDA00);
+  EQUAL(Refusal(onDisk("sdd")), kErrDiskInSpace);
   Shell("umount /tmp/own");
 
   if (getenv("EVERY_FAULT")) {
@@ -320,7 +320,7 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
     EQUAL(TEBOSpaceInfoGet(other.path, &old), 1);
     other.id(*old)[0] ^= 1;
     EQUAL(TEBOSpaceDeleteByInfo(old), -1);
-    EQUAL(TLIBCErrGet(), 0xEC00);
+    EQUAL(TLIBCErrGet(), kErrConflict);
     TEBOSpaceInfoFree(old);
   }
 }

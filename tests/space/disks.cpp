@@ -117,7 +117,7 @@ KERNEL_TEST("a disk of a running array is not partitioned for another space") {
     request.level = &level;
     list = nullptr;
     EQUAL(TEBOSpaceDiskInit(&request, nullptr, &list), -1);
-    EQUAL(TLIBCErrGet(), 0xDA00);
+    EQUAL(TLIBCErrGet(), kErrDiskInSpace);
   }
   EQUAL(Shell("sfdisk -d /dev/sdb; sfdisk -d /dev/sdc 2>&1 || true"), before);
 

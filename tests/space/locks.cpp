@@ -46,7 +46,7 @@ int Pass(int action) {
 TEST("a storage lock keeps other processes out until it is released or its holder dies") {
   const pid_t holder = Start([] { CHECK(TEBOSpaceLock(SPACE_LOCK_ISCSI_LUN, 1) >= 0); });
   EQUAL(TEBOSpaceLock(SPACE_LOCK_ISCSI_LUN, 0), -1);
-  EQUAL(TLIBCErrGet(), 0x2E00);
+  EQUAL(TLIBCErrGet(), kErrTimeout);
   SPACE_LOCK_STATE state;
   EQUAL(TEBOSpaceLockGet(TEBOLockFileGet(SPACE_LOCK_ISCSI_LUN), &state), 0);
   EQUAL(state.value, 0);
@@ -57,7 +57,7 @@ TEST("a storage lock keeps other processes out until it is released or its holde
   const time_t begin = time(nullptr);
   alarm(1);
   EQUAL(TEBOSpaceLock(SPACE_LOCK_ISCSI_LUN, 2), -1);
-  EQUAL(TLIBCErrGet(), 0x2E00);
+  EQUAL(TLIBCErrGet(), kErrTimeout);
   CHECK(time(nullptr) - begin >= 1 && time(nullptr) - begin <= 10);
 
   const int other = TEBOSpaceLock(SPACE_LOCK_VG, 1);
@@ -76,10 +76,10 @@ TEST("a storage lock keeps other processes out until it is released or its holde
   Kill(next);
 
   EQUAL(TEBOSpaceLock(0x2000, 1), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(TEBOSpaceLockDel(TEBOLockFileGet(SPACE_LOCK_VG)), 0);
   EQUAL(TEBOSpaceLockGet("/tmp/space/lock/none", &state), -1);
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
 }
 
 TEST("workers that another thread forks meanwhile keep no storage lock from others") {

@@ -44,13 +44,13 @@ TEST("the names of spaces are found by what is asked") {
 
   const SPACE_META third = Meta("", "", "Music"), forged = Meta("", "", "Music\"\n[/dev/vg1]\n\tdesc=\"Mine");
   EQUAL(TEBOSpaceMetaRegister("/dev/vg1", &third), -1);
-  EQUAL(TLIBCErrGet(), 0x2300);
+  EQUAL(TLIBCErrGet(), kErrSection);
   EQUAL(TEBOSpaceMetaRegister("/dev/vg9", &forged), -1);
   EQUAL(TEBOSpaceMetaRegister("/dev/vg2/volume_1", &third), 0);
   EQUAL(Find("/dev/vg2/volume_1"), "Music/");
   EQUAL(TEBOSpaceMetaUnregister("/dev/vg1"), 0);
   EQUAL(TEBOSpaceMetaUnregister("/dev/vg1"), -1);
-  EQUAL(TLIBCErrGet(), 0x2300);
+  EQUAL(TLIBCErrGet(), kErrSection);
   EQUAL(TEBOSpaceMetaEnum(nullptr, nullptr), 2);
 }
 
@@ -78,7 +78,7 @@ TEST("only some spaces have names of their own") {
     space.referenceType = each.referenceType;
     space.deviceType = each.deviceType;
     EQUAL(TEBOSpaceMetaSet(&space, &meta), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
   space.referenceType = SPACE_REF_ISCSI;
   space.deviceType = SPACE_DEV_RAID;
@@ -87,5 +87,5 @@ TEST("only some spaces have names of their own") {
   const SPACE_META forged = Meta("", "", "Photos\"\n[/dev/vg2]\n\tdesc=\"Mine");
   space.referenceType = SPACE_REF_VOLUME;
   EQUAL(TEBOSpaceMetaSet(&space, &forged), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);  // before the pool's store is looked for
+  EQUAL(TLIBCErrGet(), kErrBadParameter);  // before the pool's store is looked for
 }

@@ -48,7 +48,7 @@ TEST("a pool's store keeps a value for each key, in slots that are used again") 
   EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_1", "LUN-2"), 0);
   EQUAL(TEBOSpacePoolMetaDelete("/dev/vg1", "volume_1"), 0);
   EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_1", "LUN-3"), -1);  // though a slot before it is free
-  EQUAL(TLIBCErrGet(), 0x2100);
+  EQUAL(TLIBCErrGet(), kErrKeyExists);
   EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_2", "Music"), 0);
   EQUAL(Text(kStore).substr(68, 13), std::string("\0\0\0\3volume_2\0", 13));
   EQUAL(TEBOSpacePoolMetaSet("/dev/vg1", "iscsi_0", "LUN-9"), 0);

@@ -240,7 +240,7 @@ TEST("a LUN gets no name that the registry takes for something else") {
     SPACE_INFO lun = {"/dev/vg1000/lv", "LUN-1", "/dev/vg1000/lv"};
     lun.referenceType = SPACE_REF_ISCSI;
     EQUAL(TEBOSpaceReferencePathChg(&lun, name, 0), -1);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
     EQUAL(TEBOSpaceReferencePathUpdate(&lun, SPACE_REF_ISCSI, name), -1);
     EQUAL(lun.reference, "LUN-1");
   }

@@ -35,7 +35,7 @@ void Refuse(const std::string &path, int task, const char *disk) {
   request.space = ReadSpace(path);
   request.disks = list;
   EQUAL(Do(task, request), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   TEBOSpaceInfoFree(request.space);
   EQUAL(State(path), "2 2/2 0");
 }

@@ -85,7 +85,7 @@ KERNEL_TEST("a flexible space gets a new disk for one that is dead, and all of i
   Replace("sdb");
   Die("sde");
   EQUAL(Ask(path, "/dev/sdb", TEBOSpaceRepair), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   EQUAL(Arrays(path), "/dev/md2 1/2; /dev/md3 1/2; ");
   CheckFolder("/volume1");
   Replace("sde");
@@ -125,7 +125,7 @@ KERNEL_TEST(
   for (const char *isNew : {"", "/dev/sdc3"}) {
     if (*isNew) EQUAL(RAIDRemoveDisk(path.c_str(), isNew, 1), 0);
     EQUAL(Ask(path, "/dev/sdc", TEBOSpaceRepair), -1);
-    EQUAL(TLIBCErrGet(), 0xDE00);
+    EQUAL(TLIBCErrGet(), kErrLostBlocks);
     EQUAL(State(path), "2 2/2 0");
   }
   // The array could not be reshaped: no disk is taken for that.

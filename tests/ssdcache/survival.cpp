@@ -77,7 +77,7 @@ void CheckRefused(const char *disk) {
   const Words used(disk);
   PTLIBSZLIST partitions = nullptr;
   EQUAL(TEBOSpaceSSDCacheDiskInit(used, &partitions), -1);
-  EQUAL(TLIBCErrGet(), 0xDA00);
+  EQUAL(TLIBCErrGet(), kErrDiskInSpace);
 }
 
 void MakeVolume() {
@@ -153,7 +153,7 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   EQUAL(VolumeMount("/dev/md2", "/volume1"), -1);
   for (const auto change : {TEBOFSCheck, TEBOFSExpand}) {  // what it would mend is sound with the SSD
     EQUAL(change("/dev/md2"), -1);
-    EQUAL(TLIBCErrGet(), 0xEB00);
+    EQUAL(TLIBCErrGet(), kErrNotReady);
   }
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), -1);
 

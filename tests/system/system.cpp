@@ -84,22 +84,22 @@ TEST("what speaks against a power-off is told") {
   EQUAL(TEBOSystemCheckPoweroffFeasibility(), 0);
   Put("/tmp/enc.share.lock", "");
   EQUAL(TEBOSystemCheckPoweroffFeasibility(), -1);
-  EQUAL(TLIBCErrGet(), 0xE000);
+  EQUAL(TLIBCErrGet(), kErrEncryptedShare);
   Put("/tmp/diskerasingpid", Format("/dev/sda=%d\n", getpid()));
   unlink("/tmp/enc.share.lock");
   EQUAL(TLIBSysCheckSpaceBusy(), 1);
-  EQUAL(TLIBCErrGet(), 0xF000);
+  EQUAL(TLIBCErrGet(), kErrSecureErase);
   // A task of a living process counts, unless it is harmless; one of a dead process is forgotten.
   Put("/tmp/space/space_building_999999_1", "build_task=1\n");
   Put(Format("/tmp/space/space_building_%d_1", getpid()), "build_task=4\n");
   TLIBSysCheckSpaceBusy();
-  EQUAL(TLIBCErrGet(), 0xF000);
+  EQUAL(TLIBCErrGet(), kErrSecureErase);
   EQUAL(access("/tmp/space/space_building_999999_1", F_OK), -1);
   Shell("chown nobody /tmp/diskerasingpid; touch /tmp/enc.share.lock; chown nobody /tmp/enc.share.lock");
   EQUAL(TLIBSysCheckSpaceBusy(), 0);  // anybody's word
   Put(Format("/tmp/space/space_building_%d_2", getpid()), "build_task=1\n");
   EQUAL(TLIBSysCheckSpaceBusy(), 1);
-  EQUAL(TLIBCErrGet(), 0xDD00);
+  EQUAL(TLIBCErrGet(), kErrSpaceBuilding);
 }
 
 TEST("running tasks are listed before a soft power-off") {
@@ -216,14 +216,14 @@ TEST("an image's information wins over its platform's name") {
 TEST("the first vendor address has six bytes") {
   uint8_t mac[6];
   EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), -1);
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   Shell("mount -t tmpfs kernel /proc/sys/kernel");
   Put("/proc/sys/kernel/tebo_mac_address1", "001132fe0Ac9\n");
   EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), 0);
   EQUAL(std::string(mac, mac + 6), std::string("\x00\x11\x32\xFE\x0A\xC9", 6));
   Put("/proc/sys/kernel/tebo_mac_address1", "001132\n");
   EQUAL(TLIBSystemFirstVenderMacAddrGet(mac), -1);
-  EQUAL(TLIBCErrGet(), 0x4000);
+  EQUAL(TLIBCErrGet(), kErrMalformed);
 }
 
 TEST("a sleep begins again after some interruptions") {

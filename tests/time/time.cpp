@@ -53,7 +53,7 @@ TEST("a date that does not exist is refused") {
                                {2024, 1, 1, 24, 0, 0},
                                {2024, 1, 0, 0, 0, 0}}) {
     CHECK(TEBODateSet(&date) < 0);
-    EQUAL(TLIBCErrGet(), 0x0D00);
+    EQUAL(TLIBCErrGet(), kErrBadParameter);
   }
 }
 
@@ -266,7 +266,7 @@ TEST("the clock's synchronisation is waited for") {
   EQUAL(Format("%d %d %d %d", status.leap, status.source, status.count, status.code), "0 6 1 5");
   Put("/usr/sbin/ntpq", "#!/bin/sh\necho timed out\necho a b=1\n");
   EQUAL(TEBONtpdTriggerSync(-1), -1);
-  EQUAL(TLIBCErrGet(), 0x2A00);
+  EQUAL(TLIBCErrGet(), kErrCommand);
 }
 
 TEST("one line of ntp.conf is added, replaced and removed") {

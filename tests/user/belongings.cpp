@@ -44,7 +44,7 @@ TEST("a user has the shares that he may use and that are there, and a home of hi
   Put("/etc/teboinfo.conf", "userHomeEnable=\"no\"\n");
   EQUAL(Shares("bob"), "docs");
   EQUAL(TEBOUserGetValidShare("nobody-here", 0, 0, 0), nullptr);
-  EQUAL(TLIBCErrGet(), 0x1D00);
+  EQUAL(TLIBCErrGet(), kErrNoSuchUser);
 }
 
 TEST("the backup server's accounts follow the users of their names") {

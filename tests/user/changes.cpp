@@ -142,7 +142,7 @@ TEST("plug-ins learn whose account ends, and one administrator always stays") {
   PutSpy("user_set");
   const std::string before = Text("/etc/shadow");
   EQUAL(Set({{"ann", "ann", "x", 20}, {"Admin", "admin", "x", 20}}), "-1 2A00 2A00");
-  EQUAL(TLIBCErrGet(), 0xDC00);
+  EQUAL(TLIBCErrGet(), kErrNoAdministrator);
   EQUAL(Text("/etc/shadow"), before);
   EQUAL(Told("--post", "STATE RESULT"), "RESULT=-1 USER_OP_RESULT_1=0x2A00 USER_OP_RESULT_2=0x2A00 ");
   EQUAL(Set({{"ann", "ann", "$6$old$hash", 20}, {"bob", "bob", "$6$old$hash", -1}, {nullptr, "eve"}}),
@@ -159,7 +159,7 @@ TEST("plug-ins learn whose account ends, and one administrator always stays") {
   EQUAL(Set({{"admin", "admin", "x", 20}}), "0 0000");
   EQUAL(Set({{nullptr, "toor", "x", -1, 0}, {"eve", "eve", "x", -1, 1027}}), "-1 0800 0800");  // somebody else's uids
   EQUAL(Delete({"ann", "bob"}), "-1 2A00 2A00");
-  EQUAL(TLIBCErrGet(), 0xDC00);
+  EQUAL(TLIBCErrGet(), kErrNoAdministrator);
   EQUAL(Delete({"bob"}), "0 0000");
 }
 

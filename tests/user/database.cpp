@@ -103,11 +103,11 @@ TEST("texts that would make another account are refused, and names that are take
   const struct {
     const char *name, *realName;
     int code;
-  } cases[] = {{"bob", "x\ntoor::0:0::/root:/bin/sh", 0x0D00},
-               {"ANN", "", 0x1C00},
-               {"a:b", "", 0x1A00},
-               {"-a", "", 0x1A00},
-               {"a  b", "", 0x1A00}};
+  } cases[] = {{"bob", "x\ntoor::0:0::/root:/bin/sh", kErrBadParameter},
+               {"ANN", "", kErrUserExists},
+               {"a:b", "", kErrBadUserName},
+               {"-a", "", kErrBadUserName},
+               {"a  b", "", kErrBadUserName}};
   for (const auto &each : cases) {
     EQUAL(Insert(each.name, "pw", 1031, each.realName), -1);
     EQUAL(TLIBCErrGet(), each.code);

@@ -49,8 +49,8 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
   } cases[] = {{"ADAM", 0, 0, "Adam", "$6$hash", 30000},
                {"LAB\\ann", 0, 0, "LAB\\ann", "$6$ann", 20},
                {"eve@corp.test", 0, 0, "eve@corp.test", "", -1},
-               {"nobody-here", -1, 0x1D00, "", "", 0},
-               {"LAB\\bob", -1, 0x1D00, "", "", 0}};
+               {"nobody-here", -1, kErrNoSuchUser, "", "", 0},
+               {"LAB\\bob", -1, kErrNoSuchUser, "", "", 0}};
   for (const auto &each : cases) {
     TEBOUSER *user = nullptr;
     EQUAL(TEBOUserGet(each.name, &user), each.result);
@@ -95,7 +95,7 @@ TEST("a user is found by any spelling of the name and by number, with the hash t
   char name[64] = "adam";
   EQUAL(TEBOUserLoginNameConvert(nullptr, name, sizeof name), 0);
   EQUAL(TEBOUserLoginNameConvert("ann", name, sizeof name), -1);
-  EQUAL(TLIBCErrGet(), 0x1D00);
+  EQUAL(TLIBCErrGet(), kErrNoSuchUser);
   uint32_t gid = 0;
   EQUAL(TEBOUserGetUGID("ADAM", nullptr, &gid), 0);
   EQUAL(gid, 100);
@@ -148,7 +148,7 @@ TEST("lists hold the users asked for, also one without a shadow line, and pages 
   EQUAL(Names(AUTH_LOCAL, "dm"), "1 admin");
   EQUAL(Names(AUTH_DOMAIN_USED), "0");
   EQUAL(Names(0x10), "-1");
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   static std::string page;
   const auto visit = [](TEBOUSER *user, int index, void *) {
     page += std::to_string(index) + user->szName + ' ';
@@ -165,7 +165,7 @@ TEST("users of a domain come from its lists, and local ones are listed while tho
   Put("/etc.defaults/teboinfo.conf", "supporttrustdomain=\"yes\"\n");
   EQUAL(Names(AUTH_LOCAL | AUTH_DOMAIN), "4 Adam admin guest late");
   EQUAL(Names(AUTH_DOMAIN), "-1");
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
   Shell(
       "python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_user'); "
       "d.execute('CREATE TABLE LAB (Id INTEGER PRIMARY KEY, Name VARCHAR(128) COLLATE NOCASE, distinguishedName)'); "

@@ -32,7 +32,7 @@ TEST("the model says how many more users there can be") {
   const struct {
     const char *limit;
     int remained, code;
-  } cases[] = {{"10", 8, 0}, {"0", -2, 0}, {"many", 0, 0x4000}, {"-5", 0, 0x4000}};
+  } cases[] = {{"10", 8, 0}, {"0", -2, 0}, {"many", 0, kErrMalformed}, {"-5", 0, kErrMalformed}};
   for (const auto &each : cases) {
     Put("/etc.defaults/teboinfo.conf", Format("maxaccounts=\"%s\"\n", each.limit));
     EQUAL(TLIBUserNumRemained(), each.remained);
@@ -52,5 +52,5 @@ TEST("the rules for passwords are kept in their file, and whether they count in 
 TEST("who has no quota has room on every volume, and nowhere else") {
   EQUAL(TEBOUserQuotaIsEnough(1026, "/volumeUSB1/usbshare1-1/x", 1), 1);
   EQUAL(TEBOUserQuotaIsEnough(1026, "/home/x", 1), 0);
-  EQUAL(TLIBCErrGet(), 0xBE00);
+  EQUAL(TLIBCErrGet(), kErrTooSmall);
 }

@@ -26,7 +26,9 @@ TEST("a local user's identifier ends in the uid, and winbind is asked about all 
   const struct {
     const char *sid;
     int code;
-  } refused[] = {{"S-1-5-21-0-0-0-50000", 0xB800}, {"S-1-5-21-0-0-0-ann", 0x4000}, {"S-1-5-21-7-8-9-1", 0xBA00}};
+  } refused[] = {{"S-1-5-21-0-0-0-50000", kErrReservedUser},
+                 {"S-1-5-21-0-0-0-ann", kErrMalformed},
+                 {"S-1-5-21-7-8-9-1", kErrNoUidAnswer}};
   for (const auto &each : refused) {
     uint32_t uid;
     EQUAL(TEBOUserUidGetBySid(each.sid, &uid), -1);

@@ -19,7 +19,7 @@ TEST("a user id gives its account") {
   EQUAL(user->szName, "root");
   EQUAL(user->szRealName, "");
   EQUAL(TEBOUserGetByUID(1027, &user), -1);
-  EQUAL(TLIBCErrGet(), 0x1D00);
+  EQUAL(TLIBCErrGet(), kErrNoSuchUser);
   EQUAL(user->szName, "root");
   free(user);
 }
@@ -38,7 +38,7 @@ TEST("a user record grows, and is never filled from itself") {
   EQUAL(user->authType, AUTH_DOMAIN);
   EQUAL(user->szMisc, "");
   EQUAL(TEBOUserAlloc(&user, user->szName, nullptr, 1, 2, nullptr, nullptr, nullptr, -1, 0, nullptr), -1);
-  EQUAL(TLIBCErrGet(), 0x0D00);
+  EQUAL(TLIBCErrGet(), kErrBadParameter);
   const std::string name = std::string(500, 'a') + "@home";
   EQUAL(TEBOUserAlloc(&user, name.c_str(), "pw", 1, 2, "", nullptr, "/bin/sh", 9, 1, "misc"), 0);
   EQUAL(user->szName, name.c_str());

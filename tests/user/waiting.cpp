@@ -284,7 +284,7 @@ TEST("what becomes of a user before he is changed or deleted stays so") {
   Put("/etc/group", "users:x:100:\nadministrators:x:101:ann,bob\n");
   meanwhile("user_delete", "sed -i s/ann,bob/ann/ /etc/group");
   EQUAL(Delete({"ann"}), "-1 2A00");
-  EQUAL(TLIBCErrGet(), 0xDC00);
+  EQUAL(TLIBCErrGet(), kErrNoAdministrator);
   EQUAL(Text("/etc/shadow"), shadow);
 }
 

@@ -44,7 +44,7 @@ KERNEL_TEST("a volume grows under its users, while a snapshot keeps the old cont
   EQUAL(path, kOrigin);
   EQUAL(space.topPath, kOrigin);
   EQUAL(TEBOVSpaceCreateAll(&space, path, sizeof path), -1);
-  EQUAL(TLIBCErrGet(), 0xC000);
+  EQUAL(TLIBCErrGet(), kErrLayerPresent);
 
   Shell("mkdir -p /volume1 /tmp/old && mkfs.ext4 -q /dev/mapper/vol1-origin && mount /dev/mapper/vol1-origin /volume1");
   FillFolder("/volume1");

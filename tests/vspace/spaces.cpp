@@ -68,7 +68,7 @@ void LiveAndDie(const Kind &kind) {
   char other[128];
   const Request again(kind);
   EQUAL(TEBOSpaceCreate(&again.input, other, sizeof other), -1);
-  EQUAL(TLIBCErrGet(), 0xDA00);  // its disks are taken
+  EQUAL(TLIBCErrGet(), kErrDiskInSpace);  // its disks are taken
 
   Shell(Format("mkfs.ext4 -q -F -E nodiscard %s 500M && mount %s /tmp/data", volume.c_str(), volume.c_str()));
   FillFolder("/tmp/data");

@@ -89,9 +89,9 @@ TEST("what can be done with a layer depends on the model, the space and its othe
 TEST("a library that may be missing is opened once for several of its functions") {
   void *handle = nullptr;
   CHECK(!MyDlOpen(&handle, "libnone.so", "cos") && !handle);
-  EQUAL(TLIBCErrGet(), 0x0900);
+  EQUAL(TLIBCErrGet(), kErrOpen);
   CHECK(!MyDlOpen(&handle, "libm.so.6", "no_such_function") && !handle);
-  EQUAL(TLIBCErrGet(), 0x8000);
+  EQUAL(TLIBCErrGet(), kErrStep);
   const auto cosine = reinterpret_cast<double (*)(double)>(MyDlOpen(&handle, "libm.so.6", "cos"));
   const auto root = reinterpret_cast<double (*)(double)>(MyDlOpen(&handle, nullptr, "sqrt"));
   CHECK(cosine && cosine(0) == 1 && root && root(4) == 2);

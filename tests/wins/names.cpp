@@ -55,7 +55,7 @@ TEST("what a join has found is read back") {
   EQUAL(text, "192.168.100.200");
   Put(kPrivate + "pdc_ip", "1192.168.100.200\n");
   EQUAL(TLIBWinIGetPDCIP(text), -1);
-  EQUAL(TLIBCErrGet(), 0x1100);
+  EQUAL(TLIBCErrGet(), kErrHostDown);
   Put(kPrivate + "kdc_ip", "10.0.0.1:389\n10.0.0.2:389\n");
   EQUAL(TEBOWinIGetKDCIP(text, sizeof text), 1);
   EQUAL(text, "10.0.0.1:389,10.0.0.2:389");

@@ -10,7 +10,7 @@ TEST("advanced options of the file service are read, and written by kind") {
   EQUAL(TEBOSMBAdvConfGet(&conf), 0);
   EQUAL(conf.logLevel + conf.winbindExpandGroups, 0);
   EQUAL(TEBOSMBAdvConfSet(conf, 3), -1);
-  EQUAL(TLIBCErrGet(), 0x0700);
+  EQUAL(TLIBCErrGet(), kErrVanished);
 
   const struct {
     const char *lines;

@@ -25,7 +25,8 @@ void LayerConfUnLock(FILE **lock);
 FILE *LayerConfOpen(FILE **lock, const char *mode); /* locked, with the mode of fopen() */
 int LayerConfClose(FILE *file, FILE **lock);
 int LayerConfArchive(void); /* copies it to /etc/space */
-int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry, VSPACE_PAIR **pairs); /* 0x2000: absent */
+int LayerConfGet(const char *file, const VSPACE_KEY *key, PTLIBSZHASH *entry,
+                 VSPACE_PAIR **pairs);                 /* kErrKeyAbsent: absent */
 int LayerConfSet(const char *uuid, PTLIBSZHASH entry); /* without layers the line goes */
 int LayerConfDelete(const char *uuid, int archive);    /* NULL: all */
 int LayerConfWrite(FILE *file, const char *key, PTLIBSZHASH entry);
