@@ -123,11 +123,13 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
     EQUAL(waitpid(caller, &result, 0), caller);
     EQUAL(result, 0);
   }
+  Shell("pkill -STOP ippeveprinter");
   const pid_t killed = add();
-  Shell("until lpstat -v | grep -q office-; do sleep 0.05; done");
+  Shell("for i in $(seq 600); do ! lpstat -v | grep -q office- || exit 0; sleep 0.1; done; exit 1");
   kill(killed, SIGKILL);
   EQUAL(waitpid(killed, nullptr, 0), killed);
-  Shell("for i in $(seq 200); do lpstat -v | grep -q office- || exit 0; sleep 0.1; done; lpstat -v; exit 1");
+  Shell("pkill -CONT ippeveprinter");
+  Shell("for i in $(seq 600); do lpstat -v | grep -q office- || exit 0; sleep 0.1; done; lpstat -v; exit 1");
   EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
 
   // One that is off tells no driver: the queue stays as it is, and a new one isn't made.

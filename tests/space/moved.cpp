@@ -46,7 +46,7 @@ void Rename(const char *disk, const char *mdPath, const char *from, const char *
 }
 
 // The volumes and what they are on, as the machine finds them.
-std::string Listed() {
+std::string FoundVolumes() {
   EQUAL(TEBOSpaceMapFileDump(), 4);
   SPACE_INFO *spaces = nullptr;
   EQUAL(TEBOSpaceInfoEnum(SPACE_REF_VOLUME, &spaces), 4);
@@ -81,7 +81,7 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
 
   // None runs: those that were here before keep their names.
   mix();
-  EQUAL(Listed(), kApart);
+  EQUAL(FoundVolumes(), kApart);
   CheckFiles();
   TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
   EQUAL(TEBOSpaceDiskBlockGet("/dev/sdc", block), 1);
@@ -91,6 +91,6 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   // At a start some volumes of each run already.
   mix();
   Shell("for d in 3 4; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
-  EQUAL(Listed(), "/dev/vg1001/lv /dev/vg1/volume_2 /dev/vg1000/lv /dev/vg2/volume_4 ");
+  EQUAL(FoundVolumes(), "/dev/vg1001/lv /dev/vg1/volume_2 /dev/vg1000/lv /dev/vg2/volume_4 ");
   CheckFiles();
 }
