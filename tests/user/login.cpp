@@ -65,6 +65,33 @@ TEST("a user logs in with his password, and not when he has another, none, an en
   EQUAL(logins(renamed, "again"), "");
 }
 
+TEST("administrators log in over SSH under their names of the moment, each to his own home, and nobody else does") {
+  PutMachine({"ann"});
+  PutHomes();
+  Put("/etc/passwd",
+      Text("/etc/passwd") + "sshd:x:105:65534::/run/sshd:/usr/sbin/nologin\nnobody:x:65534:65534::/:/sbin/nologin\n");
+  Put("/tmp/password", "#!/bin/sh\necho secret\n");
+  Shell(
+      "install -d -m 700 -o 1026 /volume1/homes/ann; mkdir -p /run/sshd; ssh-keygen -q -t ed25519 -N '' -f /tmp/key; "
+      "/usr/sbin/sshd -f /dev/null -o UsePAM=yes -p 2222 -h /tmp/key");
+  const auto home = [](const std::string &name) {
+    return Shell(
+        Format("SSH_ASKPASS=/tmp/password SSH_ASKPASS_REQUIRE=force timeout 60 ssh -F /dev/null -p 2222 -o "
+               "StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null -o NumberOfPasswordPrompts=1 %s@127.0.0.1 "
+               "'echo in $(pwd -P)' "
+               "< /dev/null 2> /tmp/said | grep ^in || true",
+               name.c_str()));
+  };
+  EQUAL(Set({{"ann", "ann"}}), "0 0000");
+  EQUAL(home("ann"), "in /volume1/homes/ann\n");
+  EQUAL(Set({{"ann", "eva"}, {nullptr, "ann"}}), "0 0000 0000");
+  EQUAL(TLIBUserRefreshShells(), 0);
+  EQUAL(home("eva"), "in /volume1/homes/eva\n");
+  EQUAL(home("ann"), "");
+  EQUAL(Delete({"eva"}), "0 0000");
+  EQUAL(home("eva"), "");
+}
+
 TEST("whatever password is set without a complaint opens everything") {
   PutMachine({});
   Put("/etc/pam.d/nas", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
