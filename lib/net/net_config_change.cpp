@@ -97,7 +97,9 @@ static int MoveRules(Chores &moves) {
   std::erase_if(moves, [](const Chore &move) {
     int result = 0;
     for (const std::string folder : {"/etc/firewall", "/etc/tc", "/etc/fw_security"}) {
-      const auto file = [&](const std::string &interface) { return folder + "/" + interface + ".conf"; };
+      const auto file = [&](const std::string &interface) {
+        return Format("%s/%s.conf", folder.c_str(), interface.c_str());
+      };
       const bool isKept = move[0] == kMissingRules && access(file(move[2]).c_str(), F_OK) == 0;
       if (isKept ? unlink(file(move[1]).c_str()) != 0 && errno != ENOENT
                  : TEBOFwChangeInterface(folder.c_str(), move[1].c_str(), move[2].c_str()) < 0)

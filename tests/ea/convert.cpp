@@ -126,7 +126,7 @@ TEST("a file that replaces another one has its own metadata or none, and a folde
     int result = 0;
     for (const std::string name : {"a", "sub/b"}) {
       const std::string from = "/srv/from/" + name, to = "/srv/to/" + name;
-      if (number == 4) Shell("mv -f " + from + ' ' + to);
+      if (number == 4) Shell(Format("mv -f %s %s", from.c_str(), to.c_str()));
       result += number == 4 ? TEBOEARename(from.c_str(), to.c_str(), FS_BTRFS, nullptr)
                             : TEBOCopyFileExI(from.c_str(), to.c_str(), &options, FS_EXT4, FS_EXT4, 0, nullptr);
     }

@@ -173,9 +173,9 @@ TEST("a client may write while a share moves: nothing that it has written is los
     const Fd folder = Open(kOld, O_PATH | O_DIRECTORY);
     if (client == 0 && isInside) CHECK(setresuid(1234, 1234, 1234) == 0);
     for (int i = 0; client == 0; i++) {
-      const auto open = [&](const std::string &name, int flags) {
-        return isInside ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
-                        : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
+      const auto open = [&, isFolderOpen = isInside](const std::string &name, int flags) {
+        return isFolderOpen ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
+                            : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
       };
       const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
       if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
