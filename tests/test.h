@@ -57,15 +57,21 @@ bool TestEqual(const A &a, const B &b) {
   }
 }
 
+template <class A, class B>
+struct TestSides {
+  const A &got;
+  const B &wanted;
+  TestSides(const A &left, const B &right) : got(left), wanted(right) {}
+  void Compare(const char *file, int line, const char *expression) const {
+    if (!TestEqual(got, wanted))
+      TestFailed(file, line, expression + (" is " + TestText(got)) + ", not " + TestText(wanted));
+  }
+};
+
 #define CHECK(condition) \
   if (!(condition)) TestFailed(__FILE__, __LINE__, #condition)
-#define EQUAL(expression, expected)                                                                             \
-  do {                                                                                                          \
-    const auto &testGot = (expression);                                                                         \
-    const auto &testWanted = (expected);                                                                        \
-    if (!TestEqual(testGot, testWanted))                                                                        \
-      TestFailed(__FILE__, __LINE__, #expression " is " + TestText(testGot) + ", not " + TestText(testWanted)); \
-  } while (0)
+// One full expression: what either side refers to lives until both are compared.
+#define EQUAL(expression, expected) TestSides((expression), (expected)).Compare(__FILE__, __LINE__, #expression)
 
 // Writes a file of the copy, making its folder; an executable one when the text begins with "#!".
 void Put(const std::string &path, std::string_view text);

@@ -65,6 +65,7 @@ TEST("who only carries a tunnel is connected by SSH, and the file server's clock
   TEBO_CURCONN *connections;
   CHECK(TEBOCurConnGet(&connections) > 0);
   EQUAL(connections[0].time, "2026/12/24 08:11:23");
+  free(connections);
 }
 
 TEST("clients of inetd's servers are found when they have logged in") {
