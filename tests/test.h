@@ -70,8 +70,8 @@ struct TestSides {
 
 #define CHECK(condition) \
   if (!(condition)) TestFailed(__FILE__, __LINE__, #condition)
-// One full expression: what either side refers to lives until both are compared.
-#define EQUAL(expression, expected) TestSides((expression), (expected)).Compare(__FILE__, __LINE__, #expression)
+// One full expression, read from left to right: what either side refers to lives until both are compared.
+#define EQUAL(expression, expected) TestSides{(expression), (expected)}.Compare(__FILE__, __LINE__, #expression)
 
 // Writes a file of the copy, making its folder; an executable one when the text begins with "#!".
 void Put(const std::string &path, std::string_view text);

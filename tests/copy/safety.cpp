@@ -119,6 +119,7 @@ TEST("folders keep their group for what is made in them, and a replaced file its
 }
 
 TEST("a copy gives nobody what neither its source nor the file before it gave him") {
+  CallAsItself();
   MountNew("ext4", "/tmp/a");
   MountNew("ext4", "/tmp/b");
   const struct {

@@ -168,6 +168,7 @@ TEST("a resource fork in a \"._\" file goes with its file") {
 }
 
 TEST("who is killed or refused while moving a file repeats it without a loss of metadata") {
+  CallAsItself();
   MakeFileWithMetadata("/tmp/file/a");
   Shell("mkdir -p /srv/from /srv/to; mount -t tmpfs disk /srv/to; cp -r /tmp/file/* /srv/from");
   const TEBOCopyArgs options = {.overwrite = 1, .move = 1};
