@@ -4,6 +4,8 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <filesystem>
+
 namespace {
 TestCase *first = nullptr;
 std::string program;
@@ -34,7 +36,8 @@ void TestSkipped(const std::string &why) {
 }
 
 void Put(const std::string &path, std::string_view text) {
-  Shell("mkdir -p \"$(dirname '" + path + "')\"");
+  std::error_code ignored;  // what is missing shows when the file is opened
+  std::filesystem::create_directories(path.substr(0, path.rfind('/') + 1), ignored);
   const Fd fd = Open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, text.starts_with("#!") ? 0755 : 0644);
   if (!fd || !WriteAll(fd.Get(), text)) TestFailed(__FILE__, __LINE__, path + ": " + strerror(errno));
 }
