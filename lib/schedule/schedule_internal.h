@@ -5,12 +5,11 @@
 
 inline constexpr char kCrontab[] = "/etc/crontab";
 
-// With a longer one the daemon runs no job of the whole file.
+// With a longer one, each blank counted, the daemon runs no job of the whole file.
 inline constexpr size_t kLongestCommand = 990;
 
-// The words from the given one on, with single blanks between them, but within quotes as they are.
-std::string JoinWords(std::string_view text, int first = 0);
-// The command of a line of the crontab; empty where the line is no job.
+// The command of a line of the crontab, with single blanks between its words, but within quotes as they are; empty where the
+// line is no job.
 std::string CommandOf(std::string_view line);
 
 // Which lines of the crontab a text means: those with exactly this command, so that "backup" is not "backup --task 2".

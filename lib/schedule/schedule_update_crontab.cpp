@@ -10,9 +10,18 @@
 // An empty text would match every line, a line feed would add one.
 static bool IsSound(const char *text) { return !Trim(text).empty() && !strchr(text, '\n'); }
 
-std::string JoinWords(std::string_view text, int first) {
+// What follows the user's name and a blank, as it stands; empty where the line is no job.
+static std::string_view RestOf(std::string_view line) {
+  if (line.starts_with('#')) return "";
+  for (int field = line.starts_with('@') ? 2 : 6; field > 0; field--) {
+    line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
+    line.remove_prefix(std::min(line.find_first_of(kBlanks), line.size()));
+  }
+  return line.substr(std::min<size_t>(1, line.size()));
+}
+
+static std::string JoinWords(std::string_view text) {
   text = Trim(text);
-  for (; first > 0; first--) text = Trim(text.substr(std::min(text.find_first_of(kBlanks), text.size())));
   std::string joined;
   char quote = '\0';
   for (size_t i = 0; i < text.size(); i++) {
@@ -28,7 +37,7 @@ std::string JoinWords(std::string_view text, int first) {
   return joined;
 }
 
-std::string CommandOf(std::string_view line) { return line.starts_with('#') ? "" : JoinWords(line, 6); }
+std::string CommandOf(std::string_view line) { return JoinWords(RestOf(line)); }
 
 JobLines::JobLines(std::string_view crontab, const char *text, const char *newLine)
     : text_(text), command_(JoinWords(text)), isWhole_(newLine && CommandOf(newLine) == command_) {
@@ -52,7 +61,7 @@ void TellCronDaemon() {
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {
   const AsRoot root;
-  if (INVALID(!text || !IsSound(text) || (line && (!IsSound(line) || CommandOf(line).size() > kLongestCommand))))
+  if (INVALID(!text || !IsSound(text) || (line && (!IsSound(line) || RestOf(line).size() > kLongestCommand))))
     return -1;
   const auto change = [=](std::string &crontab) {
     const std::string old = crontab;

@@ -77,6 +77,9 @@ TEST("a command is not taken for a longer one that begins with it") {
   EQUAL(TEBOUpdateCrontab("log", "0 4 * * * root x", 0), 0);  // the other one stays
   EQUAL(Text("/etc/crontab"), kOthers + taskLine + "0 4 * * * root x\n" + start + two.command + "\n");
   for (const char *rest : {"x", two.command}) EQUAL(TEBOScheduleRemove(rest), 0);
+  EQUAL(TEBOUpdateCrontab("--task", "@daily root --task", 0), 0);
+  EQUAL(TEBOScheduleRemove("--task"), 0);
+  EQUAL(Text("/etc/crontab"), kOthers + taskLine);
   EQUAL(TEBOScheduleRemove("--task 2"), 0);  // a part is enough where it is no other's whole command
   EQUAL(Text("/etc/crontab"), kOthers);
 }
@@ -108,7 +111,13 @@ TEST("texts that would match every job or add one are refused") {
   // With such a one the daemon would run nobody's jobs.
   const TEBOSCHEDULE tooLong = Job(127, 1, 0, 1, 0, std::string(991, 'x').c_str());
   CHECK(TEBOScheduleSet(&tooLong, 1) < 0);
-  CHECK(TEBOUpdateCrontab("x", Format("0 1 * * * root %s", tooLong.command).c_str(), 0) < 0);
+  const std::string blanks(990, ' ');
+  for (const std::string &line : {std::string("0 1 * * * root ") + tooLong.command, "0 1 * * * root x" + blanks + "y",
+                                  "0 1 * * * root x" + blanks, "@daily root x" + blanks + "y"})
+    CHECK(TEBOUpdateCrontab("x", line.c_str(), 0) < 0);
+  const TEBOSCHEDULE longest = Job(127, 1, 0, 1, 0, std::string(990, 'x').c_str());
+  EQUAL(TEBOScheduleSet(&longest, 0), 0);
+  EQUAL(TEBOScheduleRemove(longest.command), 0);
   const TEBOSCHEDULE two = Job(127, 1, 0, 1, 0, "a\n* * * * * root b");
   CHECK(TEBOScheduleSet(&two, 1) < 0);
   CHECK(TEBOUpdateCrontab("job 10", "x\ny", 0) < 0);
