@@ -185,17 +185,21 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
 
 bool HasLines(const TEBO_FW_RULES &rule, Place caller) {
   const FwServices services = EnumFwServices(caller);
-  const FwPorts ports = ParseRulePorts(rule.ports);
   if (!services) return false;
-  const auto has = [&](const FwPorts &some) {
-    RestoreText text(false);
+  const FwPorts ports = ParseRulePorts(rule.ports);
+  RestoreText text(false);
+  const auto add = [&](const FwPorts &some) {
+    const int before = text.count;
     text.AddRule({.sources = {""}, .target = kDrop}, rule, some, services.get());
-    return text.count > 0;
+    return text.count > before;
   };
-  if (ports.items.empty()) return has(ports);
-  return std::all_of(ports.items.begin(), ports.items.end(), [&](const std::string &item) {
-    return has({ports.kind, {item}, ports.isSource});
-  });
+  const bool has = ports.items.empty()
+                       ? add(ports)
+                       : std::all_of(ports.items.begin(), ports.items.end(), [&](const std::string &item) {
+                           return add({ports.kind, {item}, ports.isSource});
+                         });
+  if (!has) FAIL_AT(caller, kErrBadParameter, "A rule for %s would filter nothing", rule.ports);
+  return has;
 }
 
 int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {

@@ -40,6 +40,7 @@ struct FwPorts {
 };
 FwPorts ParseRulePorts(const char *ports);
 // Whether each port or service that a rule names makes a line for the kernel: what has none is neither let in nor kept out.
+// False is recorded.
 bool HasLines(const TEBO_FW_RULES &rule, Place caller = Here());
 
 // Replaces the text of an owned string, as the records have them. False when memory ran out.

@@ -115,7 +115,7 @@ int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, in
       rule->allow < 0 || rule->allow > 1 || !IsText(rule->source) || !IsText(rule->destination) ||
       !ParseAddresses(*rule))
     return FAIL(kErrBadParameter, "Bad parameters");
-  if (!HasLines(*rule)) return FAIL(kErrBadParameter, "A rule for %s would filter nothing", rule->ports);
+  if (!HasLines(*rule)) return -1;
   const Turn lock(kFirewall, 60);  // they are counted and changed under one
   if (!lock) return -1;
   StringList adapters;

@@ -145,7 +145,7 @@ int TLIBFwRuleReserveServInsert(const char *adapter, const char *names, int allo
   if (INVALID(!names || !*names)) return -1;
   FwRule rule = NewServiceRule(names, allow, FW_PORTS_RESERVED);
   if (!rule) return -1;
-  if (!HasLines(*rule)) return FAIL(kErrBadParameter, "A rule for %s would filter nothing", names);
+  if (!HasLines(*rule)) return -1;
   std::vector<std::string> added;
   for (const std::string_view name : Split(std::string_view(names), ",")) added.emplace_back(name);
   const int result = EditFirewall(adapter, reload, [&](TEBO_FW_ADAPTER_RULES *rules) {

@@ -38,19 +38,44 @@ int Call(const std::string &program, const std::string &arguments) {
   return system((program + " " + arguments).c_str());  // both are this file's own
 }
 
-// The jump into our chain from one of the kernel's own; other programs' rules stay as they are.
-bool Jump(const std::string &program, const char *table, const char *from, const char *to) {
-  const std::string rule = Format("-t %s %%s %s -j %s", table, from, to);
-  return Call(program, Format(rule.c_str(), "-C") + " 2> /dev/null") == 0 ||
-         Call(program, Format(rule.c_str(), "-A")) == 0;
-}
-
-// A text is taken as a whole, or refused.
-bool Restore(const std::string &program, const std::string &text) {
+bool Feed(const std::string &program, const std::string &text) {
   FILE *restore = popen((program + "-restore -n").c_str(), "w");
   if (!restore) return false;
   const bool isWritten = fwrite(text.data(), 1, text.size(), restore) == text.size();
   return pclose(restore) == 0 && isWritten;
+}
+
+// What fails while the kernel takes nothing else either isn't refused: others may hold its tables for a moment.
+constexpr char kNothing[] = "*filter\n:TEBO_TRIAL -\n-X TEBO_TRIAL\nCOMMIT\n";
+template <class Attempt>
+bool Insist(const std::string &program, const Attempt &attempt) {
+  static Deadline end(10);
+  while (!attempt()) {
+    if (Feed(program, kNothing)) return attempt();
+    if (!end.Sleep()) return false;
+  }
+  return true;
+}
+
+// A text is taken as a whole, or refused.
+bool Restore(const std::string &program, const std::string &text) {
+  return Insist(program, [&] { return Feed(program, text); });
+}
+
+// The jumps into our chains from the kernel's own; other programs' rules stay as they are.
+bool Jump(const std::string &program, const Texts &texts) {
+  return std::all_of(texts.jumps.begin(), texts.jumps.end(), [&](const auto &jump) {
+    const std::string rule = Format("-t %s %%s %s -j %s", texts.table, jump.first, jump.second);
+    return Insist(program, [&] {
+      return Call(program, Format(rule.c_str(), "-C") + " 2> /dev/null") == 0 ||
+             Call(program, Format(rule.c_str(), "-A")) == 0;
+    });
+  });
+}
+
+// Whether our chain is there ("-N"), or has rules ("-A").
+bool HasChain(const std::string &program, const std::string &what) {
+  return Insist(program, [&] { return Call(program, "-S INPUT_FIREWALL 2> /dev/null | grep -q ^" + what) == 0; });
 }
 
 bool Load(const Texts &texts, bool isNew) {
@@ -64,9 +89,7 @@ bool Load(const Texts &texts, bool isNew) {
       const std::string jump = Format("-A %s -j %s\n", from, to);
       if (const size_t own = text->find(jump); own != std::string::npos) text->erase(own, jump.size());
     }
-    if (!Restore(program, *text)) return false;
-    for (const auto &[from, to] : texts.jumps)
-      if (!Jump(program, texts.table, from, to)) return false;
+    if (!Restore(program, *text) || !Jump(program, texts)) return false;
   }
   return true;
 }
@@ -112,7 +135,10 @@ std::vector<std::string> Usable(const std::string &program, const std::vector<st
 void LoadWhatIsTaken(const Texts &texts, bool isNew) {
   for (const bool isV6 : {false, true}) {
     const std::string program = isV6 ? "ip6tables" : "iptables", path = texts.files[isV6];
-    if (Call(program, "-S INPUT_FIREWALL 2> /dev/null | grep -q ^-A") == 0) continue;
+    if (HasChain(program, "-A")) {
+      Jump(program, texts);
+      continue;
+    }
     const std::string text = ReadFile(isNew ? New(path) : path).value_or("");
     std::vector<std::string> rules;
     for (const std::string_view line : Split(std::string_view(text), "\n"))
@@ -120,20 +146,23 @@ void LoadWhatIsTaken(const Texts &texts, bool isNew) {
     std::string taken = Format("*%s\n%s", texts.table, texts.chains);
     for (const std::string &rule : Usable(program, rules)) taken += rule + "\n";
     Restore(program, taken + "COMMIT\n");
-    Restore(program, "*filter\n:TEBO_TRIAL -\n-X TEBO_TRIAL\nCOMMIT\n");
-    for (const auto &[from, to] : texts.jumps) Jump(program, texts.table, from, to);
+    Restore(program, kNothing);
+    Jump(program, texts);
   }
 }
 
-bool LoadLast(const Texts &texts, bool areMade) {
-  if (Load(texts, false)) return true;
+bool LoadLast(const Texts &texts, bool areMade, bool isStart = false) {
+  const auto isThere = [](const char *path) { return access(path, F_OK) == 0; };
+  const bool wouldOpen = isStart && areMade && std::none_of(texts.files, std::end(texts.files), isThere);
+  if (!wouldOpen && Load(texts, false)) return true;
   if (&texts == &kFilter) LoadWhatIsTaken(texts, areMade);
   return false;
 }
 
 // Where there are no new texts, or they are refused, the last ones that were taken are in force, also after a restart.
 bool PutInForce(const Texts &texts, bool areMade) {
-  if (!areMade || !Load(texts, true)) return LoadLast(texts, areMade), false;
+  const bool isStart = &texts == &kFilter && !HasChain("iptables", "-N");
+  if (!areMade || !Load(texts, true)) return LoadLast(texts, areMade, isStart), false;
   for (const char *path : texts.files) TakeNew(path);
   return true;
 }

@@ -137,6 +137,32 @@ TEST("a router whose rules are all refused when it starts lets nobody in whom th
   EQUAL(Open("10.0.1.1"), "1:22 ");
 }
 
+TEST("a router that starts is shut, also when iptables fails for a moment") {
+  PutTools();
+  Shell("ip link add lbr0 type bridge; mkdir /sbin/real");
+  PutCountries({"DE"});
+  PutRules({{"SELF:80:dst", "GEOIP:DE", "all", 1, 0}, {"SELF:22:dst", "all", "all", 1, 0}}, 1);
+  // Each third call fails, from one that is told on.
+  for (const std::string program : {"iptables", "ip6tables", "iptables-restore", "ip6tables-restore"}) {
+    Shell("mv /sbin/" + program + " /sbin/real");
+    Put("/sbin/" + program,
+        "#!/bin/sh\necho >> /tmp/calls\n[ $(($(stat -c %s /tmp/calls) % 3)) != $(cat /tmp/failing) ] || exit 4\n"
+        "exec /sbin/real/${0##*/} \"$@\"\n");
+    Shell("chmod 755 /sbin/" + program);
+  }
+  for (const char *failing : {"none", "1"}) {
+    Shell("rm -f /tmp/calls; for t in iptables ip6tables; do /sbin/real/$t -F; /sbin/real/$t -X; done");
+    Put("/tmp/failing", failing);
+    EQUAL(TEBOFwRuleHup(), -1);  // the rule for a country is refused each time
+    EQUAL(
+        Shell("for t in /sbin/real/iptables /sbin/real/ip6tables; do $t -S INPUT | tail -n 1; "
+              "$t -S INPUT_FIREWALL | grep -e 22 -e '[^D] -j DROP'; done"),
+        "-A INPUT -j INPUT_FIREWALL\n-A INPUT_FIREWALL -p tcp -m tcp --dport 22 -j RETURN\n-A INPUT_FIREWALL -j DROP\n"
+        "-A INPUT -j INPUT_FIREWALL\n-A INPUT_FIREWALL -p tcp -m tcp --dport 22 -j RETURN\n-A INPUT_FIREWALL -j "
+        "DROP\n");
+  }
+}
+
 TEST("the rules stay in force while several reload them") {
   PutTools();
   Shell("ip link add lbr0 type bridge; mv /sbin/iptables-restore /sbin/iptables-restore.real");
