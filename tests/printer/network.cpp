@@ -102,8 +102,10 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
 
   CopyText(printer.backend, sizeof printer.backend, "ipp");
   CopyText(printer.remoteQueue, sizeof printer.remoteQueue, "ipp/print");
+  Shell("lpadmin -p office-driver -v socket://127.0.0.1/");  // another queue
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), 0);
-  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
+  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\noffice-driver: socket://127.0.0.1/\n");
+  Shell("lpadmin -x office-driver");
   Shell("until [ -e /etc/cups/ppd/office.ppd ]; do sleep 0.1; done");
   EQUAL(TEBOPrinterCupsPrintFile(printer.id, "/tmp/file", nullptr, 0), 0);
   Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
@@ -125,11 +127,11 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   }
   Shell("pkill -STOP ippeveprinter");
   const pid_t killed = add();
-  Shell("for i in $(seq 600); do ! lpstat -v | grep -q office- || exit 0; sleep 0.1; done; exit 1");
+  Shell("for i in $(seq 600); do ! lpstat -v | grep -q driver- || exit 0; sleep 0.1; done; exit 1");
   kill(killed, SIGKILL);
   EQUAL(waitpid(killed, nullptr, 0), killed);
   Shell("pkill -CONT ippeveprinter");
-  Shell("for i in $(seq 600); do lpstat -v | grep -q office- || exit 0; sleep 0.1; done; lpstat -v; exit 1");
+  Shell("for i in $(seq 600); do lpstat -v | grep -q driver- || exit 0; sleep 0.1; done; lpstat -v; exit 1");
   EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
 
   // One that is off tells no driver: the queue stays as it is, and a new one isn't made.
