@@ -27,6 +27,12 @@ bool ClientKnows(const char *setting) {
   return false;
 }
 
+// Who has the number of a system account there would be root here.
+bool SetLowestNumber(StringHash &values) {
+  constexpr char kLowest[] = "nss_min_uid";
+  return !ClientKnows(kLowest) || SetWhereMissing(values, kLowest, "1024");
+}
+
 int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) {
   char text[16];
   TEBOLDAPSSLToString(ssl, text, sizeof text);
@@ -39,9 +45,7 @@ int Configure(const char *uri, int ssl, const char *baseDN, const char *bindDN) 
   if (hasAuthority && !values.Set("tls_cacertfile", kAuthority)) return RECORD(kErrNoMemory);
   // Local users are looked up there, too: a server that hangs must not hold them up each time.
   if (!SetWhereMissing(values, "tls_reqcert", "never") || !SetWhereMissing(values, "timelimit", "10")) return -1;
-  // Who has the number of a system account there would be root here.
-  constexpr char kLowest[] = "nss_min_uid";
-  if (ClientKnows(kLowest) && !SetWhereMissing(values, kLowest, "1024")) return -1;
+  if (!SetLowestNumber(values)) return -1;
   if (TEBOLDAPConfSet(kClientConf, kClientTemplate, values.get, 0) < 0) return -1;
   if (!bindDN && TEBOLDAPNslcdConfSetOne("binddn", "", 1) < 0) return -1;
   return hasAuthority ? 0 : TEBOLDAPNslcdConfSetOne("tls_cacertfile", "", 1);
@@ -62,6 +66,13 @@ int StartClient() {
 }
 
 }  // namespace
+
+int ShutOutSystemNumbers() {
+  StringHash values;
+  if (!values || !SetLowestNumber(values)) return -1;
+  if (TLIBCSzHashPairNum(values.get) == 0) return 0;
+  return TEBOLDAPConfSet(kClientConf, kClientTemplate, values.get, 0) < 0 ? -1 : StartClient();
+}
 
 int TEBOLDAPBind(const char *ssl, const char *host, const char *baseDN, const char *bindDN, const char *password) {
   const AsRoot root;

@@ -32,5 +32,8 @@ struct DirectoryServer {
 // silence.
 ToolOutput AskDirectory(const DirectoryServer &server, int seconds, const Arguments &question);
 
+// Has the client leave out users with numbers of system accounts, where an older version has bound the machine. 0 or -1.
+int ShutOutSystemNumbers();
+
 // Takes the directory out of the name service: its users are unknown from then on. 0 or -1.
 int StopClient();

@@ -14,6 +14,8 @@ int LdapUGRefresh(int force, int type, unsigned lockClass, int (*rebuild)(), Pla
   if (!force && !TEBOLDAPIsListNeedToUpdate(kAccountLists[type])) return 0;
   const char *kind = type == 0 ? "user" : "group";
   const auto refresh = [&]() -> int {
+    if (TEBOLDAPIsBinded(nullptr) && ShutOutSystemNumbers() < 0)
+      LOG(LOG_ERR, "The directory's client has no new limit");
     if (TEBOLDAPBuildUGList(type) < 0) return FAILED_BY("TEBOLDAPBuildUGList(%d) failed.", type);
     const FileLock lock(lockClass | TLIBC_LOCK_EXCLUSIVE, 5);
     if (!lock) return FAIL_AT(caller, kErrLock, "Failed to lock the cache of directory %ss", kind);

@@ -28,6 +28,11 @@ TEST("the machine is bound to a directory and leaves it") {
         "600 /usr/tebo/etc/private/ldap.secret\n600 /etc/nslcd.conf\n");
 
   EQUAL(Shell("id -un bob; id rot 2> /dev/null || echo nobody"), "bob\nnobody\n");  // else he would be root
+  // Nor where an older version has bound the machine, once the lists are refreshed.
+  Shell("sed -i /nss_min_uid/d /usr/tebo/etc/nslcd.conf; /usr/tebo/etc/rc.d/S11nslcd.sh restart");
+  EQUAL(Shell("id -u rot"), "0\n");
+  EQUAL(TLIBLdapRefreshUser(1), 0);
+  EQUAL(Shell("id -un bob; id rot 2> /dev/null || echo nobody"), "bob\nnobody\n");
   EQUAL(Shell("grep -i -e reqcert -e limit /usr/tebo/etc/nslcd.conf"), " TLS_ReqCert demand\ntimelimit 10\n");
 
   EQUAL(TEBOLDAPBind("no", "127.0.0.1", "corp", nullptr, nullptr), -1);  // slips
