@@ -263,14 +263,16 @@ class Comparison {
   std::vector<Level> levels_;
 };
 
-constexpr char kLeaving[] = "@leaving_";
+constexpr char kLeaving[] = "@leaving_", kCarried[] = ".carried";
 
 // A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
-// old one, where only root makes any and no share can have it, and tells the inode of the copy and the folder's mode.
+// old one, where only root makes any and no share can have it, and tells the inode of the copy, the folder's mode, and at last
+// that the copy is whole: what is another there from then on, its clients have changed.
 struct Leaving {
   std::string path;
   unsigned long long copy;
   mode_t mode;
+  bool isCarried = false;
 };
 
 unsigned long long InodeOf(const struct stat &status) { return status.st_ino; }
@@ -288,12 +290,26 @@ std::optional<Leaving> FindLeaving(const std::string &folder) {
   for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
     Leaving found = {prefix.substr(0, name) + entry.name, 0, 0};
     int end = 0;
-    if (found.path.starts_with(prefix) &&
-        sscanf(found.path.c_str() + prefix.size(), "%llu.%o%n", &found.copy, &found.mode, &end) == 2 &&
-        prefix.size() + static_cast<size_t>(end) == found.path.size())
-      return found;
+    if (!found.path.starts_with(prefix) ||
+        sscanf(found.path.c_str() + prefix.size(), "%llu.%o%n", &found.copy, &found.mode, &end) != 2)
+      continue;
+    const std::string_view rest = std::string_view(found.path).substr(prefix.size() + static_cast<size_t>(end));
+    found.isCarried = rest == kCarried;
+    if (rest.empty() || found.isCarried) return found;
   }
   return std::nullopt;
+}
+
+// On the disk before any client is let in.
+void NoteCarried(Leaving *leaving) {
+  const std::string old = leaving->path, path = old + kCarried;
+  if (RenameToNew(AT_FDCWD, old, AT_FDCWD, path) != 0) {
+    LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", old.c_str(), path.c_str());
+    return;
+  }
+  fsync(Open(path.substr(0, path.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY).Get());
+  TEBOEARename(old.c_str(), path.c_str(), -1, &kNoIndex);
+  leaving->path = path;
 }
 
 void GiveNameBack(const Leaving &leaving, const std::string &folder) {
@@ -355,9 +371,12 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest)
     }
     TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
   }
-  chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
-  if (!CarryRest(leaving->path, copy, rest))
-    return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+  if (!leaving->isCarried) {
+    chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
+    if (!CarryRest(leaving->path, copy, rest))
+      return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+    NoteCarried(&*leaving);
+  }
   Rest opened = rest;
   if (!opened.mode) opened.mode = leaving->mode;
   OpenCopy(leaving->path, copy, opened);

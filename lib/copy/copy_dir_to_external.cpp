@@ -86,7 +86,8 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
   TEBOCopyArgs copied = *rest.options;
-  copied.move = 0;  // until all has arrived, the old folder stays whole
+  copied.move = 0;                           // until all has arrived, the old folder stays whole
+  if (!keepOld) copied.clearArchiveBit = 0;  // would be a change of all its folders, and they go anyway
   CopyTree tree;
   tree.fillsUp = false;
   const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};

@@ -1,3 +1,8 @@
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <ucontext.h>
+
 #include "tests/copy/copy_test.h"
 #include "tests/faults.h"
 
@@ -10,6 +15,29 @@ void MakeShare() {
       "cd /volume1 && mkdir -p web/sub @eaDir && echo page > web/index && echo more > web/sub/page && echo icon > "
       "@eaDir/web@TeboResource && mkdir -p /volume2/web /volume2/@tmp/other && echo stale > /volume2/web/old");
 }
+
+#ifdef __x86_64__
+// The appliance's kernel marks a folder as changed when it clears its archive bit; others don't know that command.
+void ClearArchiveBits() {
+  struct sigaction handler = {};
+  handler.sa_flags = SA_SIGINFO;
+  handler.sa_sigaction = [](int, siginfo_t *, void *context) {
+    greg_t *registers = static_cast<ucontext_t *>(context)->uc_mcontext.gregs;
+    struct stat status;
+    const int folder = static_cast<int>(registers[REG_RDI]);
+    registers[REG_RAX] = fstat(folder, &status) == 0 ? fchmod(folder, status.st_mode & 07777) : -1;
+  };
+  sigaction(SIGSYS, &handler, nullptr);
+  sock_filter filter[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                          BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fcntl, 0, 3),
+                          BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[1])),
+                          BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, 0x201, 0, 1),
+                          BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_TRAP),
+                          BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+  const sock_fprog program = {std::size(filter), filter};
+  CHECK(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0);
+}
+#endif
 
 std::string Files(const char *folder) { return Shell(Format("cd %s && find . -type f | sort | tr '\\n' ' '", folder)); }
 
@@ -84,6 +112,23 @@ TEST("what is written to a share while it moves goes along, and what copies leav
   EQUAL(Text("/volume2/web/index"), "next\n");
 }
 
+#ifdef __x86_64__
+TEST("a share that moves is copied once, though its archive bits are to be cleared") {
+  MakeShare();
+  Shell("mkdir /volume1/web/sub/deep && echo last > /volume1/web/sub/deep/page");
+  static std::string copied;
+  ClearArchiveBits();
+  const TEBOCopyArgs options = {.clearArchiveBit = 1, .cancelled = [] {
+                                  Put("/volume1/web/late", "text");
+                                  copied = Shell("stat -c %w /volume2/@tmp/web/sub/page 2> /dev/null || :");
+                                  return 0;
+                                }};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), 0);
+  EQUAL(Files("/volume2/web"), "./index ./late ./sub/deep/page ./sub/page ");
+  EQUAL(Shell("stat -c %w /volume2/web/sub/page"), copied);
+}
+#endif
+
 TEST("a move that was cut off at its end is ended by the next try, with what was written last") {
   const auto prepare = [] { Shell("rm -rf /volume?/* && mkdir /volume1/web && echo page > /volume1/web/index"); };
   const auto move = [] {
@@ -97,10 +142,14 @@ TEST("a move that was cut off at its end is ended by the next try, with what was
       kKilled, move,
       [&](bool ended, bool) {
         const bool isDone = access("/volume1/web", F_OK) != 0 && access("/volume2/web/late", F_OK) == 0;
+        // From when it is open, the new place is where people work.
+        const bool isOpen = Shell("stat -c %a /volume2/web 2> /dev/null || :") == "777\n";
+        if (isOpen) Put("/volume2/web/index", "theirs");
         if (!ended) CHECK(move() || isDone);
         EQUAL(Text("/volume2/web/late"), "the only copy");
+        EQUAL(Text("/volume2/web/index"), isOpen ? "theirs" : "page\n");
         EQUAL(Shell("ls -d /volume1/*web* 2> /dev/null || :"), "");
         prepare();
       },
-      2);
+      1);
 }
