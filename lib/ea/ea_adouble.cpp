@@ -162,9 +162,9 @@ int TEBOEAFileEAWriteFlushTime(const char *path, int check) {
   return lsetxattr(path, kFlushTime, &now, sizeof now, 0) == 0 ? 0 : RECORD(kErrCommand);
 }
 
-int EAFinderInfoToEADir(const char *path) {
+int EAFinderInfoToEADir(const char *path, const char *target) {
   TEBOEA_ADOUBLE adouble = {};
   if (TEBOEAFileEAAdoubleRead(path, &adouble) != 0)
     return 0;  // users can write it: one that is none has no Finder info
-  return TEBOEAEADirFSFInfoWrite(path, adouble.image + adouble.parts[kFinderPart].offset);
+  return TEBOEAEADirFSFInfoWrite(target, adouble.image + adouble.parts[kFinderPart].offset);
 }

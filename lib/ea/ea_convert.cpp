@@ -24,6 +24,8 @@ Fd OpenStream(const EAPlace &place, bool *failed) {
   Fd file = place.Open(O_RDONLY);
   struct stat status;
   if (file && fstat(file.Get(), &status) == 0 && status.st_size == 0) return Fd();
+  if (file && !EAKeepStill(file))
+    return *failed = true, FAIL(kErrLock, "%s is being changed", place.path.c_str()), Fd();
   if (file || errno == ENOENT || errno == ELOOP || errno == EINVAL) return file;
   *failed = true;
   return FAIL(kErrOpen, "Failed to open %s. %m", place.path.c_str()), Fd();
@@ -89,9 +91,10 @@ int ResourceToAttributes(const Resource &resource, const char *path) {
     struct stat status;
     if (fstat(resource.file, &status) != 0 || uint64_t{fork.offset} + fork.length > uint64_t(status.st_size))
       return RECORD(kErrRead);
-    std::string content(fork.length, '\0');
-    if (!ReadAt(resource.file, content.data(), content.size(), fork.offset)) return RECORD(kErrRead);
-    if (SetAttribute(path, kForkAttribute, content.data(), content.size()) < 0) return -1;
+    const Heap<char> content = EARoomFor(fork.length);
+    if (!content) return -1;
+    if (!ReadAt(resource.file, content.get(), fork.length, fork.offset)) return RECORD(kErrRead);
+    if (SetAttribute(path, kForkAttribute, content.get(), fork.length) < 0) return -1;
   }
   return SetAttribute(path, kFinderInfoAttribute, resource.finderInfo, sizeof resource.finderInfo);
 }
@@ -116,10 +119,10 @@ int StreamToAttributes(int file, const char *path) {
       LOG(LOG_WARNING, "%s doesn't get the attribute %s of a stream", path, entry.name);
       continue;
     }
-    std::string value(entry.length, '\0');
-    if (!ReadAt(file, value.data(), value.size(), entry.offset))
+    const Heap<char> value = EARoomFor(entry.length);
+    if (!value || !ReadAt(file, value.get(), entry.length, entry.offset))
       result = RECORD(kErrRead);
-    else if (SetAttribute(path, entry.name, value.data(), value.size()) < 0)
+    else if (SetAttribute(path, entry.name, value.get(), entry.length) < 0)
       result = -1;
   }
   return result;

@@ -17,6 +17,7 @@ struct Carrier {
   bool move;
   TEBO_EA_COPIER copier;
   EAHome from, to;
+  bool hasOlder = false;  // the source's volume keeps streams of older releases, for nobody can write there
 };
 
 bool IsFiles(EAHome home) { return home == EAHome::kStreams || home == EAHome::kExt4; }
@@ -37,6 +38,8 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
     struct stat status;
     const Fd in(TEBOCopyOpenAndCheckIsRegular(from.Reach().c_str(), O_RDONLY | O_NOFOLLOW, 0, &status, nullptr));
     if (!in) return -1;
+    if (!EAKeepStill(in) && carrier.move) return FAIL(kErrLock, "%s is being changed", from.path.c_str());
+    if (fstat(in.Get(), &status) != 0) return RECORD(kErrStat);  // it may have another size now
     Draft draft(to.folder.Get(), to.name);
     const int out = draft.file.Get();
     if (!draft) return FAIL(kErrOpen, "Failed to open %s. %m", to.path.c_str());
@@ -101,14 +104,30 @@ int RemoveSource(const Carrier &carrier) {
   return result;
 }
 
-int CarryStreams(const Carrier &carrier) {
+// The copy gets what an upgrade would have made of a "._" file.
+int CopyAppleStream(const Carrier &carrier) {
+  const EAPlace apple = EAPlace::AppleDouble(carrier.source);
+  if (!IsFiles(carrier.to) || EAPlace::Stream(carrier.source, EA_STREAM).Is(S_IFREG) || !apple.Is(S_IFREG) ||
+      TEBOEACheckADFile(apple.path.c_str()) != 0)
+    return 0;
+  return CopyFile(apple, EAPlace::Stream(carrier.destination, EA_STREAM, true), carrier);
+}
+
+int CarryStreams(Carrier &carrier) {
   const char *source = carrier.source;
   if (IsFiles(carrier.from))
     for (const char *stream : {EA_RESOURCE, EA_STREAM})
-      if (TEBOEAUpgrade(source, stream) < 0) FAILED_BY("Fail to upgrde %s of %s.", stream, source);
+      if (TEBOEAUpgrade(source, stream) < 0) {
+        FAILED_BY("Fail to upgrde %s of %s.", stream, source);
+        carrier.hasOlder = true;
+      }
+  if (carrier.hasOlder && !carrier.move && CopyAppleStream(carrier) < 0) return -1;
   // The Apple file server's newest Finder info is in the attribute.
-  if (carrier.from == EAHome::kExt4 && EAFinderInfoToEADir(source) < 0)
-    return FAILED_BY("Failed file sync [%s]->[%s]. %m", source, carrier.destination);
+  const bool isPrepared = carrier.from != EAHome::kExt4 || EAFinderInfoToEADir(source, source) == 0;
+  if (!isPrepared) {  // of a copy the source may be full, or read-only: all the more it is to arrive
+    FAILED_BY("Failed file sync [%s]->[%s]. %m", source, carrier.destination);
+    if (carrier.move) return -1;
+  }
   const bool hadResource = EAPlace::Stream(source, EA_RESOURCE).Is(S_IFREG);
   int result;
   if (IsFiles(carrier.from) && IsFiles(carrier.to)) {
@@ -120,6 +139,7 @@ int CarryStreams(const Carrier &carrier) {
   } else {
     result = Convert(carrier);
   }
+  if (!isPrepared && result == 0 && IsFiles(carrier.to)) result = EAFinderInfoToEADir(source, carrier.destination);
   if (result == 0 && carrier.move) result = RemoveSource(carrier);
   if (result < 0) return result;
   if (carrier.from == EAHome::kExt4 && carrier.to != EAHome::kExt4 && carrier.move &&
@@ -197,7 +217,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   if (result < 0) return FAILED_BY("EACopy fail: from [%s] to [%s] %m", source, destination), result;
   if (TEBOEACopyLock(source, destination, sourceType, destinationType) < 0) return 0;
   const bool apple = carrier->from == EAHome::kAppleDouble || carrier->to == EAHome::kAppleDouble;
-  if ((streamFolder || (carrier->move && !apple)) && CarryFolder(*carrier) < 0) return -1;
+  if ((streamFolder || carrier->hasOlder || (carrier->move && !apple)) && CarryFolder(*carrier) < 0) return -1;
   if (carrier->move) EARemoveEmptyFolder(source);
   EASetSmbArchive(destination);
   return 0;

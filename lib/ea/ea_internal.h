@@ -89,6 +89,8 @@ struct AppleDoubleParts {
 };
 std::optional<AppleDoubleParts> ReadAppleDoubleParts(int fd, Place caller = Here());
 
+// Cleared memory, or none, recorded: the size comes from files that others write.
+Heap<char> EARoomFor(uint64_t size);
 // Reads from, or writes to, a place in a file: all or nothing.
 bool ReadAt(int fd, void *buffer, size_t size, uint64_t offset);
 bool WriteAt(int fd, const void *data, size_t size, uint64_t offset);
@@ -99,6 +101,8 @@ int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t targ
 TEBOEAS_HEADER NewAppleDouble();
 void SwapAppleDouble(TEBOEAS_HEADER *header);
 
+// Lets nobody change a stream until it is closed. A writer who is at it is waited for, but not for long.
+bool EAKeepStill(const Fd &stream);
 using AttributeStream = Owned<TEBOEAS, TEBOEASClose>;
 int EASLoad(TEBOEAS *stream);                  // from its file, also once more
 int TEBOEASEntryNumGet(int fd);                // the number of attributes, or -1
@@ -107,7 +111,8 @@ int TEBOEASWriteToFd(int source, int target);  // copies all: 0, or -1 less the 
 // Writes a file of Finder info and resource fork alone, from another one.
 int EACopyAppleDouble(int source, int target, Place caller = Here());
 
-int EAFinderInfoToEADir(const char *path);  // the Apple file server's into the resource file
+// The Apple file server's Finder info into the resource file of its own file, or of another one.
+int EAFinderInfoToEADir(const char *path, const char *target);
 
 // --- From one home to another. All give 0, also when there was nothing, or -1; the source stays as it is. ---
 

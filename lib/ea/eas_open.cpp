@@ -2,6 +2,8 @@
 
 #include <endian.h>
 
+#include "base/deadline.h"
+#include "base/lock_file.h"
 #include "ea/ea_internal.h"
 
 namespace {
@@ -151,6 +153,14 @@ TEBOEAS *TEBOEASOpen(int fd, int lock) {
   stream->fd = fd;
   stream->lock = EAS_LOCK_NONE;
   return TEBOEASLockSet(stream.get(), lock) < 0 || EASLoad(stream.get()) < 0 ? nullptr : stream.release();
+}
+
+bool EAKeepStill(const Fd &stream) {
+  for (Deadline end(2); !SetLock(stream, F_RDLCK);) {
+    if (errno != EAGAIN && errno != EACCES) return true;  // some file systems have no locks
+    if (!end.Sleep()) return false;
+  }
+  return true;
 }
 
 int EASLoad(TEBOEAS *stream) {

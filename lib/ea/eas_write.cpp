@@ -10,6 +10,7 @@ namespace {
 
 constexpr size_t kLongestName = 255;  // with its end
 constexpr int kSlotsAtOnce = 5;
+constexpr uint64_t kPage = 4096;
 
 size_t RecordSize(const TEBOEAS_ENTRY &entry) { return (entry.nameLength + size_t{14}) & ~size_t{3}; }
 
@@ -17,13 +18,6 @@ uint64_t SizeOfValues(const TEBOEAS &stream) {
   uint64_t size = 0;
   for (int i = 0; i < stream.header.count; i++) size += stream.entries[i].length;
   return size;
-}
-
-// Cleared. The size comes from files that others write.
-Heap<char> RoomFor(uint64_t size) {
-  Heap<char> room(size > INT32_MAX ? nullptr : static_cast<char *>(calloc(static_cast<size_t>(size) + 1, 1)));
-  if (!room) RECORD(kErrNoMemory);
-  return room;
 }
 
 void PlaceValues(TEBOEAS *stream, uint64_t at) {
@@ -95,13 +89,21 @@ int Store(TEBOEAS *stream, const void *values) {
     written = EACopyPart(fd, fork, length, fd, behind + size) == 0;
     fork = behind + size;
   }
+  // Where each change takes new room, as on btrfs, a head of several pages may be written in part: there must be enough to take
+  // that back.
+  std::string head(std::min(start, old), '\0');
+  const std::string spare(start > kPage ? start + kPage : 0, '\0');
+  const uint64_t all = fork == behind + size ? fork + length : behind + size;
+  written = written && ReadAt(fd, head.data(), head.size(), 0) && WriteAt(fd, spare.data(), spare.size(), all);
   PlaceValues(stream, behind);
   if (!written || !WriteHead(stream, moves ? fork : end)) {
     const int error = errno;
-    if (ftruncate(fd, status.st_size) != 0) LOG(LOG_ERR, "Failed to cut a stream off again. %m");
+    if (ftruncate(fd, status.st_size) != 0 || (written && !WriteAt(fd, head.data(), head.size(), 0)))
+      LOG(LOG_ERR, "Failed to take back the change of a stream. %m");
     return errno = error, RECORD(error == ENOSPC ? kErrNoSpace : kErrWrite);
   }
   PlaceValues(stream, start);
+  if (!spare.empty() && ftruncate(fd, static_cast<off_t>(all)) != 0) LOG(LOG_ERR, "Failed to give room back. %m");
   if (!WriteAt(fd, values, size, start) || (moves && EACopyPart(fd, fork, length, fd, end) < 0) ||
       !WriteHead(stream, end) || ftruncate(fd, static_cast<off_t>(end + length)) != 0) {
     LOG(LOG_WARNING, "A stream stays larger than it need be. %m");  // all is in it
@@ -114,7 +116,7 @@ int Store(TEBOEAS *stream, const void *values) {
 int Change(TEBOEAS *stream, int index, uint64_t length, const void *data, size_t size, size_t offset) {
   const uint64_t others = SizeOfValues(*stream) - stream->entries[index].length;
   const uint64_t room = others + std::max<uint64_t>(length, stream->entries[index].length);
-  const Heap<char> values = RoomFor(room);
+  const Heap<char> values = EARoomFor(room);
   if (!values) return -1;
   if (TEBOEASUpdateEntry(stream, index, values.get(), static_cast<size_t>(room), 0) < 0) return -1;
   stream->entries[stream->header.count - 1].length = static_cast<uint32_t>(length);
@@ -145,6 +147,12 @@ int Changed(TEBOEAS *stream, int result) {
 bool MayChange(const TEBOEAS *stream) { return stream->lock == EAS_LOCK_WRITE; }
 
 }  // namespace
+
+Heap<char> EARoomFor(uint64_t size) {
+  Heap<char> room(size > INT32_MAX ? nullptr : static_cast<char *>(calloc(static_cast<size_t>(size) + 1, 1)));
+  if (!room) RECORD(kErrNoMemory);
+  return room;
+}
 
 int TEBOEASAllocEntry(TEBOEAS *stream, int slots) {
   if (INVALID(!stream || slots < 0)) return -1;
@@ -203,7 +211,7 @@ int TEBOEASRemove(TEBOEAS *stream, const char *name) {
   const int index = TEBOEASSearch(stream, name);
   if (index < 0) return 0;
   const uint64_t size = SizeOfValues(*stream);
-  const Heap<char> values = RoomFor(size);
+  const Heap<char> values = EARoomFor(size);
   if (!values) return -1;
   const int result = TEBOEASUpdateEntry(stream, index, values.get(), static_cast<size_t>(size), 1);
   return Changed(stream, result < 0 ? -1 : Store(stream, values.get()));
@@ -224,7 +232,7 @@ int TEBOEASWriteToFd(int source, int target) {
   const int count = from->header.count;
   if (count == 0) return 0;
   // All at once: one after the other would write the whole file for each.
-  const Heap<char> values = RoomFor(SizeOfValues(*from) + SizeOfValues(*to));
+  const Heap<char> values = EARoomFor(SizeOfValues(*from) + SizeOfValues(*to));
   if (!values || TEBOEASAllocEntry(to.get(), count) < 0) return -1 - count;
   std::set<std::string_view> names;
   for (int i = 0; i < count; i++) names.insert(from->entries[i].name);

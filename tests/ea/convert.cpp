@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <sys/xattr.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
@@ -92,6 +93,45 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
   TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0);
   EQUAL(getxattr("/tmp/fat/b", "security.capability", nullptr, 0), -1);
   EQUAL(TEBOEACopy("/tmp/fat/a", "/tmp/a", 0, 0, FS_VFAT, FS_BTRFS, 0, 0), 0);
+#ifndef __SANITIZE_ADDRESS__
+  // One that tells of more than there is memory, which takes no room on the disk, ends no program.
+  const rlimit memory = {1 << 30, 1 << 30};
+  CHECK(ftruncate(attributes.Get(), 0x7FFFFFF0) == 0 && pwrite(attributes.Get(), "\x7F", 1, 124) == 1);
+  CHECK(setrlimit(RLIMIT_AS, &memory) == 0);
+  EQUAL(TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0), -1);
+#endif
+}
+
+TEST("metadata is copied from a volume that can't be written to, and as a whole while somebody changes it") {
+  for (const char *volume : {"/srv/from", "/srv/to"}) MountNew("ext4", volume, "40M");
+  for (const char *file : {"/srv/from/a", "/srv/from/b"}) MakeFileWithMetadata(file);
+  EQUAL(TEBOEAFileEAFSFinfoEASync("/srv/from/a", 0), 0);  // as the Apple file server does
+  // What nobody has asked for since an older release.
+  EQUAL(TEBOEACopy("/srv/from/b", "/srv/from/c", 0, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);
+  Shell("cd /srv/from && rm -r @eaDir/b@* && mv ._c ._b && mkdir @eaDir/d && echo blue > @eaDir/d/color && touch d");
+  Shell("mount -o remount,ro /srv/from");
+  EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &kKeepAll), 0);
+  EQUAL(
+      Shell("cd /srv/to && strings -n 3 @eaDir/a@TeboEAStream | tail -1; strings -n 5 @eaDir/a@TeboResource | tail -1; "
+            "strings -n 3 @eaDir/b@TeboEAStream | tail -1; cat @eaDir/d/color"),
+      "red\nTEXTedit________________________fork\nredfork\nblue\n");
+
+  int ends[2];
+  CHECK(pipe(ends) == 0);
+  const std::string sound = Text("/srv/to/@eaDir/a@TeboEAStream");
+  const pid_t writer = fork();
+  if (writer == 0) {
+    const Fd file = Open("/srv/to/@eaDir/a@TeboEAStream", O_RDWR);
+    const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+    CHECK(stream && ftruncate(file.Get(), 100) == 0 && write(ends[1], "", 1) == 1);
+    usleep(200000);  // between two steps of a change
+    CHECK(WriteAll(file.Get(), sound));
+    _exit(0);
+  }
+  char ready;
+  CHECK(read(ends[0], &ready, 1) == 1);
+  EQUAL(TEBOFileCopy("/srv/to/a", "/srv/to/copy", &kKeepAll), 0);
+  EQUAL(Text("/srv/to/@eaDir/copy@TeboEAStream"), sound);
 }
 
 TEST("metadata is renamed and removed with its file") {

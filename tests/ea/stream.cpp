@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 
 #include "common/owned.h"
+#include "tests/copy/copy_test.h"
 #include "tests/faults.h"
 
 namespace {
@@ -119,6 +120,26 @@ TEST("an attribute that finds no room leaves the others, and the next one fits")
   EQUAL(Write(stream.get(), "size", "small"), 5);
   stream.reset(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
   EQUAL(Names(stream.get()) + Value(stream.get(), "comment") + Value(stream.get(), "color"), "com col siz preciousred");
+}
+
+TEST("attributes stay whole where each change takes new room, and little is left") {
+  MountNew("btrfs", "/srv", "120M");
+  const auto name = [](int i) { return Format("%0200d", i); };
+  const Fd file = Open("/srv/s", O_RDWR | O_CREAT);
+  Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+  for (int i = 0; i < 150; i++)
+    EQUAL(Write(stream.get(), name(i).c_str(), std::to_string(i)), std::to_string(i).size());
+  Shell(
+      "cd /srv && for i in $(seq 40); do head -c 4k /dev/urandom > $i; done; sync; for i in 1 2; do cat /dev/zero > "
+      "full$i; sync; done 2> /dev/null; while head -c 4k /dev/zero > small$((++i)); do :; done 2> /dev/null; sync");
+  for (int i = 0; i < 40; i++) {
+    Write(stream.get(), name(i).c_str(), std::to_string(i));
+    stream.reset();
+    stream.reset(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+    CHECK(stream);
+    for (int each = 0; each < 150; each++) EQUAL(Value(stream.get(), name(each).c_str()), std::to_string(each));
+    Shell(Format("rm /srv/%d", i + 1));
+  }
 }
 
 TEST("a resource fork makes room for attributes, and keeps its content") {
