@@ -90,6 +90,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   if (!keepOld) copied.clearArchiveBit = 0;  // would be a change of all its folders, and they go anyway
   CopyTree tree;
   tree.fillsUp = false;
+  tree.isInUse = !keepOld;
   const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};
   if (CopyToStaging(copy, source, staging) < 0) {
     Discard(staging);

@@ -4,6 +4,7 @@
 #include <sys/xattr.h>
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
+#include <tebosdk/steps/copy.h>
 
 #include "common/kernel/mounts.h"
 #include "copy/copy_internal.h"
@@ -84,7 +85,8 @@ class FolderCopy {
       level.folders.pop_back();
       const std::string to = copy_.targetType == FS_VFAT ? FatPath(name) : name;
       if (Begin({tree_.from.Folder(), name, sourcePath_ + '/' + name},
-                {tree_.to.Folder(), to, targetPath_ + '/' + to}) < 0)
+                {tree_.to.Folder(), to, targetPath_ + '/' + to}) < 0 &&
+          !HasGone(name))
         Failed();
     }
     return failure_ ? -1 : 0;
@@ -111,6 +113,12 @@ class FolderCopy {
   void Failed() {
     if (!failure_) failure_.emplace();
     if (!levels_.empty()) levels_.back().failed = true;
+  }
+
+  bool HasGone(const std::string &name) const {
+    struct stat status;
+    return tree_.isInUse && !levels_.empty() &&
+           fstatat(tree_.from.Folder(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
   }
 
   // Makes the folder and copies its files. -1 when there is nothing to go on with.
@@ -186,7 +194,7 @@ class FolderCopy {
         continue;
       }
       if (copy.Cancelled() || (failure_ && copy.options->stopOnError)) break;
-      if (CopyEntry(copy, entry) < 0) Failed();
+      if (CopyEntry(copy, entry) < 0 && !HasGone(entry.name)) Failed();
       if (tree_.written.size() >= tree_.waitTogether && PublishWritten(copy) < 0) Failed();
     }
     if (PublishWritten(copy) < 0) Failed();
@@ -310,6 +318,14 @@ int TEBOCopyDirectoryExI(const char *source, const char *destination, const TEBO
   CopyTree tree;
   return CopyDirectory({options ? options : &none, steps, sourceType, destinationType, belowShare, &tree}, source,
                        destination);
+}
+
+int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options) {
+  if (INVALID(!source || !destination || !options)) return -1;
+  const NoUmask noUmask;
+  CopyTree tree;
+  tree.isInUse = true;
+  return CopyDirectory({options, nullptr, -1, -1, IsBelowShare(source), &tree}, source, destination);
 }
 
 int TEBOCopyDirectoryI(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,

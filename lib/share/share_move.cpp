@@ -2,6 +2,7 @@
 
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
+#include <tebosdk/steps/copy.h>
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
@@ -79,7 +80,7 @@ int CopyWhole(const std::string &source, const std::string &target, const TEBOCo
   copy.clearArchiveBit = 0;  // would be a change of all files, and they go anyway
   if (isOurs) copy.overwrite = 0;
   TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
-  int result = TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
+  int result = (isOurs ? TEBOCopyDirectoryInUse : TEBOFileCopyDirectory)(source.c_str(), target.c_str(), &copy);
   if (isOurs) CloseCopy(target);  // it has got its folder's lists
   if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
   const int64_t since = CopyBegins();

@@ -202,8 +202,9 @@ TEST("what clients take away or change while a share moves is so in its new plac
         Shell(std::exchange(changes, ":"));
       }};
   const std::string rewrite = "echo new > box && touch -r time box && chmod 600 box folder/x && chmod 700 folder";
-  const std::string all =
-      rewrite + " && mv name other && rmdir secret && ln -s /etc/passwd link && echo new > @eaDir/box@TeboResource";
+  const std::string all = rewrite +
+                          " && rm last/5 && mv last/4 last/6 && mv name other && rmdir secret && ln -s /etc/passwd "
+                          "link && echo new > @eaDir/box@TeboResource";
   const struct {
     int steps;
     const char *existing;
@@ -221,10 +222,12 @@ TEST("what clients take away or change while a share moves is so in its new plac
         "secret "
         "@eaDir last && echo old | tee box folder/x > @eaDir/box@TeboResource && touch -d yesterday box time && chmod "
         "666 box && "
-        "chmod 777 folder && for i in 1 2 3; do head -c 1M /dev/urandom > last/$i; done; cd /volumeUSB2/usbshare && " +
+        "chmod 777 folder && for i in 1 2 3 4 5; do head -c 1M /dev/urandom > last/$i; done; cd /volumeUSB2/usbshare "
+        "&& " +
         std::string(each.existing));
-    changes = std::string("cd ") + kOld + " && " + each.changes;
+    changes = std::string("cd ") + kOld + " && " + each.changes + " && ls last > /tmp/last";
     EQUAL(ShareMove(kOld, kNew, each.steps, &copy), 0);
+    EQUAL(Shell(std::string("ls ") + kNew + "/last"), Text("/tmp/last"));
     EQUAL(
         Shell(
             std::string("cd ") + kNew +
