@@ -9,6 +9,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
+#include <tebosdk/steps/copy.h>
 
 #include <array>
 #include <unordered_set>
@@ -81,6 +82,7 @@ class Comparison {
         sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
         renews_(rest),
         isOurs_(rest && IsClosed(copy)),
+        isLast_(rest && rest->isLast),
         toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT),
         since_(!rest         ? 0
                : rest->since ? rest->since
@@ -143,6 +145,7 @@ class Comparison {
       if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= since_))
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
+    if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
     levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(), IsNew(status.st_mtim)});
     return true;
   }
@@ -153,11 +156,14 @@ class Comparison {
   }
   bool HasChanged(const struct stat &file) const { return IsNew(file.st_ctim); }
 
-  // Whether a folder may have been renamed since, and nothing else: the copy by its name is that of another one then, whose files
-  // may look just like its own, as those of yesterday's backup do.
-  bool MayBeAnother(const struct stat &file, const std::string &name) const {
-    return renews_ && S_ISDIR(file.st_mode) && levels_.back().hasNewNames && HasChanged(file) && !IsNew(file.st_mtim) &&
-           (isOurs_ || MadeAt(Reach(to_.Folder(), name)) >= since_);
+  // Whether a folder has been renamed since: the copy by its name is that of another one then, whose files may look just like its
+  // own, as those of yesterday's backup do. Where a copy has no mark of its folder, that may be all that has changed.
+  bool MayBeAnother(const struct stat &file, const std::string &entry, const std::string &name) const {
+    if (!renews_ || !S_ISDIR(file.st_mode)) return false;
+    const std::string copy = Reach(to_.Folder(), name);
+    if (isOurs_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
+    return levels_.back().hasNewNames && HasChanged(file) && !IsNew(file.st_mtim) &&
+           (isOurs_ || MadeAt(copy) >= since_);
   }
 
   bool IsGone(const std::string &name) const {
@@ -226,7 +232,7 @@ class Comparison {
     if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
     const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
                         HasSameContent(from_.Folder(), entry.name.c_str(), file, copy) &&
-                        (*isNew || !MayBeAnother(file, name));
+                        (*isNew || !MayBeAnother(file, entry.name, name));
     const bool mayDiffer = renews_ && !*isNew && !S_ISDIR(file.st_mode) && HasChanged(file);
     if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
     *isNew = true;
@@ -245,7 +251,7 @@ class Comparison {
     const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!source) return false;
     const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
-    return (S_ISDIR(file.st_mode) ? TEBOFileCopyDirectory((opened + "/.").c_str(), target.c_str(), &options_)
+    return (S_ISDIR(file.st_mode) ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_)
                                   : TEBOFileCopy(opened.c_str(), target.c_str(), &options_)) >= 0;
   }
 
@@ -257,7 +263,7 @@ class Comparison {
   Descent from_, to_;
   std::string path_;
   int sourceType_;
-  bool renews_, isOurs_, toFat_;
+  bool renews_, isOurs_, isLast_, toFat_;
   int64_t since_;
   TEBOCopyArgs options_;
   std::vector<Level> levels_;
@@ -360,6 +366,8 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest)
   struct stat status, target;
   const bool isMissing = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;
   if (isMissing && !IsRetiring(folder, copy)) return OpenCopy(folder, copy, rest), 0;  // the copy is all there is
+  Rest last = rest;
+  last.isLast = true;
   auto leaving = FindLeaving(folder);  // left by a process that was killed
   if (!isMissing) {
     if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
@@ -367,19 +375,18 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest)
                       InodeOf(target), status.st_mode & 07777};
     if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving->path) != 0) {
       LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving->path.c_str());
-      return CarryRest(folder, copy, rest) ? OpenCopy(folder, copy, rest), 0 : -1;
+      return CarryRest(folder, copy, last) ? OpenCopy(folder, copy, last), 0 : -1;
     }
     TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
   }
+  if (!last.mode) last.mode = leaving->mode;
   if (!leaving->isCarried) {
     chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
-    if (!CarryRest(leaving->path, copy, rest))
+    if (!CarryRest(leaving->path, copy, last))
       return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
     NoteCarried(&*leaving);
   }
-  Rest opened = rest;
-  if (!opened.mode) opened.mode = leaving->mode;
-  OpenCopy(leaving->path, copy, opened);
+  OpenCopy(leaving->path, copy, last);
   // What is half deleted must never come back. It may also be what a process left that was killed while it deleted.
   const KeepRecord keep;
   char trash[PATH_MAX];

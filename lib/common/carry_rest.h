@@ -16,6 +16,7 @@ struct Rest {
   const TEBOCopyArgs *options = nullptr;  // of the copy: who owns the files. Without, all is as it is
   std::optional<mode_t> mode;             // of the copy, when it is opened; else the folder's own
   bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
+  bool isLast = false;                    // clients are out of the folder's way: nothing more will come
 };
 int64_t CopyBegins();
 

@@ -89,6 +89,8 @@ void MarkCopy(const std::string &copy, const std::string &folder) {
   lsetxattr(copy.c_str(), kCopyMark, identity.data(), identity.size(), 0);
 }
 
+bool HasCopyMark(const std::string &copy) { return lgetxattr(copy.c_str(), kCopyMark, nullptr, 0) >= 0; }
+
 bool IsUnfinishedCopy(const std::string &place, const std::string &folder) {
   char mark[64];
   const ssize_t length = lgetxattr(place.c_str(), kCopyMark, mark, sizeof mark);

@@ -26,6 +26,7 @@ int JudgeMove(const std::string &folder, const std::string &place, Place caller 
 // Tells of a copy that what it was made from is still there. Retire, or FinishCopy, takes that back when the copy counts.
 void MarkCopy(const std::string &copy, const std::string &folder);
 void FinishCopy(const std::string &copy);
+bool HasCopyMark(const std::string &copy);
 bool IsUnfinishedCopy(const std::string &place, const std::string &folder);
 // Takes an unfinished copy of the folder out of its place; nobody waits until it is deleted.
 void DiscardCopy(const std::string &place, const std::string &folder);

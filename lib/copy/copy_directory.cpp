@@ -7,6 +7,7 @@
 #include <tebosdk/steps/copy.h>
 
 #include "common/kernel/mounts.h"
+#include "common/move_place.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -218,6 +219,7 @@ class FolderCopy {
     const bool top = levels_.empty();
     const CopyJob copy = top ? copy_ : Job(levels_.back());
     const bool whole = CopyAttributes(copy, level.record, tree_.from.Folder(), tree_.to.Folder(), level.into.isNew);
+    if (tree_.isInUse) MarkCopy(Reach(tree_.to.Folder()) + "/.", Reach(tree_.from.Folder()) + "/.");
     if (!level.failed && copy.options->clearArchiveBit && !copy.Cancelled() &&
         TEBOBackupCleanDirArchiveBit(Reach(tree_.from.Folder()).c_str()) < 0)
       LOG(LOG_ERR, "TEBOBackupCleanDirArchiveBit() failed!! szDir=[%s], teboerr=[0x%04X]", sourcePath_.c_str(),

@@ -130,6 +130,7 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
   if (MakeWay(target, source, &aside) < 0)
     return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());
   if (!inPlace) MarkCopy(*staged, source);
+  rest.isLast = true;
   if (RenameToNew(AT_FDCWD, *staged, AT_FDCWD, target) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staged->c_str(),
          target.c_str(), errno);

@@ -240,11 +240,15 @@ TEST("what clients take away or change while a share moves is so in its new plac
 TEST("folders that get other names while their share moves keep what is theirs, also where their files look alike") {
   MountVolumes();
   const std::string from = std::string("cd ") + kOld, to = std::string("cd ") + kNew;
-  Shell(std::string("mkdir ") + kOld + " && " + from +
-        " && mkdir -p 1/sub 2/sub && chmod 700 1/sub && echo new > 1/sub/box && echo old > 2/sub/box && touch -d "
-        "yesterday ?/sub/box && touch 2/sub/gone");
-  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
-  Shell(from + " && mv 2 3 && mv 1 2");
-  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
-  EQUAL(Shell(to + " && cat 2/sub/box 3/sub/box && stat -c %a 2/sub 3/sub && ls 2/sub"), "new\nold\n700\n755\nbox\n");
+  for (const char *change : {":", "touch 2/late 3/late"}) {
+    Shell("rm -rf /volumeUSB?/usbshare/*");
+    Shell(std::string("mkdir ") + kOld + " && " + from +
+          " && mkdir -p 1/sub 2/sub && chmod 700 1/sub && echo new > 1/sub/box && echo old > 2/sub/box && touch -d "
+          "yesterday ?/sub/box && touch 2/sub/gone");
+    EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+    Shell(from + " && mv 2 3 && mv 1 2 && " + change);
+    EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
+    EQUAL(Shell(to + " && cat 2/sub/box 3/sub/box && stat -c %a 2/sub 3/sub && ls 2/sub"), "new\nold\n700\n755\nbox\n");
+    EQUAL(Shell(to + " && getfattr -Rdm - ."), "");
+  }
 }

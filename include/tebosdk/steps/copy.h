@@ -7,7 +7,7 @@
 TEBO_API_BEGIN
 
 /* TEBOFileCopyDirectory() for a folder that others go on using: what they have taken away or renamed by the time that its
- * turn comes is no failure. The caller looks afterwards for what has another name. */
+ * turn comes is no failure. The caller looks afterwards for what has another name: each folder has a mark of its source. */
 int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options);
 
 TEBO_API_END
