@@ -47,8 +47,9 @@ class EAPlace {
   EAPlace(const EAFilePath &file, const std::string &below, const std::string &name, bool make);
 };
 
-// Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays.
-int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller = Here());
+// Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays; without
+// `replace` for good, and the result is -1 with EEXIST.
+int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace = true, Place caller = Here());
 
 // What a file has replaced was another one: the streams of that go. Folders keep theirs, and are filled up.
 void EARemoveReplaced(const char *source, const char *destination);

@@ -82,13 +82,13 @@ int EARemoveEADir(const char *path) {
   return unlinkat(parent.Get(), kEAFolder, AT_REMOVEDIR);
 }
 
-int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, Place caller) {
+int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace, Place caller) {
   if (!place.folder)
     return FAIL_AT(caller, kErrOpen, "Failed to open %s. %s", place.path.c_str(), strerror(place.error));
   Draft draft(place.folder.Get(), place.name);
   if (!draft) return FAIL_AT(caller, kErrOpen, "Failed to open %s. %m", place.path.c_str());
   if (write(draft.file.Get()) < 0) return -1;
-  if (fchmod(draft.file.Get(), 0777) != 0 || !draft.Publish(true))
+  if (fchmod(draft.file.Get(), 0777) != 0 || !draft.Publish(replace))
     return FAIL_AT(caller, errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to write %s. %m", place.path.c_str());
   return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <endian.h>
 
+#include "common/draft.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
@@ -19,8 +20,9 @@ int RemoveOlderFolder(const char *path) {
   return RECORD(kErrUnlink);
 }
 
+// What another process has made meanwhile stays, for it may have changed it already.
 int Move(const EAPlace &from, const EAPlace &to) {
-  if (!to.folder || renameat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str()) != 0)
+  if (!to.folder || (RenameToNew(from.folder.Get(), from.name, to.folder.Get(), to.name) != 0 && errno != EEXIST))
     return RECORD(kErrRename);
   return 0;
 }
@@ -99,7 +101,7 @@ int UpgradeAttributes(const char *path) {
     }
     return 0;
   };
-  if (EAWriteFile(EAPlace::Stream(path, EA_STREAM, true), write) < 0) return -1;
+  if (EAWriteFile(EAPlace::Stream(path, EA_STREAM, true), write, false) < 0) return errno == EEXIST ? kIsCurrent : -1;
   for (const std::string &name : names) unlinkat(olderFolder.folder.Get(), name.c_str(), 0);
   return RemoveOlderFolder(path);
 }

@@ -244,6 +244,29 @@ TEST("streams of older releases become today's when they are needed") {
   EQUAL(Shell("strings -n 3 /tmp/@eaDir/c@TeboEAStream | grep -c color"), "1\n");
 }
 
+TEST("two processes that need a file's older streams at once both keep what they add") {
+  const auto add = [](const char *name) {
+    for (;;) {
+      const Fd file(TEBOEAOpen(EA_LAYOUT_FILE, "/srv/a", EA_STREAM, O_RDWR | O_CREAT, 0));
+      const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+      if (!stream && TLIBCErrGet() == kErrLock) continue;
+      return TEBOEASWrite(stream.get(), name, "new", 3, 0, EAS_REPLACE) == 3;
+    }
+  };
+  for (int i = 0; i < 50; i++) {
+    unlink("/srv/@eaDir/a@TeboEAStream");
+    Put("/srv/@eaDir/a/color", "blue");
+    const pid_t other = fork();
+    if (other == 0) _exit(add("second") ? 0 : 1);
+    CHECK(add("first"));
+    int status;
+    waitpid(other, &status, 0);
+    EQUAL(status, 0);
+    const std::string stream = Text("/srv/@eaDir/a@TeboEAStream");
+    for (const char *name : {"first", "second", "color"}) CHECK(stream.find(name) != std::string::npos);
+  }
+}
+
 TEST("no link of a user's leads metadata out of its folder") {
   Shell("mkdir /tmp/outside /tmp/share && touch /tmp/share/a && ln -s /tmp/outside /tmp/share/@eaDir");
   EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDWR | O_CREAT, 0), -1);
