@@ -34,7 +34,7 @@ for i in range(3000):
   print(f'{network.network_address}/{mask} {client} {int(client in network)}')
 )");
   int seen[2] = {};
-  const std::string cases = Shell("python3 /tmp/cases.py");
+  const std::string cases = Shell("/usr/bin/python3 /tmp/cases.py");
   for (const std::string_view line : Split(std::string_view(cases), "\n")) {
     const auto fields = Split(line);
     PTLIBSZLIST entry = TLIBCSzListAlloc(1), present = TLIBCSzListAlloc(1), standard = TLIBCSzListAlloc(1);
@@ -158,7 +158,8 @@ TEST("a rule that an older version stored holds no other IPv4 clients than it na
   PutStaff();
   EQUAL(SetRules({"2 0 FTP +192.168.1.0/24"}), 0);
   Shell(
-      "python3 -c \"import sqlite3; d = sqlite3.connect('/etc/teboappprivilege.db'); d.execute('UPDATE AppPrivRule SET "
+      "/usr/bin/python3 -c \"import sqlite3; d = sqlite3.connect('/etc/teboappprivilege.db'); d.execute('UPDATE "
+      "AppPrivRule SET "
       "AllowIPStd = replace(AllowIPStd, chr(47) || 120, chr(47) || 24)'.replace('chr(47)', 'char(47)')); d.commit()\"");
   EQUAL(Verdicts("bob", "192.168.1.9"), "FTP=allow ");
   EQUAL(Verdicts("bob", "8.8.8.8"), "");

@@ -6,7 +6,7 @@ TEST("a copied folder is compared with its list") {
   // python3 has the same CRC as the appliance's tool.
   Shell(
       "mkdir -p /tmp/copy/deep && cd /tmp/copy && printf 'photograph' > deep/photo && mkfifo pipe && ln -s photo link");
-  const std::string crc(Trim(Shell("python3 -c 'import zlib; print(zlib.crc32(b\"photograph\"))'")));
+  const std::string crc(Trim(Shell("/usr/bin/python3 -c 'import zlib; print(zlib.crc32(b\"photograph\"))'")));
   const int sum = 'p' + 'h' + 'o' + 't';
   const std::string photo = Format("%s 10 deep/photo 10 %d\n", crc.c_str(), sum),
                     others = "0 0 pipe 5 1824\n0\t5 link 6 1\n";
@@ -43,7 +43,8 @@ TEST("a copied folder is compared with its list") {
   EQUAL(ErrTEBOIParseTwoCols(crc.c_str(), "1"), kErrMismatch);
   // More than is read at once.
   Shell(
-      "cd /tmp/copy && head -c 300000 /dev/zero > large && python3 -c 'import zlib; print(zlib.crc32(bytes(300000)), "
+      "cd /tmp/copy && head -c 300000 /dev/zero > large && /usr/bin/python3 -c 'import zlib; "
+      "print(zlib.crc32(bytes(300000)), "
       "\"300000 large 300000 0\")' > checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), 0);
   Shell("rm /tmp/copy/checksum.tebo");

@@ -154,7 +154,7 @@ TEST("each group of a batch is deleted or refused by itself, and takes all that 
         "none\n/etc/gshadow:0\n/etc/group_desc:0\n");
   EQUAL(Shell("ls /usr/tebo/etc/preference /tmp/PXMTaskMgr"),
         "/tmp/PXMTaskMgr:\n\n/usr/tebo/etc/preference:\n@users\n");
-  EQUAL(Shell("python3 -c \"import sqlite3; print(sqlite3.connect('/etc/teboappprivilege.db').execute("
+  EQUAL(Shell("/usr/bin/python3 -c \"import sqlite3; print(sqlite3.connect('/etc/teboappprivilege.db').execute("
               "'SELECT Type, ID FROM AppPrivRule').fetchall())\""),
         "[(1, 65540)]\n");
   const std::string heard = Heard();

@@ -139,7 +139,7 @@ TEST("groups of a domain come from its list of groups, and local ones are listed
   EQUAL(Names(AUTH_DOMAIN), "-1 ");
   Put("/usr/tebo/etc/private/x", "");
   Shell(
-      "python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_group'); "
+      "/usr/bin/python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_group'); "
       "d.execute('CREATE TABLE LAB (Id INTEGER PRIMARY KEY, Name VARCHAR(128) COLLATE NOCASE, distinguishedName)'); "
       "d.execute('INSERT INTO LAB VALUES (null, ?, ?)', ('LAB' + chr(92) + 'Big Team', 'x')); d.commit()\"");
   EQUAL(Names(AUTH_DOMAIN), "1 LAB\\Big Team");

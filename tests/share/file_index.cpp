@@ -18,10 +18,10 @@ TEST("an index of files is a database of its own, whatever stood in its place") 
   EQUAL(TEBOShareFileIndexSet(1, "docs"), 0);
   EQUAL(Text("/tmp/precious"), "kept");
   EQUAL(
-      Shell(
-          "cd /volume1/@eaDir/docs && python3 -c 'import sqlite3; print(sqlite3.connect(\"TEBO@.fileindexdb\").execute("
-          "\"select name from sqlite_master order by 1\").fetchall())'; cat TEBO@file_index_queue | tr -d '\\0' | wc "
-          "-l"),
+      Shell("cd /volume1/@eaDir/docs && /usr/bin/python3 -c 'import sqlite3; "
+            "print(sqlite3.connect(\"TEBO@.fileindexdb\").execute("
+            "\"select name from sqlite_master order by 1\").fetchall())'; cat TEBO@file_index_queue | tr -d '\\0' | wc "
+            "-l"),
       "[('files',), ('one',)]\n1\n");
   EQUAL(TLIBTeboFileIndexSpaceEnough("/volume1/docs"), 1);
   Shell("mount -o remount,size=9M /volume1");

@@ -167,7 +167,7 @@ TEST("users of a domain come from its lists, and local ones are listed while tho
   EQUAL(Names(AUTH_DOMAIN), "-1");
   EQUAL(TLIBCErrGet(), kErrVanished);
   Shell(
-      "python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_user'); "
+      "/usr/bin/python3 -c \"import sqlite3; d = sqlite3.connect('/usr/tebo/etc/private/.db.domain_user'); "
       "d.execute('CREATE TABLE LAB (Id INTEGER PRIMARY KEY, Name VARCHAR(128) COLLATE NOCASE, distinguishedName)'); "
       "d.executemany('INSERT INTO LAB VALUES (null, ?, ?)', [('LAB' + chr(92) + n, 'x') for n in ('Zoe', 'a_b', "
       "'axb')]); "

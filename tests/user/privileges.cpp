@@ -104,7 +104,7 @@ TEST("users of a domain follow the local ones, page by page") {
       "d.execute('CREATE TABLE LAB (Name VARCHAR(128) COLLATE NOCASE, distinguishedName)')\n"
       "d.executemany('INSERT INTO LAB VALUES (?, ?)', [('LAB' + chr(92) + n, 'x') for n in ('Ann', 'Ben', 'Zoe')])\n"
       "d.commit()\n");
-  Shell("python3 /tmp/domain.py");
+  Shell("/usr/bin/python3 /tmp/domain.py");
   EQUAL(SetRules({"2 0 FTP +0.0.0.0", "0 30001 FTP -0.0.0.0"}), 0);
   EQUAL(Privileged("FTP", 1, AUTH_LOCAL | AUTH_DOMAIN), "4 ann bob LAB\\Ann LAB\\Ben");
   EQUAL(Privileged("FTP", 1, AUTH_LOCAL | AUTH_DOMAIN, 1, 2), "4 bob LAB\\Ann");
