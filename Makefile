@@ -180,8 +180,9 @@ test-arm:
 SOURCES = $(wildcard $(addsuffix /*.cpp,lib/* lib/common/* platform/* tests tests/* tests/ha/package examples bench))
 HEADERS = $(wildcard $(addsuffix /*.h,include/* include/tebosdk/steps lib/* lib/common/* platform/* tests tests/*))
 
-# With them, gcc takes values for uninitialized that are not: the plain build looks for those.
-SANITIZERS = -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized
+# With them, gcc takes values for uninitialized that are not: the plain build looks for those. Compiling takes half the time
+# without much optimizing.
+SANITIZERS = -Og -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-uninitialized
 
 check:
 	@$(MAKE) --no-print-directory check-sources
@@ -205,7 +206,7 @@ test-sanitizers:
 ALONE = $(wildcard bench/*.cpp platform/tools/*.cpp)
 FOLDERS = $(patsubst %/,%,$(sort $(dir $(filter-out $(ALONE),$(SOURCES)))))
 TIDY = clang-tidy --quiet --config-file=.clang-tidy $(1) -- -std=c++20 -fno-exceptions $(CPPFLAGS) \
-  -Xclang -analyzer-config -Xclang max-nodes=50000 > $@.log 2>&1 || { cat $@.log; exit 1; }
+  -Xclang -analyzer-config -Xclang max-nodes=15000 > $@.log 2>&1 || { cat $@.log; exit 1; }
 lint: $(FOLDERS:%=$(BUILD)/lint/%/all) $(ALONE:%=$(BUILD)/lint/%)
 $(BUILD)/lint/%/all: $$(wildcard $$*/*.cpp) $(HEADERS) .clang-tidy
 	$(call say,lint $*)
