@@ -4,15 +4,36 @@
 
 #include <signal.h>
 
+#include <map>
+
 #include "base/deadline.h"
 #include "base/pipe.h"
 #include "common/processes.h"
 #include "common/spare_descriptors.h"
 
 static bool isInside = false;
-static pid_t waitingCaller = 0;
 
-pid_t WaitingCaller() { return waitingCaller ? waitingCaller : getpid(); }
+// A process of its own is nobody's child. What it starts finds here who waits for it: "process:caller/", for each around it.
+static constexpr char kCallers[] = "TEBO_WAITING_CALLERS";
+
+static void NoteCaller(pid_t caller) {
+  const char *const around = getenv(kCallers);
+  setenv(kCallers, Format("%s%d:%d/", around ? around : "", getpid(), caller).c_str(), 1);
+}
+
+std::vector<pid_t> WaitingCallers() {
+  std::map<pid_t, pid_t> callers;
+  for (const ProcessFacts &process : ListProcesses()) callers[process.id] = process.parent;
+  const char *const noted = getenv(kCallers);
+  for (const std::string_view each : Split(std::string_view(noted ? noted : ""), "/")) {
+    const size_t colon = std::min(each.find(':'), each.size() - 1);
+    const auto process = ParseNumber<pid_t>(each.substr(0, colon)), caller = ParseNumber<pid_t>(each.substr(colon + 1));
+    if (process && caller) callers[*process] = *caller;
+  }
+  std::vector<pid_t> waiting;
+  for (pid_t each = getpid(); each > 1; each = std::exchange(callers[each], 0)) waiting.push_back(each);  // no circles
+  return waiting;
+}
 
 // Whether a process of a session still runs.
 static bool IsAtWork(pid_t session) {
@@ -33,12 +54,12 @@ std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller) 
   const SpareDescriptors spare;  // or the work might end between two of its steps
   Pipe pipe;
   if (!pipe) return FAIL_AT(caller, kErrOpen, "Failed to make a pipe, errno=%m"), std::nullopt;
-  const pid_t first = WaitingCaller();
+  const pid_t waiting = getpid();
   const pid_t child = TLIBCProcForkChildNoWait();
   if (child < 0) return FAIL_AT(caller, kErrFork, "Failed to fork, errno=%m"), std::nullopt;
   if (child == 0) {
     isInside = true;
-    waitingCaller = first;
+    NoteCaller(waiting);
     setsid();  // so that a kill of the caller's group spares this process
     signal(SIGPIPE, SIG_IGN);
     const int result = work();

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "common/failure.h"
 
@@ -16,8 +17,8 @@ std::optional<int> OutliveCaller(const std::function<int()> &work, Place caller 
 // The same, but never in this process: for work that changes the process itself, such as what it sees mounted.
 std::optional<int> InOwnProcess(const std::function<int()> &work, Place caller = Here());
 
-// The process that waits for the work of this one, or this one itself. A process of its own is nobody's child.
-pid_t WaitingCaller();
+// This process and those that wait for it, one for the other: they have started it, or it does their work.
+std::vector<pid_t> WaitingCallers();
 
 // Waits for what such a process has started and left, when it was killed: up to a minute.
 void WaitForToolsOf(pid_t session);

@@ -214,6 +214,23 @@ TEST("the script of a job may pause its service, whoever waits for the job") {
   }
 }
 
+TEST("the script of a job may stop a service whose hook stops the one of the job") {
+  constexpr char kName[] =
+      "service/sharing: the script of a job may stop a service whose hook stops the one of the job";
+  if (const char *inside = getenv("INSIDE")) _exit(TLIBServiceStop(inside, 1) == 0 ? 0 : 1);
+  Shell("mkdir -p /etc/init && install platform/tools/initctl /sbin/initctl");
+  Put("/etc/init/db.conf", "pre-start script\n" + CallInside("web", kName) + "\nend script\nexec sleep 1000\n");
+  Put("/tmp/hook", "#!/bin/sh\n" + CallInside("db", kName) + "\necho $? >> /tmp/done\n");
+  PutService("db");
+  PutService("web", "", nullptr, ", \"start_hook\": \"/bin/true\", \"stop_hook\": \"/tmp/hook\"");
+  EQUAL(TLIBServiceStart("web", 0), 0);
+  const Deadline end(60);
+  EQUAL(TLIBServiceStart("db", 0), -1);
+  CHECK(!end.IsOver());
+  EQUAL(Done(), "0 ");
+  EQUAL(Shell("initctl list"), "db stop/waiting\n");
+}
+
 TEST("a service is what its own hook or its daemon wanted last") {
   constexpr char kName[] = "service/sharing: a service is what its own hook or its daemon wanted last";
   if (const char *inside = getenv("INSIDE")) {

@@ -37,14 +37,11 @@ std::string JobAround() {
   const ToolOutput status = RunForOutput({"/sbin/initctl", "status", name});  // "db start/pre-start, process 36"
   if (status.text.find("/running") != std::string::npos && !IsTask(name)) return {};
   const auto words = Split(std::string_view(status.text));
-  const std::vector<ProcessFacts> processes = ListProcesses();
-  for (pid_t each = WaitingCaller(); each > 1;) {
-    if (std::find(words.begin(), words.end(), std::to_string(each)) != words.end()) return name;
-    const auto found = std::find_if(processes.begin(), processes.end(),
-                                    [=](const ProcessFacts &process) { return process.id == each; });
-    each = found == processes.end() ? 0 : found->parent;
-  }
-  return {};
+  const std::vector<pid_t> callers = WaitingCallers();
+  const bool waits = std::any_of(callers.begin(), callers.end(), [&](pid_t each) {
+    return std::find(words.begin(), words.end(), std::to_string(each)) != words.end();
+  });
+  return waits ? name : "";
 }
 
 // Daemons that end when what they read has a fault, their own tests of it, and the option that names another file.
