@@ -92,6 +92,15 @@ TEST("a share that did not arrive whole stays where it is") {
   }
 }
 
+TEST("what somebody puts in the place of a share's copy doesn't become the share") {
+  MakeShare();
+  const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) {
+    Shell("cd /volume2/@tmp && [ -e mine ] || { mv web mine && mkdir -p web/sub; }");
+  }};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), -1);
+  EQUAL(Files("/volume1/web") + Files("/volume2/web"), "./index ./sub/page ./old ");
+}
+
 TEST("what is written to a share while it moves goes along, and what copies leave out") {
   MakeShare();
   Shell("touch /volume1/web/._index && chattr +i /volume1/web/sub/page");  // the old folder can't be deleted to its end

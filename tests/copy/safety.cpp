@@ -118,6 +118,13 @@ TEST("folders keep their group for what is made in them, and a replaced file its
   EQUAL(Shell("getfacl -cE /tmp/to/a"), "user::rw-\ngroup::---\nother::---\n\n");
 }
 
+TEST("a closed folder that is filled up stays closed, whomever the source's list names") {
+  MountNew("ext4", "/srv");
+  Shell("cd /srv && mkdir -p from/sub && mkdir -m 700 to to/sub && setfacl -m u:1234:rwx from/sub");
+  EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &kKeepAll), 0);
+  EQUAL(Shell("stat -c %a /srv/to/sub"), "700\n");
+}
+
 TEST("a copy gives nobody what neither its source nor the file before it gave him") {
   CallAsItself();
   MountNew("ext4", "/tmp/a");
@@ -131,7 +138,7 @@ TEST("a copy gives nobody what neither its source nor the file before it gave hi
       {"chmod 600 new", "chmod 644 old", {.overwrite = 1}, "600 - -"},
       // A list of one, and a mode of the other.
       {"chmod 640 new; setfacl -m u:1234:rw,m::r new", "chmod 664 old", kKeepAll, "640 r -"},
-      {"chmod 640 new", "chmod 600 old; setfacl -m u:1234:rw old", {.overwrite = 1}, "640 - -"},
+      {"chmod 640 new", "chmod 600 old; setfacl -m u:1234:rw,g:1235:rw old", {.overwrite = 1}, "640 - -"},
       // Without its list, the most that anybody there may do would be the group's.
       {"chmod 600 new; setfacl -m u:1234:rw new", "rm old", {.overwrite = 1}, "600 - -"},
       // What acts for its owner does that for nobody else.
