@@ -202,11 +202,10 @@ TEST("what clients take away or change while a share moves is so in its new plac
         Shell(std::exchange(changes, ":"));
       }};
   const std::string rewrite = "echo new > box && touch -r time box && chmod 600 box folder/x && chmod 700 folder";
-  const std::string all =
-      rewrite +
-      " && rm last/5 last/gone && mv last/4 last/6 && cd last/@eaDir && echo new > 1@TeboResource && rm 2@TeboResource "
-      "gone@TeboResource && cd ../.. && mv name other && rmdir secret && ln -s /etc/passwd "
-      "link && echo new > @eaDir/box@TeboResource";
+  const std::string all = rewrite +
+                          " && rm last/5 last/gone && mv last/4 last/6 && echo new > tags/@eaDir/1@TeboResource && cd "
+                          "last/@eaDir && rm 2@TeboResource gone@TeboResource && cd ../.. && mv name other && rmdir "
+                          "secret && ln -s /etc/passwd link && echo new > @eaDir/box@TeboResource";
   const struct {
     int steps;
     const char *existing;
@@ -221,25 +220,20 @@ TEST("what clients take away or change while a share moves is so in its new plac
   for (const auto &each : cases) {
     Shell(
         "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -m 700 web && cd web && mkdir -p folder name "
-        "secret "
-        "@eaDir last && echo old | tee box folder/x > @eaDir/box@TeboResource && touch -d yesterday box time && chmod "
-        "666 box && "
-        "chmod 777 folder && mkdir last/@eaDir && for i in gone 1 2 3 4 5; do head -c 1M /dev/urandom > last/$i; done; "
-        "echo old | tee last/@eaDir/1@TeboResource last/@eaDir/2@TeboResource > last/@eaDir/gone@TeboResource; cd "
-        "/volumeUSB2/usbshare "
-        "&& " +
+        "secret @eaDir tags/@eaDir last && echo old | tee box folder/x > @eaDir/box@TeboResource && touch -d yesterday "
+        "box time && chmod 666 box && chmod 777 folder && mkdir last/@eaDir && touch tags/1 && for i in gone 1 2 3 4 "
+        "5; do head -c 1M /dev/urandom > last/$i; done; echo old | tee tags/@eaDir/1@TeboResource "
+        "last/@eaDir/2@TeboResource > last/@eaDir/gone@TeboResource; cd /volumeUSB2/usbshare && " +
         std::string(each.existing));
     changes = std::string("cd ") + kOld + " && " + each.changes +
-              " && (cd last && find . -type f | sort; cat @eaDir/1@TeboResource) > /tmp/last";
+              " && (cd last && find . -type f | sort; cat ../tags/@eaDir/1@TeboResource) > /tmp/last";
     EQUAL(ShareMove(kOld, kNew, each.steps, &copy), 0);
-    EQUAL(Shell(std::string("cd ") + kNew + "/last && find . -type f | sort; cat @eaDir/1@TeboResource"),
+    EQUAL(Shell(std::string("cd ") + kNew + "/last && find . -type f | sort; cat ../tags/@eaDir/1@TeboResource"),
           Text("/tmp/last"));
-    EQUAL(
-        Shell(
-            std::string("cd ") + kNew +
-            " && find . -name last -prune -o -name @eaDir -prune -o -printf '%m %P\\n' | sort -k 2 | sed 's/ $/ ./' | "
-            "cat - box @eaDir/box@TeboResource | tr '\\n' ' '"),
-        each.left);
+    EQUAL(Shell(std::string("cd ") + kNew +
+                " && find . -name last -prune -o -name tags -prune -o -name @eaDir -prune -o -printf '%m %P\\n' | sort "
+                "-k 2 | sed 's/ $/ ./' | cat - box @eaDir/box@TeboResource | tr '\\n' ' '"),
+          each.left);
   }
 }
 
