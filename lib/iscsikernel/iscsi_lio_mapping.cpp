@@ -84,6 +84,15 @@ int ShowTo(const std::string &group, const std::string &node, int number, Place 
   return Link(LioLun(node, number), LioLun(group + "/lun", number), caller);
 }
 
+// All LUNs of a target that the caller holds: else one may go before it is linked.
+int ShowAllTo(const std::string &group, const std::string &node, Place caller) {
+  const auto numbers = LioLuns(group + "/lun", caller);
+  if (!numbers) return -1;
+  for (const int number : *numbers)
+    if (ShowTo(group, node, number, caller) < 0) return -1;
+  return 0;
+}
+
 }  // namespace
 
 // One that is connected as everybody may be keeps those rights, unseen, when it gets a folder. So it is linked to all LUNs at
@@ -94,9 +103,11 @@ int TEBOiSCSILIOTargetNodeACLAdd(const char *iqn, int group, const char *initiat
   const std::string node = LioNode(iqn, group, initiator);
   if (TEBOiSCSIIsDirectory(node.c_str(), nullptr)) return 0;
   if (IsLioEverybody(initiator)) return LioMake(node);
+  const LioLock lock(iqn);
+  if (!lock) return -1;
   return DoToItsEnd(
       [&] {
-        if (TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(iqn, group, initiator) == 0) return LioMake(node);
+        if (ShowAllTo(LioGroup(iqn, group), node, Here()) == 0) return LioMake(node);
         TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRemove(node.c_str());
         LioRemove(node);
         return -1;
@@ -206,12 +217,8 @@ int TEBOiSCSILIOTargetPortRemove(const char *iqn, int group, int number) {
 
 int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsSoftLink(const char *iqn, int group, const char *initiator) {
   if (!IsLioNode(iqn, group, initiator)) return FAIL(kErrBadParameter, "Bad parameters");
-  const std::string folder = LioGroup(iqn, group);
-  const auto numbers = LioLuns(folder + "/lun");
-  if (!numbers) return -1;
-  for (const int number : *numbers)
-    if (ShowTo(folder, LioNode(iqn, group, initiator), number, Here()) < 0) return -1;
-  return 0;
+  const LioLock lock(iqn);
+  return lock ? ShowAllTo(LioGroup(iqn, group), LioNode(iqn, group, initiator), Here()) : -1;
 }
 
 int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(const char *iqn, int group, const char *initiator,
@@ -220,7 +227,8 @@ int TEBOiSCSILIOTargetPortalGroupACLInitiatorLunsRWSet(const char *iqn, int grou
   if (authority != ISCSI_TARGET_AUTH_READ && authority != ISCSI_TARGET_AUTH_RW)
     return LOG(LOG_ERR, "Failed to Set write_protect of %s by %d", initiator, authority), 0;
   const std::string folder = LioGroup(iqn, group), node = LioNode(iqn, group, initiator);
-  if (IsLioEverybody(initiator) && AllowEverybody(folder, authority, Here()) < 0) return -1;
+  const LioLock lock(iqn);
+  if (!lock || (IsLioEverybody(initiator) && AllowEverybody(folder, authority, Here()) < 0)) return -1;
   const auto numbers = LioLuns(node);
   if (!numbers) return -1;
   for (const int number : *numbers)

@@ -152,6 +152,21 @@ TEST("a LUN leaves a target also when that gets another name meanwhile") {
   CHECK(waitpid(worker, &status, 0) == worker && status == 0);
   EQUAL(Mappings(), "");
   EQUAL(Shell("ls /sys/kernel/config/target/iscsi/*:new/tpgt_0/lun"), "");
+
+  // Nor does one that goes while an initiator gets its rights keep him from the others.
+  ISCSI_ACL_STRUCT pc = AnAcl(1, kPc, ISCSI_TARGET_AUTH_READ);
+  EQUAL(TEBOiSCSIConfACLAdd(1, kPc, ISCSI_TARGET_AUTH_NONE), 0);
+  Shell(Format("cd /sys/kernel/config/target/iscsi/*:new/tpgt_0; mkdir -p lun/lun_0 acls/%s", kPc));
+  held.emplace(Format("/usr/tebo/etc/iscsi_target.%s", target.iqn), 5);
+  const pid_t other = fork();
+  if (other == 0) {
+    held.reset();
+    _exit(TEBOiSCSIMaskingUpdate(&pc) < 0);
+  }
+  usleep(300'000);
+  Shell("rmdir /sys/kernel/config/target/iscsi/*:new/tpgt_0/lun/lun_0");
+  held.reset();
+  CHECK(waitpid(other, &status, 0) == other && status == 0);
 }
 
 KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
@@ -189,6 +204,12 @@ KERNEL_TEST("an initiator sees its disks live, and nobody else does") {
   EQUAL(Disks(), "0=one");
   EQUAL(TEBOiSCSIMappingAdd(target.tid, second.lid, 7), 0);
   EQUAL(Disks(), "0=one 7=two");
+
+  // The password also counts for one whose creation was killed before the kernel knew of it.
+  ISCSI_ACL_STRUCT guest = AnAcl(target.tid, kGuest, ISCSI_TARGET_AUTH_READ);
+  EQUAL(TEBOiSCSIConfACLAdd(target.tid, kGuest, ISCSI_TARGET_AUTH_NONE), 0);
+  EQUAL(TEBOiSCSIMaskingUpdate(&guest), 0);
+  EQUAL(Trim(Shell("cat /sys/kernel/config/target/iscsi/*:disk/tpgt_0/acls/*:guest/auth/userid")), "anna");
 
   // Reading stays, writing goes.
   pc.authority = ISCSI_TARGET_AUTH_READ;
