@@ -36,7 +36,7 @@ inline void StartMachine() {
 inline void StopMachine() {
   Shell("iscsiadm -m node -u > /dev/null 2>&1; kill $(cat /run/iscsid.pid); true");
   TEBOiSCSIStopAll();
-  Shell("ip link del eth0; for i in {1..50}; do umount /volume1 && exit; sleep 0.1; done; true");
+  Shell("ip link del eth0; for i in $(seq 50); do umount /volume1 && exit; sleep 0.1; done; true");
 }
 
 inline ISCSI_LUN_STRUCT MakeLun(const char *name, const char *text) {
@@ -80,7 +80,7 @@ echo $? > /tmp/status
 // The disks that the initiator sees, by their number, with the first letters on them: "0=data 1=more".
 inline std::string Disks() {
   return std::string(Trim(
-      Shell("iscsiadm -m session -R > /dev/null 2>&1; udevadm settle 2> /dev/null; sleep 1; "
+      Shell(std::string(kLookForDisks) +
             "for d in /sys/class/iscsi_session/session*/device/target*/*/block/*; do [ ! -e $d ] || "
             "echo \"$(basename $(readlink -f $d/device) | cut -d: -f4)=$(head -c 4 /dev/${d##*/} 2> /dev/null | tr -d "
             "'\\0')\"; done | sort | xargs")));

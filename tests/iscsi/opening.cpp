@@ -75,6 +75,12 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
   StartMachine();
   ISCSI_LUN_STRUCT lun = MakeLun("vm", "data");
   ISCSI_TARGET_STRUCT target = AddTarget("disk", lun, ISCSI_TARGET_AUTH_READ);
+  // An older library has brought it into the kernel: its links to LUNs have their names.
+  EQUAL(TEBOiSCSILunLoad(&lun), 0);
+  Shell(
+      Format("cd /sys/kernel/config/target; mkdir -p iscsi; shown=iscsi/%s/tpgt_0/lun/lun_0; mkdir -p $shown; "
+             "ln -s $PWD/core/fileio_0/vm $shown/vm",
+             target.iqn));
   EQUAL(TEBOiSCSITargetEnable(&target), 0);
   EQUAL(Login(kPc, target.iqn), "0");
   const auto write = [](const char *text = "next") {
@@ -108,7 +114,8 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
                                        [&] { return TEBOiSCSITargetEnable(&target); }};
   for (const auto &finish : ways) {
     Login(kPc, target.iqn);
-    found += ", " + Disks() + " " + write();
+    found += ", " + Disks();
+    found += " " + write();  // only now: before, the disk may not be there yet
     EQUAL(TEBOiSCSIConfACLAdd(target.tid, kPc, ISCSI_TARGET_AUTH_NONE), 0);
     found += Format(" %d ", finish());
     write("late");
@@ -117,15 +124,23 @@ KERNEL_TEST("an initiator writes only where it may, and who is shut out is out a
   }
 
   // The kernel has things of these names where it keeps LUNs.
-  for (const char *name : {"statistics", "alua_tg_pt_gp", "hba_info"}) {
+  for (const char *name : {"hba_info", "statistics", "alua_tg_pt_gp", "hba_mode"}) {
     CopyText(lun.name, sizeof lun.name, name);
-    found += Format(", %d %d %d", TEBOiSCSILunUpdate(&lun), TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr),
+    found += Format(", %d", TEBOiSCSILunUpdate(&lun));
+    found += Format(" %d %d", TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr),
                     TEBOiSCSIMappingStatusGet(target.tid, lun.lid, nullptr));
   }
   Login(kPc, target.iqn);
   found += " " + Disks();
+  SPACE_INFO crashed{};
+  crashed.referenceType = SPACE_REF_VOLUME;
+  CopyText(crashed.reference, sizeof crashed.reference, "/volume1");
+  found += Format(", %d", TEBOiSCSICrashHandler(&crashed));
+  found += Format(" %d", TEBOiSCSILunStatusGet(target.tid, lun.lid, nullptr));
   StopMachine();
-  EQUAL(found, "0=data no -1 no 0 0=data yes, 0=next yes 0 next, 0=next yes 0 next, 0 12 48, 0 12 48, 0 12 48 0=next");
+  EQUAL(found,
+        "0=data no -1 no 0 0=data yes, 0=next yes 0 next, 0=next yes 0 next, 0 12 48, 0 12 48, 0 12 48, 0 12 48 "
+        "0=next, 0 0");
   CHECK(!isIn && again != "0");
 }
 
@@ -153,7 +168,7 @@ KERNEL_TEST("a change of a LUN that takes long leaves initiators the target's ot
     EQUAL(End(changer), 0);
   }
   for (int i = 0; i < 120 && TEBOiSCSITargetStatusGet(target.tid, &target) != 3; i++) sleep(1);
-  Shell("for i in {1..60}; do iscsiadm -m session -P 1 | grep -q 'State: LOGGED IN' && exit; sleep 1; done; true");
+  Shell("for i in $(seq 60); do iscsiadm -m session -P 1 | grep -q 'State: LOGGED IN' && exit; sleep 1; done; true");
   found += ", " + Disks();
   kill(changer, SIGCONT);
   status = End(changer);

@@ -8,6 +8,13 @@
 inline constexpr char kTargetFile[] = "/usr/tebo/etc/iscsi_target.conf", kLunFile[] = "/usr/tebo/etc/iscsi_lun.conf",
                       kMappingFile[] = "/usr/tebo/etc/iscsi_mapping.conf", kAclFile[] = "/usr/tebo/etc/iscsi_acl.conf";
 
+// An initiator's look for its disks, to begin a command with. The kernel knows of a disk some time before it can be read.
+inline constexpr char kLookForDisks[] =
+    "iscsiadm -m session -R > /dev/null 2>&1; for d in /sys/class/iscsi_session/session*/device/target*/*:*; do "
+    "for i in $(seq 600); do [ \"$(cat $d/type 2> /dev/null)\" = 0 ] && [ ! -e $d/block ] || break; sleep 0.1; done; "
+    "done; "
+    "udevadm settle; ";
+
 // LUNs are only where a volume is mounted.
 inline void MountMemory(const std::string &volume) {
   Shell("mkdir -p " + volume + " && mount -t tmpfs none " + volume);

@@ -270,7 +270,8 @@ echo "$@" >> /tmp/calls
   EQUAL(TEBOiSCSIiSNSIsConnected(), 1);
   CopyText(conf.address, sizeof conf.address, "-no server");
   EQUAL(TEBOiSCSIiSNSConfSet(&conf), 0);
-  Shell("for i in {1..50}; do grep -q . /proc/$(cat /var/run/devovivu.pid)/cmdline || exit 0; sleep 0.1; done; exit 1");
+  Shell(
+      "for i in $(seq 50); do grep -q . /proc/$(cat /var/run/devovivu.pid)/cmdline || exit 0; sleep 0.1; done; exit 1");
   EQUAL(TEBOiSCSIiSNSConnect(), -1);
 }
 

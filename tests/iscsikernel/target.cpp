@@ -39,11 +39,11 @@ echo $? > /tmp/status
 
 // What the initiator sees: number, size in sectors, size of a block, whether it can only be read, and its first letters.
 std::string Disks() {
-  return Shell(
-      "iscsiadm -m session -R > /dev/null; udevadm settle; for d in /sys/class/iscsi_session/session*/device/target*/*/"
-      "block/*; do [ ! -e $d ] || { n=$(readlink -f $d/device); "
-      "ln -sf ${d##*/} /dev/disk${n##*:}; echo ${n##*:} $(cat $d/size $d/queue/logical_block_size $d/ro) "
-      "$(head -c 3 /dev/${d##*/} | tr -d '\\0'); }; done | sort");
+  return Shell(std::string(kLookForDisks) +
+               "for d in /sys/class/iscsi_session/session*/device/target*/*/"
+               "block/*; do [ ! -e $d ] || { n=$(readlink -f $d/device); "
+               "ln -sf ${d##*/} /dev/disk${n##*:}; echo ${n##*:} $(cat $d/size $d/queue/logical_block_size $d/ro) "
+               "$(head -c 3 /dev/${d##*/} | tr -d '\\0'); }; done | sort");
 }
 
 std::string Serial(const ISCSI_LUN_STRUCT &lun) {
