@@ -20,14 +20,14 @@ Space ReadSpace(const char *path = "/dev/md2") {
   return {space, TEBOSpaceInfoFree};
 }
 
-// The SSD becomes the cache of the volume on sdb, which is not mounted.
-void AddCache(int mode) {
-  const Space space = ReadSpace();
+// The SSD becomes the cache of a volume, which is not mounted.
+void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev/md3") {
+  const Space space = ReadSpace(path);
   char *uuid = TEBOSpaceUUIDGet(space.get()), device[128], cacheUuid[64], layer[128];
   const Words ssd("/dev/sdc");
   const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, nullptr, mode};
   EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
-  EQUAL(device, "/dev/md3");
+  EQUAL(device, array);
   EQUAL(RAIDUUIDGet(device, cacheUuid, sizeof cacheUuid), 1);
   FLASHCACHE_CONFIG config = {};
   config.cacheUuid = cacheUuid;
@@ -37,14 +37,14 @@ void AddCache(int mode) {
   config.reference = space->reference;
   config.mode = mode;
   // What its space can't write down is not loaded by anybody.
-  std::string tooLong(300, 'x');
+  std::string tooLong(1100, 'x');
   config.cacheUuid = tooLong.data();
   EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), -1);
   FLASHCACHE_CONFIG *known = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &known), 0);
   config.cacheUuid = cacheUuid;
   EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), 0);
-  EQUAL(layer, "/dev/mapper/cachedev_md3");
+  EQUAL(layer, Format("/dev/mapper/cachedev_%s", array + strlen("/dev/")));
   EQUAL(space->topPath, layer);
   free(uuid);
 }
@@ -132,6 +132,43 @@ void FailToDelete() {
   EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), 0);
 }
 
+// In a pool the volume's device gets the new name, too, and what the pool knows of the cache has to follow.
+void RenameInPool() {
+  EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdd"}), "/dev/vg1");
+  SPACE_CREATE_INPUT request = {SPACE_REF_VOLUME};
+  request.mebibytes = 600;
+  CopyText(request.poolPath, sizeof request.poolPath, "/dev/vg1");
+  CopyText(request.reference, sizeof request.reference, "/volume2");
+  char path[128];
+  EQUAL(TEBOSpaceCreate(&request, path, sizeof path), 0);
+  EQUAL(TEBOVolumeCreate(ReadSpace(path).get(), FS_EXT4), 0);
+  EQUAL(VolumeUnmount("/volume2"), 0);
+  AddCache(SSD_CACHE_MODE_BACK, path, "/dev/md4");
+  TEBOVolumeMountAll();
+  FillFolder("/volume2");
+  EQUAL(VolumeUnmount("/volume2"), 0);
+  EQUAL(TEBOSpaceReferencePathChg(ReadSpace(path).get(), "/volume5", 1), 0);
+  const auto mount = [] {
+    TEBOVolumeMountAll();
+    CheckFolder("/volume5");
+    FLASHCACHE_STAT *cache = nullptr;
+    EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
+    CHECK(cache->dirty > 20 << 20);  // the pool lacks them
+    EQUAL(VolumeUnmount("/volume5"), 0);
+  };
+  mount();
+
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace("/dev/vg1/volume_5").get(), nullptr, 0), 0);
+  Shell(
+      "vgchange -qan vg1 > /dev/null; mdadm -qS /dev/md3 /dev/md4; rm -r /tmp/space /tmp/vspace_layer.status; "
+      "mdadm -qA --run /dev/md3 /dev/sdd3; mdadm -qA --run /dev/md4 /dev/sdc1; vgchange -qay vg1 > /dev/null; "
+      "udevadm settle");
+  CHECK(TEBOSpaceMapFileDump() > 0);
+  EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace("/dev/vg1/volume_5").get(), nullptr, nullptr, 0), 0);
+  mount();
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
@@ -183,7 +220,7 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   CheckFolder("/volume1");
 }
 
-KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration follows the disks") {
+KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration follows disks and names") {
   MakeVolume();
   AddCache(SSD_CACHE_MODE_AROUND);
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
@@ -220,6 +257,7 @@ KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration 
   EQUAL(Boot(), 0);  // its space has no cache any more
   EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
   CheckFolder("/volume1");
+  RenameInPool();
 }
 
 KERNEL_TEST(
