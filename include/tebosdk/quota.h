@@ -32,7 +32,7 @@ int TEBOQuotaClean(PTLIBSZLIST users, const char *device);
 int TEBOQuotaCleanAllVols(PTLIBSZLIST users);
 
 /* Quotas of a mounted volume: counting what everybody uses, switching them on, both, and off. The last also ends the
- * processes that use the volume. */
+ * processes that use the volume, unless something else, such as a LUN, keeps it mounted. */
 int QuotaCheck(const char *volumePath);
 int QuotaOn(const char *volumePath);
 int TEBOQuotaInit(const char *volumePath);

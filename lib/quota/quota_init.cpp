@@ -107,7 +107,8 @@ int TEBOQuotaOff(const char *volumePath) {
     result = FAIL(kErrFsNotSupported, "Mount point %s(fsType:%d) can't quotaoff.", volumePath, volume.type);
   const KeepRecord keep;
   const Heap<char> folder(realpath(volumePath, nullptr));  // as the mount table has it
-  if (!folder || EndMountUsers(folder.get()) != 0) LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);
+  if (!folder || IsHeldForGood(folder.get()) || EndMountUsers(folder.get()) != 0)
+    LOG(LOG_ERR, "Failed to kill processes in %s", volumePath);
   return result;
 }
 

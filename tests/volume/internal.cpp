@@ -2,6 +2,7 @@
 #include <sys/syscall.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/quota.h>
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
@@ -106,6 +107,7 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   const pid_t last = StartWriter("/volume1/last");
   ServeDisks();
   EQUAL(VolumeUnmount("/volume1"), -1);  // the kernel doesn't let go of a disk: nobody ends for nothing
+  EQUAL(TEBOQuotaOff("/volume1"), 0);
   EQUAL(waitpid(last, nullptr, WNOHANG), 0);
   MountEncrypted("/volume1/secret");
   Shell("echo > /volume1/secret/new");
