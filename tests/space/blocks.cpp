@@ -249,7 +249,7 @@ TEST("who deletes a space by an old record touches no disk that others have take
   }
 }
 
-TEST("who deletes a LUN of a pool by an old record touches none that was made since") {
+TEST("who deletes a pool, or what lies in it, by an old record touches nothing that was made since") {
   constexpr char kStore[] = "/dev/vg1/tebo_vg_reserved_area";
   PlayedSpace played;
   std::string header = Field("TEBOMARK_POOL_META_SUPER_BLOCK", 64) + Big(1) + Big(0);
@@ -257,13 +257,40 @@ TEST("who deletes a LUN of a pool by an old record touches none that was made si
   Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs");
   for (const char *tool : {"pvs", "lvs", "vgs"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
   Put("/sbin/lvm", "#!/bin/sh\necho \"$*\" >> /tmp/lvm.log\n");
-  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_0", "LUN-\xff"), 0);
+
+  // A group that the tools tell of, and a volume that the kernel does.
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  const std::string group = "gggggg-gggg-gggg-gggg-gggg-gggg-gggggg", volume = "vvvvvv-vvvv-vvvv-vvvv-vvvv-vvvv-vvvvvv";
+  Put("/sbin/vgs", Format("#!/bin/sh\necho 'vg1|%s|1|1|1|/dev/md2'\n", group.c_str()));
+  Shell("mknod /dev/vg1/volume_1 b 253 77 && mount -t tmpfs none /sys/dev/block");
+  Put("/sys/dev/block/253:77/dm/uuid", "LVM-" + std::string(32, 'g') + std::string(32, 'v') + '\n');
+  const struct {
+    const char *path;
+    std::string group, volume;
+  } others[] = {
+      {"/dev/vg1", volume, volume}, {"/dev/vg1/volume_1", volume, volume}, {"/dev/vg1/volume_1", group, group}};
+  for (const auto &other : others) {
+    LVM_LV lv = {"volume_1", "/dev/vg1/volume_1"};
+    LVM_VG_INFO vg = {0, "vg1", "/dev/vg1"};
+    CopyText(lv.uuid, sizeof lv.uuid, other.volume);
+    CopyText(vg.uuid, sizeof vg.uuid, other.group);
+    vg.lvs = &lv;
+    SPACE_INFO old = {"", "", "/dev/vg1"};
+    CopyText(old.path, sizeof old.path, other.path);
+    old.referenceType = strcmp(old.path, old.poolPath) == 0 ? SPACE_REF_POOL : SPACE_REF_VOLUME;
+    old.vg = &vg;
+    EQUAL(TEBOSpaceDeleteByInfo(&old), -1);
+    EQUAL(TLIBCErrGet(), kErrConflict);
+  }
+  Put("/sbin/vgs", "#!/bin/sh\n");
+
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "iscsi_0", "LUN-\xff\x01\uFFFE"), 0);
   SPACE_INFO lun = {"/dev/vg1/iscsi_0", "LUN-1", "/dev/vg1"};
   lun.referenceType = SPACE_REF_ISCSI;
   lun.deviceType = SPACE_DEV_RAID;
   EQUAL(TEBOSpaceDeleteByInfo(&lun), -1);
   EQUAL(access("/tmp/lvm.log", F_OK), -1);
-  CopyText(lun.reference, sizeof lun.reference, "LUN-?");  // as it is listed
+  CopyText(lun.reference, sizeof lun.reference, "LUN-???");  // as it is listed
   EQUAL(TEBOSpaceDeleteByInfo(&lun), 0);
   CHECK(Text("/tmp/lvm.log").find("/dev/vg1/iscsi_0") != std::string::npos);
 }
