@@ -2,7 +2,6 @@
 
 #include <tebosdk/disk.h>
 #include <tebosdk/ha.h>
-#include <tebosdk/ssdcache.h>
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/disk_users.h"
@@ -72,6 +71,21 @@ int RefuseOther(const SPACE_INFO &space, bool isClaimed) {
   return 0;
 }
 
+// The disks name all arrays of their space. One that had stopped when the registry was written anew would come back with the
+// next start.
+int RemoveForgottenRaids(const SPACE_INFO &space) {
+  const KeepRecord keep;
+  StringList own;
+  const Block block(TEBOSpaceBlockAlloc());
+  for (const RAID_LIST &node : Each(space.raids)) own.Push(node.info->uuid);
+  if (!block || TEBOSpaceBlockGet(&space, block.get()) != 1 || !TEBOSpaceBlockIsValid(block.get(), own.get)) return 0;
+  for (int i = 0; i < block->raidUuids->count; i++) {
+    const char *uuid = block->raidUuids->items[i];
+    if (!own.Has(uuid) && RAIDSBCleanByUUID(nullptr, uuid) < 0) return -1;
+  }
+  return 0;
+}
+
 int RemoveFromDisks(const SPACE_INFO &space) {
   if (space.vg) {
     StringList raids;
@@ -81,6 +95,7 @@ int RemoveFromDisks(const SPACE_INFO &space) {
   }
   for (const RAID_LIST &node : Each(space.raids))
     if (RemoveRaid(*node.info) < 0) return -1;
+  if (RemoveForgottenRaids(space) < 0) return FAIL(kErrStep, "an array of %s is still there", space.path);
   if (space.raids) LVMCleanIllegal();
   if (TEBOSpaceBlockRemove(&space) < 0) LOG(LOG_ERR, "failed to remove tebo block on space '%s'", space.path);
   return 0;
@@ -88,9 +103,7 @@ int RemoveFromDisks(const SPACE_INFO &space) {
 
 int RemoveFromPool(const SPACE_INFO &space) {
   if (RefuseOtherSpace(space) < 0) return -1;  // the layers have taken their time
-  if (TEBOSpacePoolLvDelete(space.poolPath, space.path) < 0) return -1;
-  if (TLIBSpaceCacheInfoDelete(&space) < 0) LOG(LOG_ERR, "Fail to delete cache info of space [%s]", space.path);
-  return 0;
+  return TEBOSpacePoolLvDelete(space.poolPath, space.path);
 }
 
 // Of a pool that no array of runs nothing is listed.

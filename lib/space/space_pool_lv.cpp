@@ -139,7 +139,7 @@ int TEBOSpacePoolLvDelete(const char *vgPath, const char *lv) {
   // One that is in use, or can't be removed for another reason, keeps its device and its name.
   if (LVMLvRemove(vgPath, name) < 0 && (LVMLvExist(vgPath, name) != 0 || !RemoveLeftover(vgPath, name)))
     return FAILED("failed to remove lv '%s' of space: %s", name, vgPath);
-  if (name != kOnlyVolume) ForgetVolumeKeys(vgPath, name);  // what is left goes before the name is used again
+  if (!IsOnlyVolume(name, vgPath)) ForgetVolumeKeys(vgPath, name);  // what is left goes before the name is used again
   return 0;
 }
 

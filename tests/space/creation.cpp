@@ -222,6 +222,7 @@ KERNEL_TEST("who deletes or formats a space by an old record touches none that w
   for (const RequestedSpace &kind : kinds) {
     const std::string stopped = Create(kind);
     Shell("udevadm settle; vgchange -qan > /dev/null; mdadm -qS /dev/md4");
+    if (kind.deviceType == SPACE_DEV_RAID_GROUP) EQUAL(TEBOSpaceMapFileDump(), 3);  // which forgets the array
     EQUAL(TEBOSpaceDelete(stopped.c_str()), 0);
     for (const char *member : {"/dev/sdd3", "/dev/sde3"}) {
       RAID_SB sb;

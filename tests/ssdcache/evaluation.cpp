@@ -186,4 +186,22 @@ TEST("a volume in a pool keeps its SSD cache when it gets a new name, or its old
   volume = Volume("7");
   EQUAL(TEBOVSpaceInfoCheck(&volume), 0);
   EQUAL(volume.topPath, "/dev/mapper/cachedev_md3");
+
+  // What an earlier volume has left under the new name isn't its own, and a refused change leaves nothing there.
+  EQUAL(TLIBSpaceCacheInfoDelete(&volume), 0);
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "volume_8_cache_mode", "back"), 0);
+  EQUAL(TEBOSpaceReferencePathChg(&volume, "/volume8", 0), 0);
+  EQUAL(Stored("volume_8") + Stored("volume_8_cache_mode"), "Photos");
+  Put("/sbin/lvm", "#!/bin/sh\n[ \"$1\" != lvrename ]\n");
+  EQUAL(TEBOSpaceReferencePathChg(&volume, "/volume9", 0), -1);
+  EQUAL(Stored("volume_8") + Stored("volume_9"), "Photos");
+
+  // An old record of a LUN renames none that has its place now. What is deleted leaves no name, whatever it is called.
+  SPACE_INFO lun = {"/dev/vg1/lv", "LUN-1", "/dev/vg1"};
+  lun.referenceType = SPACE_REF_ISCSI;
+  EQUAL(TEBOSpacePoolMetaAdd("/dev/vg1", "lv", "LUN-2"), 0);
+  EQUAL(TEBOSpaceReferencePathChg(&lun, "LUN-3", 0), -1);
+  EQUAL(Stored("lv"), "LUN-2");
+  EQUAL(TEBOSpacePoolLvDelete("/dev/vg1", "lv"), 0);
+  EQUAL(Stored("lv"), "");
 }
