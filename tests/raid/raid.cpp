@@ -104,6 +104,7 @@ KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 a
   TLIBCSzListFree(small);
   EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);
   EQUAL(Shell("ls -d /sys/block/md5/md/dev-* | wc -l; cat /sys/block/md5/md/level"), "4\nraid5\n");
+  EQUAL(RAIDAdd("/dev/md5", "/dev/sda1"), 0);  // a try was cut off here
   EQUAL(RAIDMigrate2RAID6(info, sixth), 0);
   RAIDInfoFree(info);
   EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
