@@ -43,7 +43,8 @@ int RepairGroups(const SPACE_ADD_DISK_INPUT &request) {
 int RepairByType(const SPACE_ADD_DISK_INPUT &request) {
   switch (request.space->deviceType) {
     case SPACE_DEV_VXR:
-      return TEBOSpaceVXRAddDisk(&request) == 0 ? 0 : RECORD(kErrStep);
+      if (TEBOSpaceVXRAddDisk(&request) == 0) return 0;
+      return TLIBCErrGet() == kErrLostBlocks ? -1 : RECORD(kErrStep);  // no other try would help
     case SPACE_DEV_RAID:
     case SPACE_DEV_EUNIT_RAID:
     case SPACE_DEV_MIXED_RAID:
