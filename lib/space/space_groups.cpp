@@ -1,7 +1,8 @@
-// Every machine calls its first volume group the same, and disks go from one machine to another.
+// Every machine calls its first volume group and its first volume the same, and disks go from one machine to another.
 #include "common/common.h"
 
 #include <map>
+#include <set>
 
 #include "common/spaces/identity.h"
 #include "common/spaces/space_block_lock.h"
@@ -55,6 +56,26 @@ std::vector<const LVM_VG_SB *> Newcomers(const VgList &groups) {
   return newcomers;
 }
 
+bool IsSame(const SPACE_INFO &one, const SPACE_INFO &other) {
+  if (one.vg || other.vg) return one.vg && other.vg && strcmp(one.vg->uuid, other.vg->uuid) == 0;
+  return one.raids && other.raids && strcmp(one.raids->info->uuid, other.raids->info->uuid) == 0;
+}
+
+std::set<std::string_view> PlacesOfVolumes(const SPACE_INFO &space) {
+  std::set<std::string_view> places;
+  if (space.referenceType == SPACE_REF_VOLUME) places.insert(space.reference);
+  for (const LVM_LV &lv : Each(space.referenceType == SPACE_REF_POOL && space.vg ? space.vg->lvs : nullptr))
+    if (lv.referenceType == SPACE_REF_VOLUME) places.insert(lv.reference);
+  return places;
+}
+
+bool Meet(const SPACE_INFO &one, const SPACE_INFO &other) {
+  const auto places = PlacesOfVolumes(one);
+  for (const std::string_view place : PlacesOfVolumes(other))
+    if (places.contains(place)) return true;
+  return false;
+}
+
 void Rename(const LVM_VG_SB &group) {
   StringList paths;
   TEBOSpacePathUnusedGet(IsPoolPath(group.path) ? SPACE_UNUSED_POOL : SPACE_UNUSED_VG, 1, &paths.get);
@@ -101,4 +122,29 @@ int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group) {
   StringList disks;
   for (const RAID_DISK &member : Each(raid.disks)) disks.Push(member.path);
   return TEBOSpaceDiskBlockSet(disks.get, block.get());
+}
+
+void PutKnownFirst(SpaceInfo &spaces) {
+  SpaceInfo history;
+  const auto age = [&history](const SPACE_INFO &space) {
+    if (!history) history = NewestHistory();
+    int before = 0;
+    for (const SPACE_INFO &known : Each(history)) {
+      if (IsSame(known, space)) break;
+      before++;
+    }
+    return before;
+  };
+  std::vector<SPACE_INFO *> sorted;
+  for (SPACE_INFO &space : Each(spaces)) {
+    const auto isNewer = [&](const SPACE_INFO *other) { return Meet(*other, space) && age(space) < age(*other); };
+    sorted.insert(std::find_if(sorted.begin(), sorted.end(), isNewer), &space);
+  }
+  static_cast<void>(spaces.release());
+  SPACE_INFO *list = nullptr;
+  for (auto space = sorted.rbegin(); space != sorted.rend(); ++space) {
+    (*space)->next = list;
+    list = *space;
+  }
+  spaces.reset(list);
 }

@@ -46,6 +46,8 @@ using VgList = Owned<LVM_VG_SB_LIST, LVMVgSBListFree>;
 int ReadGroups(VgList &groups);
 // Starts a group that has got another name, and writes that on the disks of its array.
 int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group);
+// Of two volumes with one place, such as "/volume1", the one that this machine had first comes first, and gets it.
+void PutKnownFirst(SpaceInfo &spaces);
 
 // Gives a key of a pool's store its value, whether or not it has one.
 int StorePoolMeta(const char *vgPath, const char *key, const char *value);

@@ -302,6 +302,7 @@ int Rebuild::Run() {
   std::sort(sorted.begin(), sorted.end(), [](const auto *a, const auto *b) { return a->number < b->number; });
   for (const RAID_INFO *raid : sorted)
     if (AddRaid(*raid) < 0) return -1;
+  PutKnownFirst(spaces);
   return 0;
 }
 

@@ -34,13 +34,14 @@ void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int ty
                path, path, number));
 }
 
-// Gives a group, which doesn't run, the name that its own machine has given it.
-void Rename(const char *disk, const char *mdPath, const char *from, const char *to) {
+// Gives a group, which doesn't run, the name that its own machine has given it, and the volume on it its place there.
+void Rename(const char *disk, const char *mdPath, const char *from, const char *to, const char *reference = nullptr) {
   Shell(Format("vgrename -q --devices %s %s %s > /dev/null", mdPath, from, to));
   const Words disks(Format("/dev/%s", disk));
   TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
   EQUAL(TEBOSpaceDiskBlockGet(Format("/dev/%s", disk).c_str(), block), 1);
   CopyText(block->vgPath, sizeof block->vgPath, Format("/dev/%s", to));
+  if (reference) CopyText(block->reference, sizeof block->reference, reference);
   EQUAL(TEBOSpaceDiskBlockSet(disks, block), 0);
   TEBOSpaceBlockFree(block);
 }
@@ -57,40 +58,48 @@ std::string FoundVolumes() {
   return text;
 }
 
-void CheckFiles() {
+std::string Files() {
   TEBOVolumeMountAll();
-  EQUAL(Shell("ls -d /volume?/file* | xargs; umount /volume?"),
-        "/volume1/file-of-1 /volume2/file-of-2 /volume3/file-of-3 /volume4/file-of-4\n");
+  return Shell("ls -d /volume?/file* | xargs; umount $(awk '$2 ~ /^.volume/ { print $2 }' /proc/mounts)");
 }
 
 }  // namespace
 
-KERNEL_TEST("spaces from another machine are told from the own ones, whose groups have the same names") {
+KERNEL_TEST("spaces from another machine are told from the own ones, whose groups and volumes have the same names") {
+  constexpr char kAll[] = "/volume1/file-of-1 /volume2/file-of-2 /volume3/file-of-3 /volume4/file-of-4\n";
   PrepareDisks();
-  MakeVolume("sda", "/dev/md2", "/dev/vg1000", SPACE_REF_VOLUME, 1);
-  MakeVolume("sdb", "/dev/md3", "/dev/vg1", SPACE_REF_POOL, 2);
+  MakeVolume("sda", "/dev/md4", "/dev/vg1000", SPACE_REF_VOLUME, 1);
+  MakeVolume("sdb", "/dev/md5", "/dev/vg1", SPACE_REF_POOL, 2);
   EQUAL(TEBOSpaceMapFileDump(), 2);
-  MakeVolume("sdc", "/dev/md4", "/dev/vg1001", SPACE_REF_VOLUME, 3);  // on the other machine
-  MakeVolume("sdd", "/dev/md5", "/dev/vg2", SPACE_REF_POOL, 4);
-  const auto mix = [] {
+  MakeVolume("sdc", "/dev/md2", "/dev/vg1001", SPACE_REF_VOLUME, 3);  // on the other machine
+  MakeVolume("sdd", "/dev/md3", "/dev/vg2", SPACE_REF_POOL, 4);
+  const auto mix = [](const char *reference) {
     Shell("vgchange -qan > /dev/null; rm -r /tmp/space");
-    Rename("sdc", "/dev/md4", "vg1001", "vg1000");
-    Rename("sdd", "/dev/md5", "vg2", "vg1");
+    Rename("sdc", "/dev/md2", "vg1001", "vg1000", reference);
+    Rename("sdd", "/dev/md3", "vg2", "vg1");
   };
-  constexpr char kApart[] = "/dev/vg1000/lv /dev/vg1/volume_2 /dev/vg1001/lv /dev/vg2/volume_4 ";
 
-  // None runs: those that were here before keep their names.
-  mix();
-  EQUAL(FoundVolumes(), kApart);
-  CheckFiles();
+  // None runs: those that were here before keep their names, and their places, also at the next start.
+  mix("/volume1");
+  for (int start = 0; start < 2; start++) {
+    EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg2/volume_4 /dev/vg1/volume_2 ");
+    EQUAL(Files(), "/volume1/file-of-1 /volume2/file-of-2 /volume4/file-of-4\n");
+    Shell("vgchange -qan > /dev/null; rm -r /tmp/space; vgchange -qay > /dev/null");
+  }
+  EQUAL(TEBOSpaceMapFileDump(), 4);
+  SPACE_INFO *space = nullptr;
+  EQUAL(TEBOSpaceInfoGet("/dev/vg1001/lv", &space), 1);
+  EQUAL(TEBOSpaceReferencePathChg(space, "/volume3", 1), 0);
+  TEBOSpaceInfoFree(space);
+  EQUAL(Files(), kAll);
   TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
   EQUAL(TEBOSpaceDiskBlockGet("/dev/sdc", block), 1);
   EQUAL(block->vgPath, "/dev/vg1001");
   TEBOSpaceBlockFree(block);
 
   // At a start some volumes of each run already.
-  mix();
-  Shell("for d in 3 4; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
-  EQUAL(FoundVolumes(), "/dev/vg1001/lv /dev/vg1/volume_2 /dev/vg1000/lv /dev/vg2/volume_4 ");
-  CheckFiles();
+  mix(nullptr);
+  Shell("for d in 5 2; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
+  EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg2/volume_4 /dev/vg1001/lv /dev/vg1/volume_2 ");
+  EQUAL(Files(), kAll);
 }
