@@ -5,6 +5,7 @@
 #   make test       all tests;  make test ONLY=disk  those whose name has the word
 #   make test-faults   the same, and what tests spoil on purpose is spoiled at every step, not at a few
 #   make test-power-cuts   the power goes at five moments of each long change of a storage space: takes hours
+#   make test-journey   storage spaces live through new names, a restart, disks from elsewhere and unreadable sectors: ten minutes
 #   make test-callers   the same, called by programs that are not root, speak German, ...
 #   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
@@ -169,6 +170,9 @@ test-callers:
 test-power-cuts:
 	@POWER_CUTS="$(CHANGE)" CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=power_cuts
 
+test-journey:
+	@JOURNEY=whole CASE_SECONDS=3600 $(MAKE) --no-print-directory test ONLY=spacechange/journey
+
 test-monkey:
 	@MONKEY_SECONDS=$(or $(SECONDS),3600) CASE_SECONDS=$(or $(SECONDS),3600)0 $(MAKE) --no-print-directory test ONLY=monkey/
 
@@ -244,4 +248,4 @@ install: all
 clean:
 	rm -rf build
 
-.PHONY: all demo test test-callers test-faults test-power-cuts test-monkey test-arm test-sanitizers check check-sources lint bench install clean
+.PHONY: all demo test test-callers test-faults test-power-cuts test-journey test-monkey test-arm test-sanitizers check check-sources lint bench install clean
