@@ -70,7 +70,7 @@ Spaces Registered(const SPACE_FILTER &filter, SpaceInfo mapping) {
   return spaces;
 }
 
-bool IsSame(const SPACE_INFO &building, const SPACE_INFO &space) {
+bool IsTaskOf(const SPACE_INFO &building, const SPACE_INFO &space) {
   switch (building.referenceType) {
     case SPACE_REF_POOL:
     case SPACE_REF_SSD_CACHE:
@@ -108,17 +108,18 @@ void CopyTaskToCache(const SPACE_INFO &space, const Spaces &spaces) {
 void AddTasks(Spaces building, Spaces &spaces) {
   for (const SpaceInfo &task : building)
     for (const SpaceInfo &space : spaces)
-      if (strcmp(task->path, space->poolPath) == 0 || (space->referenceType == SPACE_REF_POOL && IsSame(*task, *space)))
+      if (strcmp(task->path, space->poolPath) == 0 ||
+          (space->referenceType == SPACE_REF_POOL && IsTaskOf(*task, *space)))
         CopyTask(*task, *space);
   for (const SpaceInfo &task : building)
     for (const SpaceInfo &space : spaces)
-      if (space->referenceType != SPACE_REF_POOL && IsSame(*task, *space)) CopyTask(*task, *space);
+      if (space->referenceType != SPACE_REF_POOL && IsTaskOf(*task, *space)) CopyTask(*task, *space);
   for (const SpaceInfo &space : spaces) CopyTaskToCache(*space, spaces);
   const size_t registered = spaces.size();
   for (SpaceInfo &task : building) {
     if (!MakesSpace(task->task)) continue;
     if (std::none_of(spaces.begin(), spaces.begin() + static_cast<ptrdiff_t>(registered),
-                     [&](const SpaceInfo &space) { return IsSame(*task, *space); }))
+                     [&](const SpaceInfo &space) { return IsTaskOf(*task, *space); }))
       spaces.push_back(std::move(task));
   }
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr char kTitle[] =
+constexpr char kJourney[] =
     "a pool and a flexible space keep every file through new names, a restart, disks from elsewhere and unreadable "
     "sectors";
 constexpr char kFolder[] = "/tmp/journey";  // which all machines see
@@ -255,7 +255,7 @@ void Run(const char *part, const char *disks, int count, const std::string &opti
       system(Format("mkdir -p %s/%s; tests/machine/kernel -t 1800 -k %s/%s -r %s %s -d '%s' env JOURNEY=\"%s\" "
                     "%s 'spacechange/journey: %s' > %s 2>&1",
                     kFolder, disks, kFolder, disks, kFolder, options.c_str(), sizes.c_str(), part,
-                    CaseCommand().c_str(), kTitle, console.c_str())
+                    CaseCommand().c_str(), kJourney, console.c_str())
                  .c_str());
   if (status != 0) TestFailed(__FILE__, __LINE__, Format("%s:\n%s", part, Text(console).c_str()));
   printf("%s: done\n", part);
@@ -271,7 +271,7 @@ long SectorOf(int disk, const char *mark) {
 
 }  // namespace
 
-TEST(kTitle) {
+TEST(kJourney) {
   const char *part = getenv("JOURNEY");
   if (!part || IsEmulated() || getenv("NO_KERNEL")) TestSkipped("\"make test-journey\" plays it");
   if (strcmp(part, "whole") != 0) return Play(part);
