@@ -102,8 +102,9 @@ void KillWhen(const Condition &isTime, const Work &work) {
   int status;
   waitpid(worker, &status, 0);
   ptrace(PTRACE_SETOPTIONS, worker, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
-  for (int signal = 0; ptrace(PTRACE_SYSCALL, worker, nullptr, signal) == 0 && waitpid(worker, &status, __WALL) > 0;) {
-    if (!WIFSTOPPED(status)) return;
+  for (int signal = 0;;) {
+    ptrace(PTRACE_SYSCALL, worker, nullptr, signal);  // fails when it was killed: its locks are free once it has ended
+    if (waitpid(worker, &status, __WALL) <= 0 || !WIFSTOPPED(status)) return;
     __ptrace_syscall_info info{};
     signal = WSTOPSIG(status) == (SIGTRAP | 0x80) ? 0 : WSTOPSIG(status);
     if (signal == 0) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);

@@ -13,9 +13,9 @@ inline void PutInit() {
   Put("/sbin/initctl",
       "#!/bin/sh\njob=/tmp/running/$2\n"
       "case $1,$2 in\n"
-      "  list,*) for i in /tmp/running/*; do echo \"${i##*/} start/running, process 9\"; done ;;\n"
+      "  list,*) for i in /tmp/running/*; do echo \"${i##*/} start/running, process 4194304\"; done ;;\n"
       "  start,exec-wrapper) s=${3##*/}; echo \"${s%.sh}:${4#ACTION=}\" >> /tmp/done ;;\n"
-      "  status,*) [ -e $job ] && echo \"$2 start/running, process 9\" || echo \"$2 stop/waiting\" ;;\n"
+      "  status,*) [ -e $job ] && echo \"$2 start/running, process 4194304\" || echo \"$2 stop/waiting\" ;;\n"
       "  start,*) [ ! -e $job ] && touch $job && echo \"+$2\" >> /tmp/done ;;\n"
       "  stop,*) rm $job && echo \"-$2\" >> /tmp/done ;;\n"
       "esac\n");
