@@ -119,6 +119,7 @@ TEST("folders keep their group for what is made in them, and a replaced file its
 }
 
 TEST("a closed folder that is filled up stays closed, whomever the source's list names") {
+  CallAsItself();
   MountNew("ext4", "/srv");
   Shell("cd /srv && mkdir -p from/sub && mkdir -m 700 to to/sub && setfacl -m u:1234:rwx from/sub");
   EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &kKeepAll), 0);

@@ -103,6 +103,7 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
 }
 
 TEST("metadata is copied from a volume that can't be written to, and as a whole while somebody changes it") {
+  CallAsItself();
   for (const char *volume : {"/srv/from", "/srv/to"}) MountNew("ext4", volume, "40M");
   for (const char *file : {"/srv/from/a", "/srv/from/b"}) MakeFileWithMetadata(file);
   EQUAL(TEBOEAFileEAFSFinfoEASync("/srv/from/a", 0), 0);  // as the Apple file server does
@@ -245,6 +246,7 @@ TEST("streams of older releases become today's when they are needed") {
 }
 
 TEST("two processes that need a file's older streams at once both keep what they add") {
+  CallAsItself();
   const auto add = [](const char *name) {
     for (;;) {
       const Fd file(TEBOEAOpen(EA_LAYOUT_FILE, "/srv/a", EA_STREAM, O_RDWR | O_CREAT, 0));
