@@ -121,13 +121,7 @@ int ChangeMirror(const Thing &old, const Thing &now) {
     if (!WriteAll(written.Get(), Content(file)) || fsync(written.Get()) != 0) return -1;
   }
   if (access(("/dev/" + pulled).c_str(), F_OK) != 0) GiveBack(pulled.c_str());
-  const Words disks("/dev/" + now[kNew]);
-  SPACE_ADD_DISK_INPUT request = {};
-  request.space = ReadSpace(path);
-  request.disks = disks;
-  const int result = TEBOSpaceRepair(&request);
-  TEBOSpaceInfoFree(request.space);
-  return result;
+  return Ask(path, "/dev/" + now[kNew], TEBOSpaceRepair);
 }
 
 // In the end the disk that came last has to have everything by itself.

@@ -60,16 +60,6 @@ std::string Luns() {
 
 // ---- Machines ----
 
-int Ask(const char *path, const char *disk, int (*change)(const SPACE_ADD_DISK_INPUT *)) {
-  const Words disks(disk);
-  SPACE_ADD_DISK_INPUT request = {};
-  request.space = ReadSpace(path);
-  request.disks = disks;
-  const int result = change(&request);
-  TEBOSpaceInfoFree(request.space);
-  return result;
-}
-
 std::string CreateAt(const char *reference, SPACE_CREATE_INPUT request) {
   CopyText(request.reference, sizeof request.reference, reference);
   char path[128];

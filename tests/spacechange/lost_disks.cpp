@@ -5,16 +5,6 @@
 
 namespace {
 
-int Ask(const std::string &path, const char *disk, int (*change)(const SPACE_ADD_DISK_INPUT *)) {
-  const Words disks(disk);
-  SPACE_ADD_DISK_INPUT request = {};
-  request.space = ReadSpace(path);
-  request.disks = disks;
-  const int result = change(&request);
-  TEBOSpaceInfoFree(request.space);
-  return result;
-}
-
 void Die(const char *disk) {
   Put(Format("/sys/block/%s/device/state", disk), "offline\n");
   FillFolder("/volume1");

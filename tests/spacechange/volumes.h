@@ -33,6 +33,17 @@ inline std::string State(const std::string &path) {
   return text;
 }
 
+// What a space answers to a change that gives it disks.
+inline int Ask(const std::string &path, const std::string &names, int (*change)(const SPACE_ADD_DISK_INPUT *)) {
+  const Words disks(names);
+  SPACE_ADD_DISK_INPUT request = {};
+  request.space = ReadSpace(path);
+  request.disks = disks;
+  const int result = change(&request);
+  TEBOSpaceInfoFree(request.space);
+  return result;
+}
+
 // A disk is gone, and its volume is written to meanwhile.
 inline void Pull(const char *disk) {
   Shell(Format("echo 1 > /sys/block/%s/device/delete; sleep 1", disk));
