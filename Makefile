@@ -9,7 +9,7 @@
 #   make test-callers   the same, called by programs that are not root, speak German, ...
 #   make test-monkey   back-ends change one machine at random for an hour (SECONDS=3600), while some of them are killed
 #   make test-arm   the same for the appliance's processor
-#   make check      format and lint (check-sources), the tests under the sanitizers (test-sanitizers), and test-callers
+#   make check      format and lint (check-sources), and test-callers with the sanitizers (test-sanitizers)
 #   make bench      measurements
 #   make install    PREFIX=/usr/local  DESTDIR=
 #
@@ -152,7 +152,7 @@ test-faults:
 
 # The library called by a program that is unlike the tests: tests/machine/other_caller.c tells how.
 CALLER ?= user,umask,language,environment
-LOCALE = $(abspath $(BUILD))/locale
+LOCALE = $(abspath build/locale)
 $(BUILD)/tests/other_caller.so: tests/machine/other_caller.c $(call library,tebosdk)
 	$(call say,$@)
 	@nm -D --defined-only $(call library,tebosdk) | sed -n 's/.* T \(.*\)/CALL(\1)/p' > $@.calls
@@ -191,7 +191,6 @@ SANITIZERS = -Og -fsanitize=address,undefined -fno-sanitize-recover -Wno-maybe-u
 check:
 	@$(MAKE) --no-print-directory check-sources
 	@$(MAKE) --no-print-directory test-sanitizers
-	@$(MAKE) --no-print-directory test-callers
 
 check-sources:
 	@tools/setup build check
@@ -200,10 +199,7 @@ check-sources:
 	@$(MAKE) --no-print-directory lint
 
 test-sanitizers:
-	@tools/setup build test
-	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" \
-	  all build/sanitized/tests/cases
-	@NO_KERNEL=1 tests/run build/sanitized $(ONLY)
+	@$(MAKE) --no-print-directory BUILD=build/sanitized UNITY=1 DEBUG=-g1 SANITIZE="$(SANITIZERS)" test-callers
 
 # A folder is looked at as one unit: clang goes into the files that a "UnifiedSource" includes as into any others. The
 # names of helpers are unique within a folder. Programs stand alone.

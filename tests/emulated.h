@@ -2,8 +2,9 @@
 #pragma once
 
 #include <stdlib.h>
+#include <string.h>
 
 inline bool IsEmulated() {
-  const char *emulator = getenv("EMULATOR");
-  return emulator && *emulator;
+  const char *emulator = getenv("EMULATOR");  // or what else the tests' program begins with
+  return emulator && strstr(emulator, "qemu");
 }

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <sys/wait.h>
 
+#include "tests/emulated.h"
 #include "tests/test.h"
 
 namespace {
@@ -348,7 +349,7 @@ TEST("a database is to be rebuilt when a source has changed") {
 
 // A free machine takes a fifth of these times.
 TEST("a hundred thousand records are stored and found quickly") {
-  if (getenv("EMULATOR") && *getenv("EMULATOR")) TestSkipped("the emulated processor is slow");
+  if (IsEmulated()) TestSkipped("the emulated processor is slow");
   PTLIBCBDB db = Database("/tmp/db");
   const auto key = [](int i) { return Format("%016d", i * 7919 % 100000); };
   clock_t start = clock();

@@ -2,6 +2,7 @@
 #include <tebosdk/user.h>
 
 #include "tests/copy/copy_test.h"
+#include "tests/emulated.h"
 
 namespace {
 
@@ -85,8 +86,7 @@ TEST("mounted folders are found whatever their names, and a neighbour's name is 
   Shell("btrfs -q subvolume create /volume10/sub");
   EQUAL(TEBOFSPathIsUnderMntPoint("/volume1/share2/a b"), 1);
   EQUAL(TEBOFSPathIsUnderMntPoint("/volume1/share2"), 0);
-  const char *emulator = getenv("EMULATOR");  // which lacks the request that btrfs answers
-  if (!emulator || !*emulator) EQUAL(TEBOFSPathIsUnderMntPoint("/volume10/sub"), 0);
+  if (!IsEmulated()) EQUAL(TEBOFSPathIsUnderMntPoint("/volume10/sub"), 0);  // else btrfs isn't asked
   EQUAL(TEBOFSPathIsUnderMntPoint("/tmp"), -1);
 }
 

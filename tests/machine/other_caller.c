@@ -29,6 +29,11 @@ static void Leave(const char *what) {
 // Held once, it needs no descriptors when a call takes it.
 __attribute__((constructor)) static void HoldLanguage(void) { newlocale(LC_ALL_MASK, "de_DE.UTF-8", 0); }
 
+// The address sanitizer wants to be loaded first, though nothing here takes the place of its functions. The C library
+// frees no LOCPATH.
+const char *__asan_default_options(void) { return "verify_asan_link_order=0"; }
+const char *__lsan_default_suppressions(void) { return "leak:HoldLanguage\nleak:argz_add_sep\n"; }
+
 static void Become(void) {
   const char *const wanted = getenv("CALLER"), *const asItself = getenv("CALLER_IS_ITSELF");  // as tests/caller.h says
   strncpy(caller, wanted ? wanted : "", sizeof caller - 1);

@@ -4,6 +4,7 @@
 #include <tebosdk/system.h>
 
 #include "base/deadline.h"
+#include "tests/emulated.h"
 #include "tests/machine/bios_device.h"
 
 static void PutRunlevel(const char *runlevel) { Put("/sbin/runlevel", Format("#!/bin/sh\necho 'N %s'\n", runlevel)); }
@@ -182,7 +183,7 @@ TEST("memory and kernel are what the kernel says") {
   EQUAL(memory.total, atoll(Shell("awk '/^MemTotal/ { print $2 }' /proc/meminfo").c_str()));
   CHECK(memory.free > 0 && memory.cached > 0 && memory.total > memory.cached);
   // The emulator cuts this machine's memory to 32 bits.
-  CHECK(TLIBSystemPhysMemSizeGet() >= memory.total || getenv("EMULATOR"));
+  CHECK(TLIBSystemPhysMemSizeGet() >= memory.total || IsEmulated());
   TEBO_KERNEL_INFO kernel;
   EQUAL(TEBOKernelInfoGet(&kernel), 0);
   CHECK(Shell("uname -r").starts_with(Format("%d.%d.%d", kernel.major, kernel.minor, kernel.patch)));
