@@ -3,6 +3,7 @@
 #include <tebosdk/ea.h>
 
 #include "common/owned.h"
+#include "tests/emulated.h"
 
 void MountNew(const std::string &type, const std::string &folder, const std::string &size) {
   const std::string image = folder + ".img";
@@ -11,8 +12,7 @@ void MountNew(const std::string &type, const std::string &folder, const std::str
 }
 
 void NeedsTracing() {
-  const char *emulator = getenv("EMULATOR");
-  if (emulator && *emulator) TestSkipped("the emulator traces no processes");
+  if (IsEmulated()) TestSkipped("the emulator traces no processes");
 }
 
 void MakeTree(const std::string &folder) {

@@ -147,6 +147,7 @@ TEST("a cancelled copy is no failure and leaves the old file") {
 }
 
 TEST("a file killed at any system call is the old one or the new one, and a move keeps it") {
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   const std::string text(300000, 'x');
   const char source[] = "/tmp/source", target[] = "/tmp/ext4/a";
@@ -183,6 +184,7 @@ TEST("a source that changes while it is moved stays") {
 }
 
 TEST("what can't be brought to the disk replaces nothing, and a move keeps it") {
+  CallAsItself();
   if (const char *fault = getenv("FAULT")) {
     TEBOCopyArgs options{};
     options.overwrite = 1;

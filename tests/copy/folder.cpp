@@ -204,6 +204,7 @@ TEST("on btrfs a copy shares its blocks with the source, also in another subvolu
 }
 
 TEST("a folder move killed at any system call loses nothing and leaves no piece") {
+  CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   CHECK(chdir("/tmp") == 0);
   const std::string text(300000, 'x'), old = "old";

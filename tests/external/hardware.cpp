@@ -5,6 +5,7 @@
 #include <tebosdk/external.h>
 #include <termios.h>
 
+#include "tests/emulated.h"
 #include "tests/machine/bios_device.h"
 
 namespace {
@@ -93,7 +94,7 @@ TEST("a power schedule that can't be read or written leaves the old one") {
   }
   EQUAL(TEBOAutoPowerConfSet(0, 1, &entry), 1);
   const std::string old = Text("/etc/power_sched.conf");
-  if (!getenv("EMULATOR"))  // which traces no processes
+  if (!IsEmulated())  // which traces no processes
     EQUAL(Shell("FAULT=1 ASAN_OPTIONS=detect_leaks=0 strace -o /dev/null -P /etc/power_sched.conf -e "
                 "inject=read:error=EIO " +
                 CaseCommand() +
