@@ -70,10 +70,28 @@ bool WriteHead(TEBOEAS *stream, uint64_t forkAt) {
   return WriteAt(stream->fd, head.data(), head.size(), 0);
 }
 
-// Puts a changed stream into its file. Whoever is killed, or has no room left, leaves the old attributes or the new ones: these
-// are first written behind all that is there, with the fork if that has to move, and then to their place. The head always
-// tells where all of it is whole.
-int Store(TEBOEAS *stream, const void *values) {
+// A stream of one block, which the disk gets as a whole. The file's size gets there by itself: it grows before that, and shrinks
+// after it.
+int StoreBlock(TEBOEAS *stream, const char *values, uint64_t old) {
+  const int fd = stream->fd;
+  const TEBOEAS_PART fork = stream->header.fork;
+  std::string block = MakeHead(stream).append(values, stream->header.dataLength);
+  const size_t end = block.size();
+  block.resize(end + fork.length);
+  const bool grows = old > 0 && block.size() > old;
+  if (!ReadAt(fd, &block[end], fork.length, fork.offset) ||
+      (grows && (ftruncate(fd, static_cast<off_t>(block.size())) != 0 || fdatasync(fd) != 0)) ||
+      !WriteAt(fd, block.data(), block.size(), 0) || fdatasync(fd) != 0)
+    return RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+  if (block.size() < old && ftruncate(fd, static_cast<off_t>(block.size())) != 0)
+    LOG(LOG_WARNING, "A stream stays larger than it need be. %m");
+  return 0;
+}
+
+// Puts a changed stream into its file. Whoever is killed, loses the power, or has no room left, leaves the old attributes or the
+// new ones: these are first written behind all that is there, with the fork if that has to move, and then to their place. The
+// head always tells where all of it is whole, and each step is on the disk before the next one relies on it.
+int Store(TEBOEAS *stream, const char *values) {
   const int fd = stream->fd;
   const uint64_t start = stream->header.dataStart, size = stream->header.dataLength, end = start + size;
   const uint64_t length = stream->header.fork.length;
@@ -82,6 +100,7 @@ int Store(TEBOEAS *stream, const void *values) {
   struct stat status;
   if (fstat(fd, &status) != 0) return RECORD(kErrStat);
   const auto old = static_cast<uint64_t>(status.st_size), behind = std::max(old, end + length);
+  if (end + length <= std::min(kPage, static_cast<uint64_t>(status.st_blksize))) return StoreBlock(stream, values, old);
   if (behind + size + length > UINT32_MAX) return errno = EFBIG, RECORD(kErrWrite);
   const std::string room(behind - old, '\0');  // no hole: what goes there must find its place
   bool written = WriteAt(fd, room.data(), room.size(), old) && WriteAt(fd, values, size, behind);
@@ -94,7 +113,8 @@ int Store(TEBOEAS *stream, const void *values) {
   std::string head(std::min(start, old), '\0');
   const std::string spare(start > kPage ? start + kPage : 0, '\0');
   const uint64_t all = fork == behind + size ? fork + length : behind + size;
-  written = written && ReadAt(fd, head.data(), head.size(), 0) && WriteAt(fd, spare.data(), spare.size(), all);
+  written = written && fdatasync(fd) == 0 && ReadAt(fd, head.data(), head.size(), 0) &&
+            WriteAt(fd, spare.data(), spare.size(), all);
   PlaceValues(stream, behind);
   if (!written || !WriteHead(stream, moves ? fork : end)) {
     const int error = errno;
@@ -104,12 +124,13 @@ int Store(TEBOEAS *stream, const void *values) {
   }
   PlaceValues(stream, start);
   if (!spare.empty() && ftruncate(fd, static_cast<off_t>(all)) != 0) LOG(LOG_ERR, "Failed to give room back. %m");
-  if (!WriteAt(fd, values, size, start) || (moves && EACopyPart(fd, fork, length, fd, end) < 0) ||
-      !WriteHead(stream, end) || ftruncate(fd, static_cast<off_t>(end + length)) != 0) {
+  if (TEBOEASFlush(stream) < 0) return -1;
+  if (!WriteAt(fd, values, size, start) || (moves && EACopyPart(fd, fork, length, fd, end) < 0) || fdatasync(fd) != 0 ||
+      !WriteHead(stream, end) || fdatasync(fd) != 0 || ftruncate(fd, static_cast<off_t>(end + length)) != 0) {
     LOG(LOG_WARNING, "A stream stays larger than it need be. %m");  // all is in it
-    if (EASLoad(stream) < 0) return -1;
+    return EASLoad(stream);
   }
-  return TEBOEASFlush(stream);
+  return 0;
 }
 
 // Gives a value another length and, from `offset` on, new content. It becomes the last one.

@@ -11,9 +11,11 @@ namespace {
 using Stream = Owned<TEBOEAS, TEBOEASClose>;
 
 std::string Value(TEBOEAS *stream, const char *name) {
-  std::string value(100, '\0');
-  const int size = TEBOEASRead(stream, name, value.data(), value.size(), 0);
-  return size < 0 ? "-" : value.substr(0, static_cast<size_t>(size));
+  const int size = TEBOEASRead(stream, name, nullptr, 0, 0);
+  if (size < 0) return "-";
+  std::string value(static_cast<size_t>(size), '\0');
+  EQUAL(TEBOEASRead(stream, name, value.data(), value.size(), 0), size);
+  return value;
 }
 
 std::string Names(TEBOEAS *stream) {
@@ -39,8 +41,9 @@ std::string Fork() {
 // A file as Macs write it, with Finder info and a fork.
 void PutWithFork(const std::string &fork) {
   constexpr std::string_view kHead(
-      "\0\5\26\7\0\2\0\0Mac OS X        \0\2\0\0\0\11\0\0\0\62\0\0\0\40\0\0\0\2\0\0\0\122\0\0\303\120", 50);
-  Put("/tmp/s", std::string(kHead) + std::string(32, 'F') + fork);
+      "\0\5\26\7\0\2\0\0Mac OS X        \0\2\0\0\0\11\0\0\0\62\0\0\0\40\0\0\0\2\0\0\0\122\0\0", 48);
+  const char length[] = {static_cast<char>(fork.size() >> 8), static_cast<char>(fork.size())};
+  Put("/tmp/s", std::string(kHead).append(length, 2) + std::string(32, 'F') + fork);
 }
 
 }  // namespace
@@ -102,6 +105,45 @@ TEST("who is killed or refused while changing an attribute leaves all of them wh
     PutWithFork(fork);
   };
   for (const Fault fault : {kKilled, kRefused}) SpoilEachWrite(fault, work, check, 1);
+}
+
+TEST("after a power cut a stream has its attributes as they were or as they became, and its resource fork") {
+  // What the kernel holds of a file gets to the disk in any order: its first page alone, or all but that.
+  MountNew("ext4", "/srv", "16M");
+  Shell("mkdir /tmp/cut");
+  const struct {
+    size_t fork, old, now;
+    bool isHeadFirst;
+  } cases[] = {{0, 100, 700, true}, {0, 700, 0, false}, {9000, 6000, 7000, true}, {9000, 6000, 7000, false}};
+  for (const auto &each : cases) {
+    const std::string fork = Fork().substr(0, each.fork), old(each.old, 'o'), now(each.now, 'n');
+    const auto change = [](const char *path, const std::string &value) {
+      const Fd file = Open(path, O_RDWR);
+      const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+      return value.empty() ? TEBOEASRemove(stream.get(), "a") == 0 : Write(stream.get(), "a", value) > 0;
+    };
+    // Written page by page, it also gets to the disk so.
+    const auto begin = [] { Shell("dd if=/tmp/s of=/srv/s bs=4k status=none && sync -f /srv"); };
+    const auto check = [&](bool ended, bool) {
+      constexpr unsigned kWait = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+      const Fd changed = Open("/srv/s", O_RDWR);
+      CHECK(sync_file_range(changed.Get(), each.isHeadFirst ? 0 : 4096, each.isHeadFirst ? 4096 : 0, kWait) == 0);
+      if (!each.isHeadFirst) Shell("date > /srv/other && sync /srv/other");  // which takes along what the journal has
+      Shell("cp /srv.img /tmp/img && mount -o loop /tmp/img /tmp/cut && cp /tmp/cut/s /tmp/left && umount /tmp/cut");
+      const Fd file = Open("/tmp/left", O_RDWR);
+      const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_READ));
+      CHECK(stream);
+      const std::string value = Value(stream.get(), "a");
+      CHECK(value == (now.empty() ? "-" : now) || (!ended && value == old));
+      CHECK(Text("/tmp/left").substr(stream->header.fork.offset, stream->header.fork.length) == fork);
+      begin();
+    };
+    PutWithFork(fork);
+    CHECK(change("/tmp/s", old));
+    begin();
+    SpoilEachWrite(
+        kKilled, [&] { return change("/srv/s", now); }, check, 1);
+  }
 }
 
 TEST("an attribute that finds no room leaves the others, and the next one fits") {
