@@ -183,10 +183,10 @@ class FolderCopy {
   }
 
   void CopyFiles(Level *level, std::vector<FolderEntry> entries) {
+    const auto isMetadata = [](const std::string &name) { return name == "@eaDir" || name.starts_with("._"); };
     level->hasMetadata =
-        level->into.old.contains("@eaDir") || std::any_of(entries.begin(), entries.end(), [](const FolderEntry &entry) {
-          return entry.name == "@eaDir" || entry.name.starts_with("._");
-        });
+        std::any_of(level->into.old.begin(), level->into.old.end(), isMetadata) ||
+        std::any_of(entries.begin(), entries.end(), [&](const FolderEntry &entry) { return isMetadata(entry.name); });
     const CopyJob copy = Job(*level);
     for (FolderEntry &entry : entries) {
       if (IsLeftOut(entry.name)) continue;

@@ -202,7 +202,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   if (sourceType < 0 || destinationType < 0) return -1;
   carrier->from = EAHomeOf(sourceType);
   carrier->to = destinationType == FS_GVFS && IsFiles(carrier->from) ? EAHome::kStreams : EAHomeOf(destinationType);
-  if (IsFiles(carrier->to)) EARemoveReplaced(source, destination);
+  if (IsFiles(carrier->to) || carrier->to == EAHome::kAppleDouble) EARemoveReplaced(source, destination, carrier->to);
   if (carrier->from == EAHome::kNowhere || carrier->to == EAHome::kNowhere) {
     const bool stays =
         HasMetadata(source, carrier->from) || TEBOEACopyLock(source, destination, sourceType, destinationType) < 0;

@@ -51,9 +51,6 @@ class EAPlace {
 // `replace` for good, and the result is -1 with EEXIST.
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace = true, Place caller = Here());
 
-// What a file has replaced was another one: the streams of that go. Folders keep theirs, and are filled up.
-void EARemoveReplaced(const char *source, const char *destination);
-
 // Removes the "@eaDir" beside a file when it holds nothing but, at most, a cover.
 void EARemoveEmptyFolder(const char *path);
 
@@ -70,6 +67,9 @@ enum class EAHome { kNowhere, kAppleDouble, kItself, kStreams, kExt4 };
 EAHome EAHomeOf(int fileSystemType);
 // The type of the file system that a path is on, or of the one that its folder is on; -1, logged.
 int EATypeOf(const char *path, bool ofFolder, Place caller = Here());
+
+// What a file has replaced was another one: the metadata of that goes. Folders keep theirs, and are filled up.
+void EARemoveReplaced(const char *source, const char *destination, EAHome home);
 
 // --- AppleDouble files ---
 

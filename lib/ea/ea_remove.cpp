@@ -45,9 +45,14 @@ int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttr
 
 }  // namespace
 
-void EARemoveReplaced(const char *source, const char *destination) {
+void EARemoveReplaced(const char *source, const char *destination, EAHome home) {
   struct stat status;
   if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return;
+  if (home == EAHome::kAppleDouble) {
+    const EAPlace old = EAPlace::AppleDouble(destination);
+    if (old.Is(S_IFREG) && !old.IsSame(EAPlace::AppleDouble(source))) Unlink(old);
+    return;
+  }
   bool removed = false;
   for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
     const EAPlace old = EAPlace::Stream(destination, stream);

@@ -45,7 +45,7 @@ int TEBOEARename(const char *oldPath, const char *newPath, int type, const TEBO_
     if (from.Is(S_IFREG)) result = Rename(from, EAPlace::AppleDouble(newPath));
   } else {
     struct stat status;
-    if (lstat(oldPath, &status) != 0) EARemoveReplaced(oldPath, newPath);  // the file itself has gone there
+    if (lstat(oldPath, &status) != 0) EARemoveReplaced(oldPath, newPath, home);  // the file itself has gone there
     result = RenameStream(oldPath, newPath, EA_RESOURCE) + RenameStream(oldPath, newPath, EA_STREAM);
   }
   if (result == 0) result = RenameFolder(oldPath, newPath);

@@ -161,15 +161,15 @@ TEST("metadata is renamed and removed with its file") {
 
 TEST("a file that replaces another one has its own metadata or none, and a folder keeps its own") {
   CallAsItself();
-  const auto way = [](int number) {
+  const auto way = [](int number, int type) {
     const TEBOCopyArgs options = {.overwrite = 1, .move = number % 2};
-    if (number < 2) return TEBOCopyDirectoryI("/srv/from", "/srv/to", &options, FS_EXT4, FS_EXT4, 0);
+    if (number < 2) return TEBOCopyDirectoryI("/srv/from", "/srv/to", &options, type, type, 0);
     int result = 0;
     for (const std::string name : {"a", "sub/b"}) {
       const std::string from = "/srv/from/" + name, to = "/srv/to/" + name;
       if (number == 4) Shell(Format("mv -f %s %s", from.c_str(), to.c_str()));
-      result += number == 4 ? TEBOEARename(from.c_str(), to.c_str(), FS_BTRFS, nullptr)
-                            : TEBOCopyFileExI(from.c_str(), to.c_str(), &options, FS_EXT4, FS_EXT4, 0, nullptr);
+      result += number == 4 ? TEBOEARename(from.c_str(), to.c_str(), type, nullptr)
+                            : TEBOCopyFileExI(from.c_str(), to.c_str(), &options, type, type, 0, nullptr);
     }
     return result;
   };
@@ -177,10 +177,18 @@ TEST("a file that replaces another one has its own metadata or none, and a folde
     Shell("rm -rf /srv/*; mkdir -p /srv/@eaDir /srv/from/@eaDir /srv/from/sub /srv/to/@eaDir /srv/to/sub/@eaDir");
     Shell("cd /srv/to; echo old | tee a sub/b @eaDir/a@TeboResource @eaDir/a@TeboEAStream > sub/@eaDir/b@TeboResource");
     Shell("cd /srv; echo new | tee from/a from/sub/b > from/@eaDir/a@TeboResource; echo own > @eaDir/to@TeboResource");
-    EQUAL(way(i), 0);
+    EQUAL(way(i, FS_EXT4), 0);
     const std::string now = Shell("cd /srv; grep -r . @eaDir to | sort");
     if (now != "@eaDir/to@TeboResource:own\nto/@eaDir/a@TeboResource:new\nto/a:new\nto/sub/b:new\n")
       TestFailed(__FILE__, __LINE__, std::to_string(i) + ' ' + now);
+    if (i == 4) break;  // Macs rename what lies beside a file themselves
+
+    Shell("rm -rf /srv/*; cd /srv; mkdir -p from/sub to/sub; echo old | tee to/a to/sub/b to/._a > to/sub/._b");
+    Shell("cd /srv; echo new | tee from/a from/sub/b > from/._a; echo own > ._to");
+    EQUAL(way(i, FS_VFAT), 0);
+    const std::string fat = Shell("cd /srv; grep -r . ._to to | LC_ALL=C sort; rm ._to");
+    if (fat != "._to:own\nto/._a:new\nto/a:new\nto/sub/b:new\n")
+      TestFailed(__FILE__, __LINE__, std::to_string(i) + ' ' + fat);
   }
 }
 
