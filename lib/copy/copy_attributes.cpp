@@ -143,8 +143,15 @@ void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const ch
     LOG(LOG_ERR, "failed to chown destination to uid=%u, gid=%u, errno=%d/%m", owner->uid, owner->gid, errno);
 }
 
+// On ext4 the Apple file server keeps Finder info in an attribute of the file itself; elsewhere it looks beside the file.
+static bool HasFinderInfo(const CopyJob &copy, const Spot &source) {
+  TEBOEA_ADOUBLE adouble = {};
+  return copy.sourceType == FS_EXT4 && copy.targetType != FS_EXT4 &&
+         TEBOEAFileEAAdoubleRead(source.Reach().c_str(), &adouble) == 0;
+}
+
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
-  if (!copy.hasMetadata) return true;
+  if (!copy.hasMetadata && !HasFinderInfo(copy, source)) return true;
   const TEBOCopyArgs &options = *copy.options;
   // That of a copied source goes with it, when all is on the disk. Then the index still hears of a move.
   const bool moved = options.move && !renamed && !copy.tree;

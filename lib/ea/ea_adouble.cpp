@@ -162,9 +162,16 @@ int TEBOEAFileEAWriteFlushTime(const char *path, int check) {
   return lsetxattr(path, kFlushTime, &now, sizeof now, 0) == 0 ? 0 : RECORD(kErrCommand);
 }
 
-int EAFinderInfoToEADir(const char *path, const char *target) {
+bool EAServersFinderInfo(const char *path, FinderInfo *info) {
   TEBOEA_ADOUBLE adouble = {};
-  if (TEBOEAFileEAAdoubleRead(path, &adouble) != 0)
-    return 0;  // users can write it: one that is none has no Finder info
-  return TEBOEAEADirFSFInfoWrite(target, adouble.image + adouble.parts[kFinderPart].offset);
+  const auto &part = adouble.parts[kFinderPart];
+  // Users can write it: one that is none, or is too short, has no Finder info.
+  if (TEBOEAFileEAAdoubleRead(path, &adouble) != 0 || part.length < info->size()) return false;
+  memcpy(info->data(), adouble.image + part.offset, info->size());
+  return true;
+}
+
+int EAFinderInfoToEADir(const char *path, const char *target) {
+  FinderInfo info;
+  return EAServersFinderInfo(path, &info) ? TEBOEAEADirFSFInfoWrite(target, info.data()) : 0;
 }

@@ -51,7 +51,7 @@ int SetAttribute(const char *path, const char *name, const char *value, size_t s
 // Finder info and resource fork, as they are found in a resource file or, where that has none, in an attribute stream: a "._"
 // file that a Mac has written becomes one as a whole.
 struct Resource {
-  char finderInfo[sizeof(TEBOEAS_HEADER::finderInfo)] = {};
+  FinderInfo finderInfo = {};
   int file = -1;
   TEBOEAS_PART fork = {};
   bool HasFinderInfo() const {
@@ -66,8 +66,9 @@ bool IsBlank(int file, const TEBOEAS_PART &fork) {
          std::string_view(text, sizeof text) == kBlankFork;
 }
 
-std::optional<Resource> FindResource(int resource, int stream, Place caller = Here()) {
+std::optional<Resource> FindResource(int resource, int stream, const FinderInfo *newer, Place caller = Here()) {
   Resource found;
+  if (newer) found.finderInfo = *newer;
   const auto failed = [&](int code, const char *why) { return FAIL_AT(caller, code, "%s", why), std::nullopt; };
   for (const int file : {resource, stream}) {
     if (file < 0) continue;
@@ -78,7 +79,7 @@ std::optional<Resource> FindResource(int resource, int stream, Place caller = He
       return failed(kErrMalformed, "Apple double of this version isn't supported");
     const TEBOEAS_PART finder = parts->Find(kFinderPart), fork = parts->Find(kForkPart);
     if (!found.HasFinderInfo() &&
-        !ReadAt(file, found.finderInfo, sizeof found.finderInfo, finder.offset ? finder.offset : kFinderInfoAt))
+        !ReadAt(file, found.finderInfo.data(), found.finderInfo.size(), finder.offset ? finder.offset : kFinderInfoAt))
       return failed(kErrRead, "failed to read Finder info");
     if (found.fork.length == 0 && fork.length > 0 && !IsBlank(file, fork)) found.fork = fork, found.file = file;
   }
@@ -96,11 +97,11 @@ int ResourceToAttributes(const Resource &resource, const char *path) {
     if (!ReadAt(resource.file, content.get(), fork.length, fork.offset)) return RECORD(kErrRead);
     if (SetAttribute(path, kForkAttribute, content.get(), fork.length) < 0) return -1;
   }
-  return SetAttribute(path, kFinderInfoAttribute, resource.finderInfo, sizeof resource.finderInfo);
+  return SetAttribute(path, kFinderInfoAttribute, resource.finderInfo.data(), resource.finderInfo.size());
 }
 
 int WriteResource(const std::optional<Resource> &resource, int target) {
-  if (!resource || WriteHead(target, resource->finderInfo, resource->fork.length) < 0) return -1;
+  if (!resource || WriteHead(target, resource->finderInfo.data(), resource->fork.length) < 0) return -1;
   return EACopyPart(resource->file, resource->fork.offset, resource->fork.length, target, kForkAt);
 }
 
@@ -142,7 +143,7 @@ int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t targ
 }
 
 int EACopyAppleDouble(int source, int target, Place caller) {
-  return WriteResource(FindResource(source, -1, caller), target);
+  return WriteResource(FindResource(source, -1, nullptr, caller), target);
 }
 
 int EAAppleDoubleToStreams(const char *source, const char *destination) {
@@ -157,28 +158,28 @@ int EAAppleDoubleToStreams(const char *source, const char *destination) {
                      [&](int stream) { return TEBOEASWriteToFd(file.Get(), stream); });
 }
 
-int EAStreamsToAppleDouble(const char *source, const char *destination) {
+int EAStreamsToAppleDouble(const char *source, const char *destination, const FinderInfo *newer) {
   bool failed = false;
   const Fd resource = OpenStream(EAPlace::Stream(source, EA_RESOURCE), &failed);
   const Fd stream = OpenStream(EAPlace::Stream(source, EA_STREAM), &failed);
   if (failed) return -1;
-  if (!resource && !stream) return 0;
+  if (!resource && !stream && !newer) return 0;
   std::string path(PATH_MAX, '\0');
   if (TEBOStrReplaceFATReservedChar(destination, path.data(), static_cast<int>(path.size())) < 0) path = destination;
   return EAWriteFile(EAPlace::AppleDouble(path.c_str()), [&](int file) {
-    if (WriteResource(FindResource(resource.Get(), stream.Get()), file) < 0) return -1;
+    if (WriteResource(FindResource(resource.Get(), stream.Get(), newer), file) < 0) return -1;
     return stream ? TEBOEASWriteToFd(stream.Get(), file) : 0;
   });
 }
 
-int EAFilesToAttributes(const char *source, const char *destination, bool appleDouble) {
+int EAFilesToAttributes(const char *source, const char *destination, bool appleDouble, const FinderInfo *newer) {
   bool failed = false;
   const Fd resource =
       OpenStream(appleDouble ? EAPlace::AppleDouble(source) : EAPlace::Stream(source, EA_RESOURCE), &failed);
   const Fd stream =
       OpenStream(appleDouble ? EAPlace::AppleDouble(source) : EAPlace::Stream(source, EA_STREAM), &failed);
   if (failed || (stream && StreamToAttributes(stream.Get(), destination) < 0)) return -1;
-  const auto found = FindResource(resource.Get(), stream.Get());
+  const auto found = FindResource(resource.Get(), stream.Get(), newer);
   if (!found) return -1;
   return resource || found->HasFinderInfo() || found->fork.length > 0 ? ResourceToAttributes(*found, destination) : 0;
 }

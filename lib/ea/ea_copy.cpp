@@ -79,13 +79,13 @@ int CopyAttributes(const char *source, const char *destination) {
 }
 
 // What was carried in another form than a file's own; the source's goes when all has arrived.
-int Convert(const Carrier &carrier) {
+int Convert(const Carrier &carrier, const FinderInfo *newer) {
   const char *source = carrier.source, *destination = carrier.destination;
   const bool appleSource = carrier.from == EAHome::kAppleDouble;
-  if (carrier.to == EAHome::kItself) return EAFilesToAttributes(source, destination, appleSource);
+  if (carrier.to == EAHome::kItself) return EAFilesToAttributes(source, destination, appleSource, newer);
   if (carrier.from == EAHome::kItself)
     return EAAttributesToFiles(source, destination, carrier.to == EAHome::kAppleDouble);
-  return appleSource ? EAAppleDoubleToStreams(source, destination) : EAStreamsToAppleDouble(source, destination);
+  return appleSource ? EAAppleDoubleToStreams(source, destination) : EAStreamsToAppleDouble(source, destination, newer);
 }
 
 // Only when all has arrived: a move that was cut off is repeated with all of it.
@@ -137,7 +137,8 @@ int CarryStreams(Carrier &carrier) {
   } else if (carrier.from == carrier.to) {
     result = CopyAttributes(source, carrier.destination);
   } else {
-    result = Convert(carrier);
+    FinderInfo info;
+    result = Convert(carrier, !isPrepared && EAServersFinderInfo(source, &info) ? &info : nullptr);
   }
   if (!isPrepared && result == 0 && IsFiles(carrier.to)) result = EAFinderInfoToEADir(source, carrier.destination);
   if (result == 0 && carrier.move) result = RemoveSource(carrier);

@@ -2,6 +2,7 @@
 
 #include <tebosdk/ea.h>
 
+#include <array>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -112,12 +113,16 @@ int TEBOEASWriteToFd(int source, int target);  // copies all: 0, or -1 less the 
 // Writes a file of Finder info and resource fork alone, from another one.
 int EACopyAppleDouble(int source, int target, Place caller = Here());
 
-// The Apple file server's Finder info into the resource file of its own file, or of another one.
+// The Finder info that the Apple file server keeps in a file's attribute; false when there is none. And from there into the
+// resource file of its own file, or of another one.
+using FinderInfo = std::array<char, sizeof(TEBOEAS_HEADER::finderInfo)>;
+bool EAServersFinderInfo(const char *path, FinderInfo *info);
 int EAFinderInfoToEADir(const char *path, const char *target);
 
-// --- From one home to another. All give 0, also when there was nothing, or -1; the source stays as it is. ---
+// --- From one home to another. All give 0, also when there was nothing, or -1; the source stays as it is. Finder info that
+// is given is newer than the source's. ---
 
 int EAAppleDoubleToStreams(const char *source, const char *destination);
-int EAStreamsToAppleDouble(const char *source, const char *destination);
-int EAFilesToAttributes(const char *source, const char *destination, bool appleDouble);
+int EAStreamsToAppleDouble(const char *source, const char *destination, const FinderInfo *newer);
+int EAFilesToAttributes(const char *source, const char *destination, bool appleDouble, const FinderInfo *newer);
 int EAAttributesToFiles(const char *source, const char *destination, bool appleDouble);

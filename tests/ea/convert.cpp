@@ -62,6 +62,34 @@ TEST("the Apple file server's Finder info goes with a file from and to ext4") {
   setxattr("/tmp/c", "user.netatalk.Metadata", "x", 1, 0);
   EQUAL(TEBOEAFileEAAdoubleRead("/tmp/c", &adouble), -1);
   EQUAL(TEBOEACopy("/tmp/c", "/tmp/d", 0, 0, FS_EXT4, FS_BTRFS, 0, 0), 0);
+  // Finder info of four bytes at the end of what is read: what follows that in memory is nobody's business.
+  constexpr char kAtTheEnd[] = "\0\0\3\374\0\0\0\4";
+  Put("/tmp/e", "");
+  memcpy(adouble.image + 54, kAtTheEnd, 8);
+  EQUAL(TEBOEAFileEAAdoubleFlush(adouble.image, 402, "/tmp/e"), 0);
+  EQUAL(TEBOEACopy("/tmp/e", "/tmp/f", 0, 0, FS_EXT4, FS_BTRFS, 0, 0), 0);
+  EQUAL(Shell("ls /tmp/@eaDir | grep '^[ef]' | cat"), "");
+}
+
+TEST("the Apple file server's Finder info alone goes with a folder, also from a volume that can't be written to") {
+  CallAsItself();
+  MountNew("ext4", "/srv", "16M");
+  const auto makeAlone = [] {
+    EQUAL(TEBOEAEADirFSFInfoWrite("/srv/tour/a", "TEXTedit________________________"), 0);
+    EQUAL(TEBOEAFileEAFSFinfoEASync("/srv/tour/a", 0), 0);
+    Shell("rm -r /srv/tour/@eaDir");
+  };
+  Put("/srv/tour/a", "text");
+  for (const char *state : {"rw", "ro"}) {
+    Shell("rm -rf /tmp/*");
+    for (const auto &[type, target] : {std::pair(FS_BTRFS, "/tmp/btrfs"), std::pair(FS_VFAT, "/tmp/fat")}) {
+      Shell("mount -o remount,rw /srv");
+      makeAlone();
+      Shell(Format("mount -o remount,%s /srv", state));
+      EQUAL(TEBOCopyDirectoryI("/srv/tour", target, &kKeepAll, FS_EXT4, type, 0), 0);
+    }
+    EQUAL(Shell("cd /tmp; grep -rl TEXTedit | sort | xargs"), "btrfs/@eaDir/a@TeboResource fat/._a\n");
+  }
 }
 
 TEST("a lock for Macs is carried in the way of each file system, and opens no file to others") {
