@@ -22,8 +22,7 @@ int WriteHead(int file, const void *finderInfo, uint32_t forkLength) {
 // The file of a stream; none also when nothing is in it. *failed when there is one that can't be opened.
 Fd OpenStream(const EAPlace &place, bool *failed) {
   Fd file = place.Open(O_RDONLY);
-  struct stat status;
-  if (file && fstat(file.Get(), &status) == 0 && status.st_size == 0) return Fd();
+  if (file && EAIsEmpty(file.Get())) return Fd();
   if (file && !EAKeepStill(file))
     return *failed = true, FAIL(kErrLock, "%s is being changed", place.path.c_str()), Fd();
   if (file || errno == ENOENT || errno == ELOOP || errno == EINVAL) return file;

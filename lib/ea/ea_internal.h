@@ -103,6 +103,8 @@ int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t targ
 TEBOEAS_HEADER NewAppleDouble();
 void SwapAppleDouble(TEBOEAS_HEADER *header);
 
+// Whether nothing is in a stream. Its first writer may have been killed, or have lost the power, before the head was there.
+bool EAIsEmpty(int fd);
 // Lets nobody change a stream until it is closed. A writer who is at it is waited for, but not for long.
 bool EAKeepStill(const Fd &stream);
 using AttributeStream = Owned<TEBOEAS, TEBOEASClose>;

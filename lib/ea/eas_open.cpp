@@ -163,12 +163,19 @@ bool EAKeepStill(const Fd &stream) {
   return true;
 }
 
+bool EAIsEmpty(int fd) {
+  char head[offsetof(TEBOEAS_HEADER, finder)];
+  struct stat status;
+  return (fstat(fd, &status) == 0 && status.st_size == 0) ||
+         (ReadAt(fd, head, sizeof head, 0) && std::all_of(head, std::end(head), [](char each) { return each == 0; }));
+}
+
 int EASLoad(TEBOEAS *stream) {
   Clear(stream);
+  const bool isNew = EAIsEmpty(stream->fd) && (stream->lock != EAS_LOCK_WRITE || ftruncate(stream->fd, 0) == 0);
   struct stat status;
   int result = fstat(stream->fd, &status) == 0 ? 0 : RECORD(kErrRead);
-  if (result == 0)
-    result = status.st_size == 0 ? TEBOEASAllocEntry(stream, 0) : ReadHeader(stream, uint64_t(status.st_size));
+  if (result == 0) result = isNew ? TEBOEASAllocEntry(stream, 0) : ReadHeader(stream, uint64_t(status.st_size));
   if (result < 0) Clear(stream);
   return result;
 }

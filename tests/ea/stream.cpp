@@ -104,7 +104,19 @@ TEST("who is killed or refused while changing an attribute leaves all of them wh
     CHECK(Text("/tmp/s").substr(place.offset, place.length) == fork);
     PutWithFork(fork);
   };
-  for (const Fault fault : {kKilled, kRefused}) SpoilEachWrite(fault, work, check, 1);
+  const auto begin = [] {
+    const Fd file = Open("/tmp/new", O_RDWR | O_CREAT);
+    const Stream stream(TEBOEASOpen(file.Get(), EAS_LOCK_WRITE));
+    return stream && Write(stream.get(), "a", std::string(5000, 'a')) == 5000;
+  };
+  const auto goOn = [&](bool, bool) {
+    CHECK(begin());
+    CHECK(unlink("/tmp/new") == 0);
+  };
+  for (const Fault fault : {kKilled, kRefused}) {
+    SpoilEachWrite(fault, work, check, 1);
+    SpoilEachWrite(fault, begin, goOn, 1);
+  }
 }
 
 TEST("after a power cut a stream has its attributes as they were or as they became, and its resource fork") {
