@@ -25,6 +25,7 @@ static int MakeOne(const std::string &path) {
   if (!parent || mkdirat(parent.Get(), file.name.c_str(), 0777) != 0)
     return parent && errno == EEXIST ? 0 : FAIL(kErrMakeFolder, "Failed to mkdir %s. %m", path.c_str());
   const Fd folder(openat(parent.Get(), file.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder && errno == ENOENT) return MakeOne(path);  // it was empty, and has just been removed
   if (!folder || fchmod(folder.Get(), 0777) != 0 ||
       (TEBOGetFSTypeByFd(folder.Get()) == FS_HFSPLUS && !HideFromMacs(folder.Get())))
     return FAIL(kErrCommand, "Failed to chmod %s. %m", path.c_str());

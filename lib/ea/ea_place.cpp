@@ -1,8 +1,22 @@
 #include "common/common.h"
 
+#include "base/deadline.h"
 #include "common/draft.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
+
+// Who puts something into a folder shares it, and who removes an empty one has it alone. False when that can't be, or the folder
+// has gone.
+static bool Hold(Fd *folder, int lock) {
+  Fd held(openat(folder->Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  struct stat status;
+  if (!held) return errno != ENOENT;
+  if ((flock(held.Get(), lock | LOCK_NB) != 0 && errno == EWOULDBLOCK) ||
+      (fstat(held.Get(), &status) == 0 && status.st_nlink == 0))
+    return false;
+  *folder = std::move(held);
+  return true;
+}
 
 EAPlace::EAPlace(const EAFilePath &file, const std::string &below, const std::string &name_, bool make)
     : name(name_), path(file.folder + below + (below.empty() ? "" : "/") + name_) {
@@ -11,9 +25,12 @@ EAPlace::EAPlace(const EAFilePath &file, const std::string &below, const std::st
     return;
   }
   const std::string &top = file.folder;
-  if (make) TEBOEAMKDir(below.find('/') != std::string::npos, (top + below).c_str());
-  const Fd parent = ::Open(top.empty() ? "." : top.c_str(), O_PATH | O_DIRECTORY);
-  if (parent) folder = OpenBelow(parent.Get(), below);
+  for (Deadline end(1);;) {
+    const bool made = make && TEBOEAMKDir(below.find('/') != std::string::npos, (top + below).c_str()) == 0;
+    const Fd parent = ::Open(top.empty() ? "." : top.c_str(), O_PATH | O_DIRECTORY);
+    if (parent) folder = OpenBelow(parent.Get(), below);
+    if (!made || (folder ? Hold(&folder, LOCK_SH) : errno != ENOENT) || !end.Sleep()) break;
+  }
   if (!folder) error = errno == ENOTDIR || errno == ELOOP ? ENOENT : errno;
 }
 
@@ -72,8 +89,9 @@ int EARemoveEADir(const char *path) {
   if (!name) return -1;
   const std::string above(path, name);
   const Fd parent = Open(above.empty() ? "." : above.c_str(), O_PATH | O_DIRECTORY);
-  const Fd folder = parent ? OpenBelow(parent.Get(), kEAFolder) : Fd();
+  Fd folder = parent ? OpenBelow(parent.Get(), kEAFolder) : Fd();
   if (!folder) return errno == ENOENT ? 0 : -1;
+  if (!Hold(&folder, LOCK_EX)) return -1;
   const auto entries = ListFolder(folder.Get());
   if (!entries || entries->size() > 1) return -1;
   if (!entries->empty() && (entries->front().name != ".cover" || entries->front().type != DT_REG ||

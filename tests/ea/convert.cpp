@@ -305,6 +305,22 @@ TEST("two processes that need a file's older streams at once both keep what they
   }
 }
 
+TEST("metadata arrives also while the last one beside it goes, and its folder with that") {
+  CallAsItself();
+  Put("/srv/b", "text");
+  MakeFileWithMetadata("/tmp/a");
+  const pid_t other = fork();
+  while (other == 0) {
+    Fd(TEBOEAOpen(EA_LAYOUT_FILE, "/srv/b", EA_STREAM, O_RDWR | O_CREAT, 0));
+    TEBOEARemove("/srv/b", FS_EXT4, nullptr);
+  }
+  for (int i = 0; i < 300; i++) {
+    EQUAL(TEBOEACopy("/tmp/a", "/srv/a", 0, 0, FS_EXT4, FS_EXT4, 0, 0), 0);
+    CHECK(access("/srv/@eaDir/a@TeboEAStream", F_OK) == 0 && TEBOEARemove("/srv/a", FS_EXT4, nullptr) == 0);
+  }
+  kill(other, SIGKILL);
+}
+
 TEST("no link of a user's leads metadata out of its folder") {
   Shell("mkdir /tmp/outside /tmp/share && touch /tmp/share/a && ln -s /tmp/outside /tmp/share/@eaDir");
   EQUAL(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/share/a", EA_STREAM, O_RDWR | O_CREAT, 0), -1);
