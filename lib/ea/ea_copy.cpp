@@ -22,6 +22,13 @@ struct Carrier {
 
 bool IsFiles(EAHome home) { return home == EAHome::kStreams || home == EAHome::kExt4; }
 
+// Whether a copy is on the disk, with its name.
+bool Sync(const EAPlace &copy) {
+  const Fd file = copy.Open(O_RDONLY);
+  const Fd folder(file ? openat(copy.folder.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1);
+  return folder && fsync(file.Get()) == 0 && (fsync(folder.Get()) == 0 || errno == EINVAL);  // some can't sync folders
+}
+
 // A file as it is, with its owner, mode and times. What a move has copied is still to be removed.
 int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
   if (!from.Is(S_IFREG)) return 0;
@@ -52,7 +59,7 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
       return FAIL(errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to cp -f %s %s. %m", from.path.c_str(),
                   to.path.c_str());
   }
-  return 0;
+  return !carrier.move || Sync(to) ? 0 : FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
 }
 
 int CopyStreams(const Carrier &carrier) {
@@ -88,12 +95,19 @@ int Convert(const Carrier &carrier, const FinderInfo *newer) {
   return appleSource ? EAAppleDoubleToStreams(source, destination) : EAStreamsToAppleDouble(source, destination, newer);
 }
 
-// Only when all has arrived: a move that was cut off is repeated with all of it.
+// Only when all has arrived, and is on the disk: a move that was cut off is repeated with all of it.
 int RemoveSource(const Carrier &carrier) {
   const char *source = carrier.source, *destination = carrier.destination;
   int result = 0;
+  bool synced = carrier.from == carrier.to || (IsFiles(carrier.from) && IsFiles(carrier.to));  // each file by itself
   const auto remove = [&](const EAPlace &from, const EAPlace &to) {
-    if (!from.IsSame(to) && !from.Unlink()) result = FAIL(kErrCommand, "Failed to remove [%s]. %m", from.path.c_str());
+    if (from.IsSame(to)) return;
+    if (!synced && from.Is(S_IFREG)) {
+      const Fd folder = Open((EAFilePath(destination).folder + ".").c_str(), O_RDONLY | O_DIRECTORY);
+      synced = folder && syncfs(folder.Get()) == 0;
+      if (!synced) return (void)(result = FAIL(kErrWrite, "Failed to sync the metadata of %s. %m", destination));
+    }
+    if (!from.Unlink()) result = FAIL(kErrCommand, "Failed to remove [%s]. %m", from.path.c_str());
   };
   if (carrier.from == EAHome::kAppleDouble) {
     remove(EAPlace::AppleDouble(source), EAPlace::AppleDouble(destination));

@@ -340,4 +340,14 @@ TEST("a move whose end was cut off is repeated without a loss") {
       "echo 2 > TEBO_large && chattr +i TEBO_large");  // which keeps the old folder from being deleted to its end
   for (int i = 0; i < 2; i++) TEBOEACopy("/tmp/old/photo", "/tmp/new/photo", 1, 1, FS_EXT4, FS_EXT4, 0, 0);
   EQUAL(Shell("ls /tmp/new/@eaDir/photo | xargs"), "TEBO_large TEBO_small\n");
+
+  // The power may go as soon as the source has gone.
+  Shell("mkdir /tmp/cut");
+  for (const int type : {FS_EXT4, FS_VFAT}) {
+    MakeFileWithMetadata("/tmp/old/a");
+    EQUAL(TEBOEACopy("/tmp/old/a", "/tmp/new/a", 1, 0, FS_EXT4, type, 0, 0), 0);
+    Shell("cp /tmp/new.img /tmp/cut.img && mount -o loop /tmp/cut.img /tmp/cut");
+    EQUAL(Shell("cd /tmp/cut; grep -rl color; umount -l ."), type == FS_EXT4 ? "@eaDir/a@TeboEAStream\n" : "._a\n");
+    Shell("rm -f /tmp/new/@eaDir/a@*");
+  }
 }
