@@ -177,10 +177,16 @@ TEST("a file killed at any system call is the old one or the new one, and a move
 TEST("a source that changes while it is moved stays") {
   CallAsItself();
   MountNew("ext4", "/tmp/ext4");
-  Shell("head -c 20M /dev/urandom > /tmp/source");
-  const TEBOCopyArgs options = {.move = 1, .progress = [](uint64_t, uint64_t) { Shell("echo more >> /tmp/source"); }};
-  EQUAL(TEBOFileCopy("/tmp/source", "/tmp/ext4/a", &options), -1);
-  EQUAL(Shell("tail -n 1 /tmp/source"), "more\n");
+  static const char *change;
+  // The second one keeps the size, and comes within the same second.
+  for (const char *each : {"echo more >> source", "echo more > source; truncate -s 20M source; touch -d @1.2 source"}) {
+    change = each;
+    Shell("cd /tmp; rm -f ext4/a; head -c 20M /dev/urandom > source; touch -d @1.1 source");
+    const TEBOCopyArgs options = {.move = 1,
+                                  .progress = [](uint64_t, uint64_t) { Shell(std::string("cd /tmp; ") + change); }};
+    EQUAL(TEBOFileCopy("/tmp/source", "/tmp/ext4/a", &options), -1);
+    EQUAL(access("/tmp/source", F_OK), 0);
+  }
 }
 
 TEST("what can't be brought to the disk replaces nothing, and a move keeps it") {
@@ -189,8 +195,9 @@ TEST("what can't be brought to the disk replaces nothing, and a move keeps it") 
     TEBOCopyArgs options{};
     options.overwrite = 1;
     options.move = 1;
-    const int result = *fault == 'd' ? TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options)
-                                     : TEBOFileCopy("/tmp/source/a", "/tmp/ext4/a", &options);
+    const int result = *fault == 'f'   ? TEBOFileCopy("/tmp/source/a", "/tmp/ext4/a", &options)
+                       : *fault == 'd' ? TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4/copy", &options)
+                                       : TEBOFileCopyDirectory("/tmp/source", "/tmp/ext4", &options);
     printf("%d 0x%04X", result, TLIBCErrGet());
     return;
   }
@@ -198,6 +205,7 @@ TEST("what can't be brought to the disk replaces nothing, and a move keeps it") 
   MountNew("ext4", "/tmp/ext4");
   Shell("mkdir /tmp/source && echo new > /tmp/source/a && echo old > /tmp/ext4/a");
   for (const char *fault : {"FAULT=f strace -o /dev/null -e inject=fsync:error=EIO",
+                            "FAULT=replace strace -o /dev/null -e inject=fsync:error=EIO",
                             "FAULT=d strace -o /dev/null -e inject=syncfs:error=EIO"}) {
     EQUAL(Shell(Format("ASAN_OPTIONS=detect_leaks=0 %s %s \"copy/file: what can't be brought to the disk replaces "
                        "nothing, and a move keeps it\"",
