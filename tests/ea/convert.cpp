@@ -116,10 +116,12 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
   Shell("mkdir /tmp/fat && cd /tmp/fat && touch ._a ._b b && touch /tmp/a");
   MakeFileWithMetadata("/tmp/b");
   const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/b", EA_STREAM, O_RDWR, 0));
-  const Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
+  Owned<TEBOEAS, TEBOEASClose> stream(TEBOEASOpen(attributes.Get(), EAS_LOCK_WRITE));
   EQUAL(TEBOEASWrite(stream.get(), "security.capability", "\1\0\0\2\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20, 0, 0), 20);
+  EQUAL(TEBOEASWrite(stream.get(), "trusted.mark", "1", 1, 0, 0), 1);
+  stream.reset();  // a copy would wait for its lock, and give up
   TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0);
-  EQUAL(getxattr("/tmp/fat/b", "security.capability", nullptr, 0), -1);
+  for (const char *name : {"security.capability", "trusted.mark"}) EQUAL(getxattr("/tmp/fat/b", name, nullptr, 0), -1);
   EQUAL(TEBOEACopy("/tmp/fat/a", "/tmp/a", 0, 0, FS_VFAT, FS_BTRFS, 0, 0), 0);
 #ifndef __SANITIZE_ADDRESS__
   // One that tells of more than there is memory, which takes no room on the disk, ends no program.
@@ -345,9 +347,11 @@ TEST("a move whose end was cut off is repeated without a loss") {
   Shell("mkdir /tmp/cut");
   for (const int type : {FS_EXT4, FS_VFAT}) {
     MakeFileWithMetadata("/tmp/old/a");
+    Put("/tmp/old/@eaDir/a/thumb", "color");
     EQUAL(TEBOEACopy("/tmp/old/a", "/tmp/new/a", 1, 0, FS_EXT4, type, 0, 0), 0);
     Shell("cp /tmp/new.img /tmp/cut.img && mount -o loop /tmp/cut.img /tmp/cut");
-    EQUAL(Shell("cd /tmp/cut; grep -rl color; umount -l ."), type == FS_EXT4 ? "@eaDir/a@TeboEAStream\n" : "._a\n");
-    Shell("rm -f /tmp/new/@eaDir/a@*");
+    EQUAL(Shell("cd /tmp/cut; grep -rl color | sort | xargs; umount -l ."),
+          type == FS_EXT4 ? "@eaDir/a/thumb @eaDir/a@TeboEAStream\n" : "._a\n");
+    Shell("rm -rf /tmp/new/@eaDir/a*");
   }
 }

@@ -249,4 +249,10 @@ TEST("a spoiled stream of a client's does no harm") {
       struct stat status;
       CHECK(fstat(file.Get(), &status) == 0 && status.st_size < 10000);
     }
+  // Values that share their place would take more memory than the file has bytes.
+  Put("/tmp/shared", sound);
+  const Fd file = Open("/tmp/shared", O_RDWR);
+  const char all[] = {0, 0, 0, 0, 0, 0, 0, static_cast<char>(sound.size())};
+  for (const int entry : {120, 140}) CHECK(pwrite(file.Get(), all, sizeof all, entry) == sizeof all);
+  CHECK(!TEBOEASOpen(file.Get(), EAS_LOCK_READ));
 }
