@@ -104,18 +104,13 @@ int WriteResource(const std::optional<Resource> &resource, int target) {
   return EACopyPart(resource->file, resource->fork.offset, resource->fork.length, target, kForkAt);
 }
 
-// Any client can write a stream, and must not give a file capabilities or access rights that way.
-bool IsForSystem(std::string_view attribute) {
-  return attribute.starts_with("security.") || attribute.starts_with("trusted.") || attribute.starts_with("system.");
-}
-
 int StreamToAttributes(int file, const char *path) {
   const AttributeStream stream(TEBOEASOpen(file, EAS_LOCK_READ));
   if (!stream) return -1;
   int result = 0;
   for (int i = 0; i < stream->header.count; i++) {
     const TEBOEAS_ENTRY &entry = stream->entries[i];
-    if (IsForSystem(entry.name)) {
+    if (EAIsForSystem(entry.name)) {
       LOG(LOG_WARNING, "%s doesn't get the attribute %s of a stream", path, entry.name);
       continue;
     }
@@ -129,6 +124,10 @@ int StreamToAttributes(int file, const char *path) {
 }
 
 }  // namespace
+
+bool EAIsForSystem(std::string_view attribute) {
+  return attribute.starts_with("security.") || attribute.starts_with("trusted.") || attribute.starts_with("system.");
+}
 
 int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t target) {
   char piece[16384];

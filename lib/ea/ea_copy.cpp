@@ -75,6 +75,7 @@ int CopyAttributes(const char *source, const char *destination) {
   if (!names || TEBOEAXattrEnum(source, &names.get) < 0) return -1;
   int result = 0;
   for (const char *name : names) {
+    if (EAIsForSystem(name)) continue;
     const int size = TEBOEAXattrGet(source, name, nullptr, 0);
     std::string value(size > 0 ? static_cast<size_t>(size) : 0, '\0');
     if (size < 0 || (size > 0 && TEBOEAXattrGet(source, name, value.data(), size) != size))

@@ -121,6 +121,10 @@ using FinderInfo = std::array<char, sizeof(TEBOEAS_HEADER::finderInfo)>;
 bool EAServersFinderInfo(const char *path, FinderInfo *info);
 int EAFinderInfoToEADir(const char *path, const char *target);
 
+// Whether an attribute may give a file capabilities or access rights. Any client, and who prepares a disk, can write metadata:
+// none of these comes from there.
+bool EAIsForSystem(std::string_view attribute);
+
 // --- From one home to another. All give 0, also when there was nothing, or -1; the source stays as it is. Finder info that
 // is given is newer than the source's. ---
 

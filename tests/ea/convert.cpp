@@ -123,6 +123,10 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
   TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0);
   for (const char *name : {"security.capability", "trusted.mark"}) EQUAL(getxattr("/tmp/fat/b", name, nullptr, 0), -1);
   EQUAL(TEBOEACopy("/tmp/fat/a", "/tmp/a", 0, 0, FS_VFAT, FS_BTRFS, 0, 0), 0);
+  // Nor does a file system that keeps metadata itself.
+  Shell("cd /tmp; setfattr -n trusted.mark -v 1 a; setfattr -n user.color -v red a");
+  EQUAL(TEBOEACopy("/tmp/a", "/tmp/fat/b", 0, 0, FS_HFSPLUS, FS_HFSPLUS, 0, 0), 0);
+  EQUAL(Shell("getfattr -m - --absolute-names /tmp/fat/b"), "# file: /tmp/fat/b\nuser.color\n\n");
 #ifndef __SANITIZE_ADDRESS__
   // One that tells of more than there is memory, which takes no room on the disk, ends no program.
   const rlimit memory = {1 << 30, 1 << 30};
