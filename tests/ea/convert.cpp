@@ -113,6 +113,7 @@ TEST("a lock for Macs is carried in the way of each file system, and opens no fi
 }
 
 TEST("a client's stream gives a file no rights, and an empty one holds nothing up") {
+  CallAsItself();
   Shell("mkdir /tmp/fat && cd /tmp/fat && touch ._a ._b b && touch /tmp/a");
   MakeFileWithMetadata("/tmp/b");
   const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/b", EA_STREAM, O_RDWR, 0));
@@ -339,6 +340,7 @@ TEST("no link of a user's leads metadata out of its folder") {
 }
 
 TEST("a move whose end was cut off is repeated without a loss") {
+  CallAsItself();
   MountNew("ext4", "/tmp/old", "20M");
   MountNew("ext4", "/tmp/new", "20M");
   Shell(
