@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <signal.h>
+
 #include "common/processes.h"
 
 std::vector<ProcessFacts> ListProcesses() {
@@ -16,4 +18,20 @@ std::vector<ProcessFacts> ListProcesses() {
                          .runTime = number(fields[11]) + number(fields[12])});
   }
   return processes;
+}
+
+pid_t DaemonThatTakes(int signal, const char *pidFile) {
+  const pid_t pid = TLIBCReadPidFile(pidFile);
+  const std::string status = pid > 0 ? ReadFile(Format("/proc/%d/status", pid)).value_or("") : "";
+  for (const std::string_view line : Split(std::string_view(status), "\n"))
+    for (const std::string_view key : {"SigCgt:", "SigIgn:", "SigBlk:"}) {
+      const auto signals = line.starts_with(key) ? ParseNumber<uint64_t>(line.substr(key.size()), 16) : std::nullopt;
+      if (signals && *signals >> (signal - 1) & 1) return pid;
+    }
+  return 0;
+}
+
+int AskDaemon(const char *pidFile, int signal) {
+  const pid_t pid = DaemonThatTakes(signal, pidFile);
+  return pid && kill(pid, signal) == 0 ? 0 : RECORD(kErrFailure);
 }

@@ -11,3 +11,10 @@ struct ProcessFacts {
   long long runTime;  // what it has had of a processor, in ticks of 10 ms
 };
 std::vector<ProcessFacts> ListProcesses();
+
+// The process that a daemon's pid file names, 0 when none runs. A daemon that has crashed leaves its file, and the number may
+// be another process's by now, which the signal would end: whoever isn't prepared for the signal isn't the daemon.
+pid_t DaemonThatTakes(int signal, const char *pidFile);
+
+// Sends the daemon a signal that asks it for something: 0, or -1, recorded, when it doesn't run.
+int AskDaemon(const char *pidFile, int signal);

@@ -9,6 +9,7 @@
 #include <tebosdk/servicedata.h>
 #include <tebosdk/user.h>
 
+#include "common/processes.h"
 #include "daemon/daemon_internal.h"
 
 int TEBOSNMPService(int action) {
@@ -16,7 +17,7 @@ int TEBOSNMPService(int action) {
   constexpr char kScript[] = "/usr/tebo/etc/rc.d/S08snmpd.sh";
   if (action == ACTION_STOP || action == ACTION_START)
     return RunDaemonScript(kScript, action == ACTION_STOP ? "stop" : "start");
-  if (action != ACTION_RELOAD || TLIBCProcSignalByPidFile("/var/run/snmpd.pid", SIGHUP) >= 0) return 0;
+  if (action != ACTION_RELOAD || AskDaemon("/var/run/snmpd.pid", SIGHUP) >= 0) return 0;
   return FAILED("TEBOSNMPService call system error.");
 }
 
@@ -32,8 +33,8 @@ int TEBOUpnpDaemonAction(int action) {
   if (action < ACTION_STOP || action > ACTION_RELOAD) return 1;
   const bool starts = action == ACTION_START || action == ACTION_RESTART;
   if (!starts && TLIBCBlProcessIsAlive("upnpd") != 1) return 0;
-  const int result = action == ACTION_RELOAD ? TLIBCProcSignalByPidFile("/var/run/upnpd.pid", SIGHUP)
-                                             : Run({kScript, starts ? "restart" : "stop"});
+  const int result =
+      action == ACTION_RELOAD ? AskDaemon("/var/run/upnpd.pid", SIGHUP) : Run({kScript, starts ? "restart" : "stop"});
   return result == 0 ? 1 : int{FAIL(kErrScript, "Failed to do action %d to upnpd, return=%d", action, result)};
 }
 

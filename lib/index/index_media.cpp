@@ -6,6 +6,7 @@
 
 #include "common/accounts/homes.h"
 #include "common/numbers.h"
+#include "common/processes.h"
 #include "common/tmp_files.h"
 #include "index/index_internal.h"
 
@@ -30,7 +31,7 @@ bool IsInHomesOfVolume(const char *path) {
 }
 
 void WakeDaemon() {
-  if (TLIBCProcSignalByPidFile("/var/run/teboindexd.pid", SIGUSR1) >= 0) {
+  if (AskDaemon("/var/run/teboindexd.pid", SIGUSR1) >= 0) {
     unlink(kWaiting);
     return;
   }

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include "common/processes.h"
 #include "printer/printer_internal.h"
 
 int TEBOPrinterUSBIPCheck(const char *port, const char *busId) {
@@ -22,7 +23,7 @@ int TEBOPrinterUSBIPCheck(const char *port, const char *busId) {
 
 int TEBOPrinterMFPDaemonSocketClose() {
   const AsRoot root;
-  if (TLIBCProcSignalByPidFile("/var/run/usbipd.pid", SIGUSR2) == 0) return 0;
+  if (AskDaemon("/var/run/usbipd.pid", SIGUSR2) == 0) return 0;
   pid_t daemons[256];
   const int count = TLIBCPs("usbipd", daemons, 256);
   if (count < 0) return FAILED("signal send fail!, errno=0x[%04X]", static_cast<unsigned>(TLIBCErrGet()));

@@ -5,6 +5,7 @@
 
 #include "base/change.h"
 #include "common/lines.h"
+#include "common/processes.h"
 #include "schedule/schedule_internal.h"
 
 // An empty text would match every line, a line feed would add one.
@@ -56,7 +57,7 @@ bool JobLines::operator()(std::string_view line) const {
 
 void TellCronDaemon() {
   constexpr char kPidFile[] = "/var/run/crond.pid";
-  if (TLIBCFileExist(kPidFile) && TLIBCProcSignalByPidFile(kPidFile, SIGHUP) != 0) LOG(LOG_ERR, "Failed to hup crond");
+  if (TLIBCFileExist(kPidFile) && AskDaemon(kPidFile, SIGHUP) != 0) LOG(LOG_ERR, "Failed to hup crond");
 }
 
 int TEBOUpdateCrontab(const char *text, const char *line, int tellDaemon) {

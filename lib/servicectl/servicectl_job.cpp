@@ -5,6 +5,7 @@
 
 #include "base/pause.h"
 #include "common/outlive_caller.h"
+#include "common/processes.h"
 #include "common/services/service_jobs.h"
 
 namespace {
@@ -58,7 +59,7 @@ int AskToReread(const char *job) {
   if (MustRestart(job)) return TLIBServicectlRestart(job, SERVICE_JOB_UPSTART);
   if (!IsJobConfigurationSound(job)) return FAIL(kErrCommand, "The configuration of job [%s] has a fault", job);
   const auto *own = std::find_if(std::begin(kSignals), std::end(kSignals), [&](auto &each) { return each.job == job; });
-  return own == std::end(kSignals) ? TLIBServicectlJobReload(job) : TLIBCProcSignalByPidFile(own->pidFile, own->signal);
+  return own == std::end(kSignals) ? TLIBServicectlJobReload(job) : AskDaemon(own->pidFile, own->signal);
 }
 
 int ReloadUpstart(const char *job) {

@@ -7,6 +7,7 @@
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
+#include "common/processes.h"
 #include "common/tmp_files.h"
 #include "common/volumes/external_disks.h"
 #include "usbcopy/usbcopy_internal.h"
@@ -49,16 +50,13 @@ int USBCOPYIsDeviceAtFrontPort(const USB_DEV_INFO *info) {
 
 int USBCOPYIsCopyPerforming() {
   const AsRoot root;
-  const int pid = TLIBCReadPidFile(kRunning);
-  if (pid < 1) return -1;
-  if (kill(pid, 0) == 0) return 1;
-  return errno == ESRCH ? 0 : -1;
+  return TLIBCReadPidFile(kRunning) < 1 ? -1 : DaemonThatTakes(SIGUSR2, kRunning) > 0;
 }
 
 int USBCOPYCancelTask() {
   const AsRoot root;
-  const int pid = TLIBCReadPidFile(kRunning);
-  return pid < 1 || kill(pid, SIGUSR2) == 0 || errno == ESRCH ? 0 : -1;
+  const pid_t copy = DaemonThatTakes(SIGUSR2, kRunning);
+  return copy == 0 || kill(copy, SIGUSR2) == 0 || errno == ESRCH ? 0 : -1;
 }
 
 int TLIBUSBCopyStartup(const char *disk, USB_DEV_INFO *info) {

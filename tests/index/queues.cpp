@@ -143,7 +143,10 @@ TEST("the index of media hears of what happens in its shares and in users' photo
   EQUAL(Text("/tmp/taken"), queue);
   TLIBTeboIndexAddEx("/volume1/docs/x", nullptr, INDEX_ADDED, "alice", 1);
   CHECK(Text(kMediaQueue).ends_with("\nalice:1:a:/volume1/docs/x\n"));
-  // The daemon is woken, or finds a mark when it starts.
+  // The daemon is woken, or finds a mark when it starts, also when another process has the number of one that crashed.
+  unlink("/tmp/teboindex.timestamp");
+  Shell("sleep 1000 > /dev/null 2>&1 & echo $! > /run/teboindexd.pid");
+  TLIBTeboIndexAdd("/volume1/docs/x", INDEX_DELETED);
   EQUAL(access("/tmp/teboindex.timestamp", F_OK), 0);
   Shell(
       "sh -c 'trap \"touch /tmp/woken; exit\" USR1; echo $$ > /run/teboindexd.pid; touch /tmp/up; while :; do sleep "

@@ -1,3 +1,5 @@
+#include <signal.h>
+#include <sys/wait.h>
 #include <tebosdk/usbcopy.h>
 
 #include "tests/meanwhile.h"
@@ -13,14 +15,18 @@ void RemoveShare(const char *name) {
   EQUAL(ChangeShares([name](TEBOSHARE_DB *db) { return TEBOShareDBDelete(db, name); }), 0);
 }
 
-}  // namespace
-
-TEST("copies go to a share that is there") {
-  Shell("mkdir -p /usr/tebo/bin /tmp/from /tmp/to");
+// An appliance that copies, and writes its lights down.
+void PrepareLights() {
   Put("/etc.defaults/teboinfo.conf", "usbcopy=\"yes\"\n");
   Put("/etc/teboinfo.conf", "");
   Put("/usr/tebo/bin/tebo_hwevd_connector", "#!/bin/sh\necho $2 >> /tmp/lights\n");
-  Shell("chmod 755 /usr/tebo/bin/tebo_hwevd_connector");
+}
+
+}  // namespace
+
+TEST("copies go to a share that is there") {
+  PrepareLights();
+  Shell("mkdir -p /tmp/from /tmp/to");
   EQUAL(StoreShare("photos", "/tmp/to"), 0);
   EQUAL(Destination(), "");  // there is no share "public"
   EQUAL(StoreShare("Public", "/tmp/to"), 0);
@@ -60,6 +66,34 @@ TEST("copies go to a share that is there") {
   Shell("for i in $(seq 50); do [ -e /tmp/stopped ] && break; sleep 0.1; done");
   EQUAL(Text("/tmp/stopped"), "stopped\n");
   EQUAL(Text("/tmp/usbdiskapplying"), "usbcopydev=\"\"\nusbcopypath=\"\"\nsdq=\"usbcopy\"\n");
+}
+
+TEST("a copy ends with its own source, and then its light does") {
+  PrepareLights();
+  EQUAL(StoreShare("public", "/tmp"), 0);
+  Put("/tmp/usbdiskapplying", "usbcopydev=\"sdq\"\nsdcopydev=\"sdr\"\nsdr=\"usbcopy\"\n");
+  static volatile sig_atomic_t asked = 0;
+  signal(SIGUSR2, [](int) { asked = 1; });
+  Put("/var/run/tebousbcopy.pid", std::to_string(getpid()));
+  EQUAL(TLIBUSBCopyDevRemove("sdq"), 0);
+  EQUAL(static_cast<int>(asked), 0);
+  EQUAL(access("/tmp/lights", F_OK), -1);
+  EQUAL(TLIBUSBCopyDevRemove("sdr"), 0);
+  EQUAL(static_cast<int>(asked), 1);
+  EQUAL(Text("/tmp/lights"), "12\n");
+}
+
+TEST("a process that has got the number of a copy that crashed is left alone") {
+  const pid_t other = fork();
+  if (other == 0) execl("/bin/sleep", "sleep", "1000", nullptr);
+  while (Text(Format("/proc/%d/comm", other)) != "sleep\n") usleep(1000);
+  Put("/var/run/tebousbcopy.pid", std::to_string(other));
+  EQUAL(USBCOPYIsCopyPerforming(), 0);
+  EQUAL(USBCOPYCancelTask(), 0);
+  kill(other, SIGKILL);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, SIGKILL);  // and no earlier signal
 }
 
 TEST("a share that was noted goes where its disk is now, not to the one that has the disk's old number") {
