@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include "base/change.h"
+#include "common/numbers.h"
 #include "common/run_with_input.h"
 #include "common/time_limit.h"
 #include "common/tool_at.h"
@@ -34,6 +35,11 @@ std::string Encoded(std::string uri, std::string_view text, std::string_view kep
       uri += Format("%%%02X", code);
   }
   return uri;
+}
+
+void Forget(const std::string &queue, Place caller) {
+  const AsRoot root;
+  if (TellCups({CupsTool("lpadmin"), "-x", queue}, 60, caller) == 0) TellSambaOfPrinters();
 }
 
 }  // namespace
@@ -82,9 +88,13 @@ std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
       for (std::string_view line : output.Lines()) {
         constexpr std::string_view kStart = "device for ";
         const size_t colon = line.find(": ");
-        if (line.starts_with(kStart) && colon != std::string_view::npos)
-          queues.push_back({std::string(line.substr(kStart.size(), colon - kStart.size())),
-                            std::string(Trim(line.substr(colon + 2)))});
+        if (!line.starts_with(kStart) || colon == std::string_view::npos) continue;
+        const std::string name(line.substr(kStart.size(), colon - kStart.size()));
+        const auto asker = NumberAfter(kAskingQueue, name);
+        if (!asker)
+          queues.push_back({name, std::string(Trim(line.substr(colon + 2)))});
+        else if (!TLIBCProcAlive(*asker))
+          Forget(name, caller);
       }
       return queues;
     }

@@ -22,10 +22,7 @@ int AddDescribed(const NP_CONF &conf, Place caller = Here()) {
   const Turn turn(Format("/run/%s-driver", conf.queue), 120, caller);
   if (!turn) return -1;
   if (!IsSwitchedOn(conf.address)) return FAIL_AT(caller, kErrHostDown, "%s doesn't answer", conf.address);
-  const auto queues = CupsQueues(caller);
-  if (!queues) return -1;
-  std::string trial = Format("driver-%d", getpid());
-  while (FindQueue(*queues, trial)) trial += '-';  // somebody's own
+  const std::string trial = kAskingQueue + std::to_string(getpid());
   int status = SetQueue(trial, uri, {"-m", "everywhere"}, caller);
   for (Deadline end(kCupsTries); status == 0 && !HasPpd(trial) && end.Sleep();) continue;
   if (status == 0) status = HasPpd(trial) ? SetQueue(conf.queue, uri, {"-P", QueuePpd(trial)}, caller) : -1;

@@ -111,13 +111,13 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   Shell("until tail -c 9 /tmp/ipp/*.pdf 2> /dev/null | grep -q EOF; do sleep 0.1; done");
 
   // Two set it up at once while it sleeps, and a third one is killed: it has its queue and no other.
-  const auto add = [&] {
+  const auto add = [](const NP_CONF &conf) {
     const pid_t caller = fork();
-    if (caller == 0) _exit(TEBOPrinterNetCupsAdd(&printer, nullptr) != 0);
+    if (caller == 0) _exit(TEBOPrinterNetCupsAdd(&conf, nullptr) != 0);
     return caller;
   };
   Shell("pkill -STOP ippeveprinter");
-  const pid_t callers[] = {add(), add()};
+  const pid_t callers[] = {add(printer), add(printer)};
   Shell(
       "until pgrep -x curl; do sleep 0.05; done; while pgrep -x curl; do sleep 0.05; done; pkill -CONT ippeveprinter");
   for (const pid_t caller : callers) {
@@ -126,8 +126,27 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
     EQUAL(result, 0);
   }
   Shell("pkill -STOP ippeveprinter");
-  const pid_t killed = add();
-  Shell("for i in $(seq 600); do ! lpstat -v | grep -q driver- || exit 0; sleep 0.1; done; exit 1");
+  const auto waitForDriver = [] {
+    return Shell(
+        "for i in $(seq 600); do lpstat -v | sed -n 's/.*driver-\\([0-9]*\\):.*/\\1/p' | grep . && exit; sleep 0.1; "
+        "done; exit 1");
+  };
+  // After a power cut one can be set up again: nothing is left at its address.
+  NP_CONF other = printer;
+  CopyText(other.address, sizeof other.address, "127.0.0.9");
+  CopyText(other.queue, sizeof other.queue, "other");
+  CopyText(other.id, sizeof other.id, "127.0.0.9-other");
+  const pid_t cut = add(other);
+  waitForDriver();
+  EQUAL(TEBOPrinterNetIPCheck(other.address), 1);  // whoever asks leaves it alone
+  Shell("pkill -KILL -s " + waitForDriver());
+  EQUAL(waitpid(cut, nullptr, 0), cut);
+  StopPrintServer();
+  Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
+  EQUAL(TEBOPrinterNetIPCheck(other.address), 1);
+  EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
+  const pid_t killed = add(printer);
+  waitForDriver();
   kill(killed, SIGKILL);
   EQUAL(waitpid(killed, nullptr, 0), killed);
   Shell("pkill -CONT ippeveprinter");
@@ -137,9 +156,6 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   // One that is off tells no driver: the queue stays as it is, and a new one isn't made.
   Shell("pkill ippeveprinter; while nc -z 127.0.0.1 631; do sleep 0.1; done");
   const std::string driver = Text("/etc/cups/ppd/office.ppd");
-  NP_CONF other = printer;
-  CopyText(other.queue, sizeof other.queue, "other");
-  CopyText(other.id, sizeof other.id, "127.0.0.1-other");
   EQUAL(TEBOPrinterNetCupsAdd(&other, nullptr), -1);
   CopyText(printer.remoteQueue, sizeof printer.remoteQueue, "ipp/new");
   EQUAL(TEBOPrinterNetCupsAdd(&printer, nullptr), -1);
