@@ -84,6 +84,14 @@ TEST("LUNs get numbers under their targets; one that a target shows already gets
                    samePc = AnAcl(1, "iqn.2000-01.net.example:PC", ISCSI_TARGET_AUTH_RW);
   EQUAL(TEBOiSCSIMaskingCreate(&pc), 0);
   EQUAL(TEBOiSCSIMaskingCreate(&samePc), -1);
+  // Of several initiators all get their rights, or none.
+  ISCSI_ACL_STRUCT guests[] = {AnAcl(1, kGuest, ISCSI_TARGET_AUTH_READ), pc};
+  EQUAL(TEBOiSCSIMaskingsCreate(guests, 2), -1);
+  EQUAL(TEBOiSCSIMaskingsUpdate(guests, 2), -1);
+  EQUAL(TEBOiSCSIConfACLIsExist(1, kGuest), 0);
+  guests[1] = AnAcl(2, kPc, ISCSI_TARGET_AUTH_READ);
+  EQUAL(TEBOiSCSIMaskingsCreate(guests, 2), -1);
+  EQUAL(TEBOiSCSIConfACLIsExist(1, kGuest), 0);
 
   int made = 0, status;
   for (int i = 0; i < 8; i++)
@@ -152,6 +160,13 @@ TEST("a LUN leaves a target also when that gets another name meanwhile") {
   CHECK(waitpid(worker, &status, 0) == worker && status == 0);
   EQUAL(Mappings(), "");
   EQUAL(Shell("ls /sys/kernel/config/target/iscsi/*:new/tpgt_0/lun"), "");
+
+  // An initiator that the kernel refuses doesn't get in later either.
+  ISCSI_ACL_STRUCT guest = AnAcl(1, kGuest, ISCSI_TARGET_AUTH_READ);
+  Shell("mount -o remount,ro /sys/kernel");
+  EQUAL(TEBOiSCSIMaskingCreate(&guest), -1);
+  EQUAL(TEBOiSCSIConfACLIsExist(1, kGuest), 0);
+  Shell("mount -o remount,rw /sys/kernel");
 
   // Nor does one that goes while an initiator gets its rights keep him from the others.
   ISCSI_ACL_STRUCT pc = AnAcl(1, kPc, ISCSI_TARGET_AUTH_READ);

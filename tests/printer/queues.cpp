@@ -122,6 +122,16 @@ TEST("a queue uses the driver that its printer had before, and the test page is 
   EQUAL(ppd, Text("/tmp/a.ppd"));
   free(ppd);
   EQUAL(TEBOPrinterCupsRm(kTwo), 0);
+  NP_CONF office{};
+  CopyText(office.backend, sizeof office.backend, "socket");
+  CopyText(office.address, sizeof office.address, "127.0.0.1");
+  CopyText(office.queue, sizeof office.queue, "office");
+  CopyText(office.id, sizeof office.id, "127.0.0.1-office");
+  for (const char *driver : {"/tmp/a.ppd", static_cast<const char *>(nullptr)}) {
+    EQUAL(TEBOPrinterNetCupsAdd(&office, driver), 0);
+    EQUAL(access("/etc/cups/ppd/office.ppd", F_OK), 0);
+    EQUAL(TEBOPrinterCupsRmByName("office"), 0);
+  }
   Put("/tmp/bad.ppd", "no driver\n");
   EQUAL(TEBOPrinterCupsAdd(kTwo, "/tmp/bad.ppd"), -1);
   EQUAL(TEBOPrinterCupsAdd(kTwo, nullptr), 0);
