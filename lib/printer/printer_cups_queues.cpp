@@ -37,6 +37,13 @@ std::string Encoded(std::string uri, std::string_view text, std::string_view kep
   return uri;
 }
 
+// CUPS ends when it loses the queue while it asks, so the file that a killed process has left counts for some minutes.
+bool IsAsking(const std::string &queue) {
+  constexpr time_t kLongest = 300;
+  struct stat note;
+  return stat(("/run/" + queue).c_str(), &note) == 0 && time(nullptr) - note.st_mtime < kLongest;
+}
+
 void Forget(const std::string &queue, Place caller) {
   const AsRoot root;
   if (TellCups({CupsTool("lpadmin"), "-x", queue}, 60, caller) == 0) TellSambaOfPrinters();
@@ -90,10 +97,9 @@ std::optional<std::vector<CupsQueue>> CupsQueues(Place caller) {
         const size_t colon = line.find(": ");
         if (!line.starts_with(kStart) || colon == std::string_view::npos) continue;
         const std::string name(line.substr(kStart.size(), colon - kStart.size()));
-        const auto asker = NumberAfter(kAskingQueue, name);
-        if (!asker)
+        if (!NumberAfter(kAskingQueue, name))
           queues.push_back({name, std::string(Trim(line.substr(colon + 2)))});
-        else if (!TLIBCProcAlive(*asker))
+        else if (!IsAsking(name))
           Forget(name, caller);
       }
       return queues;

@@ -53,7 +53,8 @@ struct CupsQueue {
   std::string PrinterId() const;  // empty for devices that are not this system's
   std::string_view Host() const;  // where a network printer is, else empty
 };
-// With the id of a process: its queue while it asks a printer for its description. After a power cut CUPS still has it.
+// With the id of a process: its queue while CUPS asks a printer for its description. After a power cut CUPS still has it, but
+// not the file of that name in /run.
 inline constexpr char kAskingQueue[] = "tebosdk-driver-";
 // All queues but these; nothing, recorded, when CUPS doesn't tell.
 std::optional<std::vector<CupsQueue>> CupsQueues(Place caller = Here());

@@ -17,16 +17,19 @@ bool IsSwitchedOn(const char *address) {
 // Such printers describe themselves, some time after their queue is there, and what they can't print vanishes until then, or for
 // good. So another queue gets the description, and the printer's own one changes only with it.
 int AddDescribed(const NP_CONF &conf, Place caller = Here()) {
-  constexpr int kCupsTries = 35;  // seconds
+  // CUPS asks for a minute. Without the queue it would end when a printer that has slept answers at last.
+  constexpr int kCupsAsks = 70;
   const std::string uri = NetQueueUri(conf);
   const Turn turn(Format("/run/%s-driver", conf.queue), 120, caller);
   if (!turn) return -1;
   if (!IsSwitchedOn(conf.address)) return FAIL_AT(caller, kErrHostDown, "%s doesn't answer", conf.address);
-  const std::string trial = kAskingQueue + std::to_string(getpid());
+  const std::string trial = kAskingQueue + std::to_string(getpid()), note = "/run/" + trial;
+  if (const int code = ReplaceFile(note, "")) return FAIL_AT(caller, code, "Failed to make %s, errno=%m", note.c_str());
   int status = SetQueue(trial, uri, {"-m", "everywhere"}, caller);
-  for (Deadline end(kCupsTries); status == 0 && !HasPpd(trial) && end.Sleep();) continue;
+  for (Deadline end(kCupsAsks); status == 0 && !HasPpd(trial) && end.Sleep();) continue;
   if (status == 0) status = HasPpd(trial) ? SetQueue(conf.queue, uri, {"-P", QueuePpd(trial)}, caller) : -1;
   TEBOPrinterCupsRmByName(trial.c_str());
+  unlink(note.c_str());
   return status;
 }
 

@@ -118,8 +118,11 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   };
   Shell("pkill -STOP ippeveprinter");
   const pid_t callers[] = {add(printer), add(printer)};
+  // It may need most of a minute to wake up, which only "make test-faults" has.
   Shell(
-      "until pgrep -x curl; do sleep 0.05; done; while pgrep -x curl; do sleep 0.05; done; pkill -CONT ippeveprinter");
+      Format("until pgrep -x curl; do sleep 0.05; done; while pgrep -x curl; do sleep 0.05; done; sleep %d; "
+             "pkill -CONT ippeveprinter",
+             getenv("EVERY_FAULT") ? 45 : 0));
   for (const pid_t caller : callers) {
     int result;
     EQUAL(waitpid(caller, &result, 0), caller);
@@ -142,7 +145,7 @@ TEST("a network printer is found, gets a queue, and prints what comes from here 
   Shell("pkill -KILL -s " + waitForDriver());
   EQUAL(waitpid(cut, nullptr, 0), cut);
   StopPrintServer();
-  Shell("/usr/tebo/etc/rc.d/S55cupsd.sh start");
+  Shell("rm /run/*-driver-*; /usr/tebo/etc/rc.d/S55cupsd.sh start");
   EQUAL(TEBOPrinterNetIPCheck(other.address), 1);
   EQUAL(ListQueues(), "office: ipp://127.0.0.1/ipp/print\n");
   const pid_t killed = add(printer);
