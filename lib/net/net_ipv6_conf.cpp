@@ -6,6 +6,7 @@
 
 #include "base/change.h"
 #include "base/deadline.h"
+#include "common/turn.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -129,14 +130,6 @@ int SetAutoDhcp(const char *interface) {
   return AcceptRouters(interface, true);
 }
 
-int SetGateway(const char *interface, const char *ip, int prefix, const char *gateway) {
-  if (TEBONetIPv6IPAction(IPV6_ADD, interface, ip, prefix, gateway) != 0) {
-    FAIL(kErrCommand, "Fail to add ipv6 router %s, v6ip %s, dev %s", gateway, ip, interface);
-    return FAILED("Fail to set IPv6 router");
-  }
-  return Store(interface, {{kGateway, gateway}}) < 0 ? FAILED("Fail to set IPv6 router") : 0;
-}
-
 // The address alone, without those and the routes that came from elsewhere.
 void DropOthers(const char *interface, const std::string &ip) {
   const KeepRecord keep;
@@ -189,15 +182,25 @@ int SetStatic(const char *interface, const char *ip, int prefix, const char *gat
                                      TEBONetIPv6IsSameSubnet(gateway, ip, prefix) == 1);
 
   const std::string address = Canonical(ip);
+  const auto before = GlobalAddresses(interface);
   if (TEBONetIpv6Enable(interface) < 0) return -1;
   if (const int result = AddAddress(interface, address, prefix)) return result;
   if (AcceptRouters(interface, false) < 0) return -1;
-  const std::vector<std::string_view> gone = {kGateway};
-  if (Store(interface, {{kMode, kModes[IPV6_STATIC]}, {kAddress, ip}, {kPrefix, std::to_string(prefix)}}, gone) < 0)
+  const bool isLed = isNear && TEBONetIPv6IPAction(IPV6_ADD, interface, ip, prefix, gateway) == 0;
+  ConfigKeys keys = {{kMode, kModes[IPV6_STATIC]}, {kAddress, ip}, {kPrefix, std::to_string(prefix)}};
+  if (isLed) keys.emplace_back(kGateway, gateway);
+  if (Store(interface, keys, {kGateway}) < 0) {
+    if (isLed) TEBONetIPv6IPAction(IPV6_DELETE, interface, ip, prefix, gateway);
+    if (std::find(before.begin(), before.end(), address) == before.end())
+      TEBONetIPv6IPAction(IPV6_DELETE, interface, ip, prefix, nullptr);
     return FAILED("Fail to set ipv6 static key values");
-  const int result = isNear ? SetGateway(interface, ip, prefix, gateway) : 0;
+  }
   DropOthers(interface, address);
-  if (isNear) return result;
+  if (isLed) return 0;
+  if (isNear) {
+    FAIL(kErrCommand, "Fail to add ipv6 router %s, v6ip %s, dev %s", gateway, ip, interface);
+    return FAILED("Fail to set IPv6 router");
+  }
   Run({"/sbin/ip", "-6", "route", "flush", "exact", "default", "dev", interface});
   return hasGateway ? (LOG(LOG_ERR, "Gateway IP and IPv6 Addr is not the same subnet"), kOtherNetwork) : 0;
 }
@@ -207,8 +210,8 @@ int SetStatic(const char *interface, const char *ip, int prefix, const char *gat
 void ApplyIpv6Config(const char *interface) {
   const KeepRecord keep;
   const std::string config = ReadConfig(interface), type = KeyOf(config, kMode);
-  const int mode = type.empty() && !config.empty() ? IPV6_AUTO : FindMode(type);
-  if (mode == IPV6_OFF || mode < 0) {
+  const int mode = std::max(FindMode(type), int{IPV6_AUTO});  // as at the start of the machine
+  if (mode == IPV6_OFF) {
     TEBONetIpv6Disable(interface);
     return;
   }
@@ -234,6 +237,8 @@ void ApplyIpv6ConfigsOn(const char *interface) {
 int TEBONetIPv6ConfSet(int mode, const char *interface, const char *ip, int prefixLength, const char *gateway) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface) || mode < IPV6_AUTO || mode > IPV6_AUTO_DHCP)) return -1;
+  const Turn turn(Format("/run/ipv6.%s", interface), 60);  // of two at once, each would take the other's address away
+  if (!turn) return -1;
   const std::string before = ReadConfig(interface);
   int result;
   switch (mode) {
@@ -283,8 +288,9 @@ int TEBONetIPv6ConfGet(const char *interface, int *mode, char *ip, int ipSize, i
 int TEBONetIpv6SetPersistedLinkLocal(const char *interface, int persist) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
-  if (TEBONetIpv6IsPersistedLinkLocal(interface) == !!persist) return 0;
-  if (SetPersistedLinkLocal(interface, persist) < 0) return FAILED("Failed to set %s to %d.", interface, persist);
+  // Who was here before may have been killed, or refused, before the kernel knew.
+  if (TEBONetIpv6IsPersistedLinkLocal(interface) != !!persist && SetPersistedLinkLocal(interface, persist) < 0)
+    return FAILED("Failed to set %s to %d.", interface, persist);
   const bool isOff = FindMode(KeyOf(ReadConfig(interface), kMode)) == IPV6_OFF;
   if (!isOff || access(Format("/proc/sys/net/ipv6/conf/%s", interface).c_str(), F_OK) != 0) return 0;
   const int result = persist && AcceptRouters(interface, false) < 0 ? -1 : TEBOLnxIPv6ProcAction(interface, !persist);

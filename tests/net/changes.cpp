@@ -314,7 +314,16 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   char ip[46], gateway[46];
   EQUAL(TEBONetIPv6ConfGet("lan1", &mode, ip, sizeof ip, &prefix, gateway, sizeof gateway), 0);
   EQUAL(mode, IPV6_OFF);
+  // Nothing is stored, and yet it may be reached: also after another host's address was refused.
+  Shell("ip -6 addr add fd00:1::77/64 dev lan1 nodad");
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::9", 64, nullptr), 1);
+  EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);
+#ifdef __x86_64__
+  const auto isWithoutGateway = [] { return Text(kLan1).find("IPV6_DEFAULTGW=") == std::string::npos; };
+  KillWhen(isWithoutGateway, [] { return TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"); });
+  CHECK(!isWithoutGateway());
+#endif
   EQUAL(TEBONetIPv6ConfGet("lan1", &mode, ip, sizeof ip, &prefix, gateway, sizeof gateway), 1);
   EQUAL(Format("%d %s/%d %s", mode, ip, prefix, gateway), "3 fd00:1::2/64 fd00:1::9");
   EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
@@ -346,9 +355,12 @@ TEST("IPv6 is set by hand, by routers or not at all") {
 
   // So does what can't be stored.
   Shell("cd /etc/sysconfig; mount --bind network-scripts network-scripts; mount -o remount,bind,ro network-scripts");
-  for (const int other : {IPV6_AUTO, IPV6_OFF}) EQUAL(TEBONetIPv6ConfSet(other, "lan1", nullptr, 0, nullptr), -1);
-  EQUAL(Shell("umount /etc/sysconfig/network-scripts; ip -6 addr show dev lan1 scope global | grep -o 'fd00.* scope'"),
-        "fd00:1::2/60 scope\n");
+  for (const int other : {IPV6_AUTO, IPV6_OFF, IPV6_STATIC})
+    EQUAL(TEBONetIPv6ConfSet(other, "lan1", "fd00:1::5", 64, "fd00:1::9"), -1);
+  EQUAL(
+      Shell("umount /etc/sysconfig/network-scripts; ip -6 route show default; ip -6 addr show dev lan1 scope global | "
+            "grep -o 'fd00.* scope'"),
+      "fd00:1::2/60 scope\n");
 
   // A router gives an address and a way out, and is asked for them.
   Shell(
@@ -366,12 +378,28 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "0\n");
   EQUAL(TEBONetIpv6Init(), 0);  // the machine starts
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/accept_ra"), "0\n");
-  EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 0), 0);
-  EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "1\n");
+  for (int i = 0; i < 2; i++) {  // also when an earlier call was killed before the kernel knew
+    EQUAL(TEBONetIpv6SetPersistedLinkLocal("lan1", 0), 0);
+    EQUAL(Text("/proc/sys/net/ipv6/conf/lan1/disable_ipv6"), "1\n");
+    Shell("echo 0 > /proc/sys/net/ipv6/conf/lan1/disable_ipv6");
+  }
   Shell(
       "cd /proc/sys/net/ipv6/conf/lan1; echo 0 > disable_ipv6; echo 2 > accept_ra");  // a kernel that has just started
   EQUAL(TEBONetIpv6Init(), 0);
   EQUAL(Shell("cd /proc/sys/net/ipv6/conf; cat lan1/disable_ipv6 lan1/accept_ra default/disable_ipv6"), "1\n0\n0\n");
+}
+
+TEST("of two callers who set an address of IPv6 at once the last one's is there") {
+  PutHosts();
+  const auto set = [](const char *ip) { return TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", ip, 64, nullptr); };
+  const pid_t other = fork();
+  if (other == 0) _exit(set("fd00:1::2"));
+  EQUAL(set("fd00:1::3"), 0);
+  int status;
+  EQUAL(waitpid(other, &status, 0), other);
+  EQUAL(status, 0);
+  EQUAL(Shell("ip -6 addr show dev lan1 scope global | sed -n 's,.*inet6 \\(.*\\)/64.*,\\1,p'"),
+        Shell(Format("sed -n s/^IPV6ADDR=//p %s", kLan1)));
 }
 
 TEST("a length of frames that is refused isn't kept, and short ones cost no address of IPv6") {
