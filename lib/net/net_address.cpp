@@ -81,6 +81,8 @@ int BlTLIBIsValidIpMask(const char *ip, const char *netmask) {
   if (INVALID(!ip) || INVALID(!netmask)) return 0;
   char mask[20];
   if (!CopyText(mask, sizeof mask, netmask) || !BlTLIBIsIpAddr(ip) || !BlTLIBIsIpMask(mask)) return 0;
+  in_addr address;  // no tool takes a blank or a sign before a part
+  if (!inet_aton(ip, &address) || !inet_aton(netmask, &address)) return RECORD(kErrBadAddress), 0;
   int parts[4], maskParts[4];
   cTLIBISepIP(ip, parts);
   cTLIBISepIP(mask, maskParts);

@@ -13,7 +13,10 @@ std::optional<std::string> Configured() {
   if (KeyValue(kSettings, kDnsMode) == "static") return ReadFile(kStaticServers);
   std::optional<std::string> text;
   for (const char *part : {"resolv4.conf", "resolv6.conf", "search.conf"})
-    if (const auto own = ReadFile(std::string("/etc/iproute2/config/") + part)) text = text.value_or("") + *own;
+    if (const auto own = ReadFile(std::string("/etc/iproute2/config/") + part)) {
+      if (text && !text->empty() && !text->ends_with('\n')) *text += '\n';
+      text = text.value_or("") + *own;
+    }
   return text;
 }
 

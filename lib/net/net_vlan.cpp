@@ -30,8 +30,7 @@ std::vector<std::string_view> MovedKeys() {
 void TakeKeys(std::string_view from, const auto &keys, ConfigKeys *to) {
   for (const std::string_view key : keys)
     for (const std::string_view line : Split(from, "\n"))
-      if (line.starts_with(key) && line.substr(key.size()).starts_with('=') && !line.ends_with('='))
-        to->emplace_back(key, line.substr(key.size() + 1));
+      if (KeyIn(line) == key && !ValueIn(line).empty()) to->emplace_back(key, Trim(line.substr(line.find('=') + 1)));
 }
 
 // An interface may have got an address of its own since it gave the first one away.
@@ -177,11 +176,9 @@ int TLIBNetVlanGetByRowDev(const char *base, int id, NET_VLAN_INFO *vlan) {
 
 int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
   const AsRoot root;
-  const auto isPlain = [](std::string_view text) { return text.find_first_of(kBlanks) == std::string_view::npos; };
   if (INVALID(!IsInterfaceName(base) || TLIBNetVlanValidId(id) < 0 || !address || !IsText(address->ip) ||
               !IsText(address->netmask)) ||
-      INVALID(address->isStatic && !(BlTLIBIsValidIpMask(address->ip, address->netmask) && isPlain(address->ip) &&
-                                     isPlain(address->netmask))))
+      INVALID(address->isStatic && !BlTLIBIsValidIpMask(address->ip, address->netmask)))
     return -1;
   const std::string name = Format("%s.%d", base, id);
   if (INVALID(!IsInterfaceName(name))) return -1;

@@ -63,6 +63,9 @@ TEST("networks are told by address, netmask and prefix length") {
   EQUAL(BlTLIBIsValidIpMask("192.168.1.255", "255.255.255.0"), 0);
   EQUAL(BlTLIBIsValidIpMask("192.168.1.0", "255.255.255.0"), 1);
   EQUAL(BlTLIBIsValidIpMask("192.168.1.255", "255.255.255.255"), 1);
+  for (const char *odd : {"+10.1.0.2", " 10.1.0.2", "10.1.-0.2"})  // as no tool takes them
+    EQUAL(BlTLIBIsValidIpMask(odd, "255.255.0.0"), 0);
+  EQUAL(BlTLIBIsValidIpMask("10.1.0.2", "255.255.+0.0"), 0);
   const struct {
     const char *network, *netmask;
     int expected;

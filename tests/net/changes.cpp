@@ -303,8 +303,9 @@ TEST("name servers come from the one who is to tell them") {
   // A dialled connection has put a link to its own servers there.
   Put("/etc/ppp/resolv.conf", "nameserver 192.0.2.1\n");
   Shell("ln -sf /etc/ppp/resolv.conf /etc/resolv.conf");
+  Put("/etc/iproute2/config/resolv4.conf", "nameserver 10.1.0.9");  // its last line has no end
   EQUAL(TEBONetDNSModeSet("auto"), 0);
-  EQUAL(Text("/etc/resolv.conf"), "nameserver fd00::1\n");
+  EQUAL(Text("/etc/resolv.conf"), "nameserver 10.1.0.9\nnameserver fd00::1\n");
   EQUAL(Text("/etc/ppp/resolv.conf"), "nameserver 192.0.2.1\n");
 }
 
@@ -610,7 +611,7 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
       "modprobe 8021q; mkdir -p /etc/firewall; ip -n other link add link port name port.10 type vlan id 10; "
       "ip -n other addr add 10.2.0.9/16 dev port.10; ip -n other link set port.10 up");
   Put(kLan1,
-      "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\nIPV6DNS=\"fd00::1 "
+      "DEVICE=lan1\nBOOTPROTO=static\nIPADDR=10.1.0.2\nNETMASK=255.255.0.0\nIPV6INIT=auto\n IPV6DNS=\"fd00::1 "
       "fd00::2\"\n");
   Put("/etc/firewall/lan1.conf", "[ADAPTER_lan1]\n\t policy=1 \n");
   Put("/etc/tc/lan1.conf", "[RULE_00001]\n\tports=ALL::src\n\tenabled=1\n\tprotocol=1\n\tminrate=1\n\tmaxrate=5\n");
