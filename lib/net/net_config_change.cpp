@@ -172,15 +172,15 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
   const std::string notedBefore = ReadFile(kStoredChores).value_or("");
   std::vector<NewText> note;
   if (NoteChores(note, kStoredChores, following, caller) < 0) return -1;
-  const std::string routes = GatewayRoutesOf(names);
+  const auto routes = GatewayRoutesOf(names, caller);
   const auto networks = NetworksOn(names);
-  if (!networks) return -1;
+  if (!routes || !networks) return -1;
   Chores down;
   for (const NET_VLAN_INFO &each : *networks) down.push_back({"network", each.name, each.base});
   for (const std::string &interface : names) down.push_back({"start", interface});
 
   const auto replace = [&](const InterfacePlan &now) -> int {
-    if (NoteRoutes(names, routes, caller) < 0 || NoteChores(kLiveChores, down, caller) < 0) return -1;
+    if (NoteRoutes(names, *routes, caller) < 0 || NoteChores(kLiveChores, down, caller) < 0) return -1;
     RunNetworkScript("stop", names);
     const int written = ReplaceInterfaceConfigs(now, note, caller);
     BringBack(caller);

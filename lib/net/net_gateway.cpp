@@ -71,10 +71,7 @@ int TEBONetDefaultGatewaySet(const char *gateway) {
   const AsRoot root;
   const bool isSet = gateway && *gateway;
   if (isSet && TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
-  if (!isSet && NotedDefaultMetric() != INT_MAX) {
-    const KeepRecord keep;
-    InterfacesLock(0);  // a change that was killed would give it back later
-  }
+  if (!isSet) FinishKilledChange();  // it would come back later
   const RoutesLock lock;
   auto routes = lock ? ReadDefaultRoutes() : std::nullopt;
   if (!routes) return -1;

@@ -86,13 +86,18 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
   return result;
 }
 
+void LeadOnceMore(const char *interface) {
+  FinishKilledChange();
+  UseStoredGateway();
+  ApplyIpv6ConfigsOn(interface);
+}
+
 int TLIBNetISetIfFlags(const char *interface, int flag) {
   const AsRoot root;
   int flags;
   if (!interface || !InterfaceSocket().Flags(interface, &flags) || !SetFlags(interface, flags, flag)) return 0;
   if (flag <= 0 || !(flag & ~flags & IFF_UP)) return 1;
-  UseStoredGateway();
-  ApplyIpv6ConfigsOn(interface);
+  LeadOnceMore(interface);
   return 1;
 }
 
@@ -105,6 +110,7 @@ int TLIBNetReInitIf(const char *interface) {
   if (!interface || !InterfaceSocket().Flags(interface, &flags) || !(flags & IFF_UP)) return TLIBNetIfUp(interface);
   const auto restart = [&] { return SetFlags(interface, flags, -IFF_UP) && SetFlags(interface, flags, IFF_UP); };
   if (!KeepRoutes(interface, restart)) return 0;
+  FinishKilledChange();
   ApplyIpv6ConfigsOn(interface);
   return 1;
 }
@@ -121,8 +127,10 @@ int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *n
     memcpy(&settings.ifr_addr, &address, sizeof address);
     return Tell(request, &settings);
   };
-  return KeepRoutes(interface,
-                    [&] { return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask); });
+  const auto change = [&] { return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask); };
+  if (!KeepRoutes(interface, change)) return 0;
+  FinishKilledChange();
+  return 1;
 }
 
 int TLIBNetSendArp() { return 1; }

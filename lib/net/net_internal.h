@@ -64,11 +64,13 @@ class RoutesLock {
   ChangeLock lock_;
 };
 
-// The routes over gateways behind some interfaces, and the virtual networks on them.
-std::string GatewayRoutesOf(const std::vector<std::string> &interfaces);
+// The routes over gateways behind some interfaces, and the virtual networks on them; nothing, recorded, when they can't be read.
+std::optional<std::string> GatewayRoutesOf(const std::vector<std::string> &interfaces, Place caller = Here());
 // Notes them before a change that the kernel drops them for, with others that come back where these leave room. 0 or -1.
 int NoteRoutes(const std::vector<std::string> &interfaces, const std::string &more = "", Place caller = Here());
 void GiveRoutesBack(Place caller = Here());
+// Gives back what a killed change has noted, unless another one is running.
+void FinishKilledChange();
 // Both, around a change that takes a moment: its result, or false.
 bool KeepRoutes(const char *interface, const std::function<bool()> &change, Place caller = Here());
 // The first of the default routes that a change will give back, or INT_MAX; and that a new one stands in its place. Callers hold a
@@ -77,6 +79,7 @@ int NotedDefaultMetric();
 int NoteNewDefault(const std::string &gateway, int metric, Place caller = Here());  // 0 or -1
 // The stored gateway, for an interface that has come up, unless there is another way out.
 void UseStoredGateway();
+void LeadOnceMore(const char *interface);  // that, and its IPv6, for one that has come up
 
 // The virtual networks on some interfaces, without those that are among these; nothing, recorded, when they can't be read.
 std::optional<std::vector<NET_VLAN_INFO>> NetworksOn(const std::vector<std::string> &interfaces);

@@ -13,8 +13,10 @@ int Edit(int action, const char *ip, const char *netmask, const char *device) {
   in_addr address, mask;
   if (inet_pton(AF_INET, ip, &address) != 1) return FAIL(kErrBadAddress, "inet_pton error (%s)", ip);
   if (inet_pton(AF_INET, netmask, &mask) != 1) return FAIL(kErrBadAddress, "inet_pton error (%s)", netmask);
-  const std::string subnet =
-      Format("%s/%d", TEBONetNtoa(address.s_addr & mask.s_addr), __builtin_popcount(mask.s_addr));
+  const int length = std::countl_one(ntohl(mask.s_addr));
+  if (length == 0 || length != std::popcount(mask.s_addr))  // the way out, or somebody else's network
+    return FAIL(kErrBadAddress, "No subnet has the netmask %s", netmask);
+  const std::string subnet = Format("%s/%d", TEBONetNtoa(address.s_addr & mask.s_addr), length);
   const Arguments route = {subnet, "dev", device};
   const auto run = [&route](const char *change, std::initializer_list<std::string> more) {
     Arguments command = {"/sbin/ip", "route", change};

@@ -22,9 +22,11 @@ struct Route {
 };
 using Routes = std::vector<Route>;
 
-Routes ReadRoutes() {
+// Nothing, recorded, when they can't be read.
+std::optional<Routes> ReadRoutes(Place caller = Here()) {
   Routes routes;
   const ToolOutput output = RunForOutput({"/sbin/ip", "-4", "route", "show"});
+  if (output.status != 0) return FAIL_AT(caller, kErrCommand, "Failed to read the routes"), std::nullopt;
   for (const std::string_view line : output.Lines()) {
     const auto words = Split(line);
     if (std::find(words.begin(), words.end(), "via") == words.end() || words[0] == "nexthop") continue;
@@ -63,7 +65,7 @@ int WriteNote(const std::string &text, Place caller) {
 // of a bond, or the other way round.
 void AddMissing(const Routes &routes) {
   const KeepRecord keep;
-  const Routes now = routes.empty() ? Routes() : ReadRoutes();
+  const Routes now = routes.empty() ? Routes() : ReadRoutes().value_or(Routes());
   for (const Route &route : routes) {
     if (std::any_of(now.begin(), now.end(), [&](const Route &each) { return each.rest == route.rest; })) continue;
     Arguments command = {"/sbin/ip", "route", "add"};
@@ -80,19 +82,21 @@ RoutesLock::RoutesLock(Place caller) : lock_(kNote, 30) {
   if (lock_.Code()) FAIL_AT(caller, lock_.Code(), "Failed to lock %s, errno=%m", kNote);
 }
 
-std::string GatewayRoutesOf(const std::vector<std::string> &interfaces) {
-  Routes routes = ReadRoutes();
-  std::erase_if(routes, [&](const Route &route) {
+std::optional<std::string> GatewayRoutesOf(const std::vector<std::string> &interfaces, Place caller) {
+  auto routes = ReadRoutes(caller);
+  if (!routes) return std::nullopt;
+  std::erase_if(*routes, [&](const Route &route) {
     const std::string base = route.interface.substr(0, route.interface.find('.'));
     return std::none_of(interfaces.begin(), interfaces.end(),
                         [&](const std::string &each) { return each == route.interface || each == base; });
   });
-  return Written(routes);
+  return Written(*routes);
 }
 
 int NoteRoutes(const std::vector<std::string> &interfaces, const std::string &more, Place caller) {
   const RoutesLock lock(caller);
-  return lock ? WriteNote(ReadFile(kNote).value_or("") + GatewayRoutesOf(interfaces) + more, caller) : -1;
+  const auto own = lock ? GatewayRoutesOf(interfaces, caller) : std::nullopt;
+  return own ? WriteNote(ReadFile(kNote).value_or("") + *own + more, caller) : -1;
 }
 
 void GiveRoutesBack(Place caller) {
@@ -103,14 +107,18 @@ void GiveRoutesBack(Place caller) {
   unlink(kNote);
 }
 
+void FinishKilledChange() {
+  const KeepRecord keep;
+  if (access(kNote, F_OK) == 0) InterfacesLock(0);
+}
+
 bool KeepRoutes(const char *interface, const std::function<bool()> &change, Place caller) {
   const RoutesLock lock(caller);
-  if (!lock) return false;
+  const auto own = lock ? GatewayRoutesOf({interface}, caller) : std::nullopt;
   const auto noted = ReadFile(kNote);  // of a longer change, at whose end they come back
-  const std::string own = GatewayRoutesOf({interface});
-  if (WriteNote(own + noted.value_or(""), caller) < 0) return false;
+  if (!own || WriteNote(*own + noted.value_or(""), caller) < 0) return false;
   const bool isDone = change();
-  AddMissing(Parsed(own));
+  AddMissing(Parsed(*own));
   if (noted)
     WriteNote(*noted, caller);
   else
@@ -128,10 +136,12 @@ int NotedDefaultMetric() {
 int NoteNewDefault(const std::string &gateway, int metric, Place caller) {
   const auto noted = ReadFile(kNote);
   if (!noted) return 0;
+  const auto now = ReadRoutes(caller);
+  if (!now) return -1;
   Routes routes = Parsed(*noted);
   const auto isOfMetric = [metric](const Route &route) { return route.IsDefault() && route.Metric() == metric; };
   std::erase_if(routes, isOfMetric);
-  for (const Route &route : ReadRoutes())
+  for (const Route &route : *now)
     if (isOfMetric(route) && route.rest.starts_with("default via " + gateway + " ")) routes.push_back(route);
   return WriteNote(Written(routes), caller);
 }

@@ -32,7 +32,9 @@ bool RefreshHostName() {
   char name[65];
   if (gethostname(name, sizeof name) != 0)
     return FAIL(kErrQuery, "gethostname failed.(errno_str=%s)", strerror(errno)), false;
-  return TEBOLnxSetHostname(name) == 0 || (FAILED("TEBOLnxSetHostname failed.(%X)", TLIBCErrGet()), false);
+  if (TEBOLnxSetHostname(name) == 0) return true;
+  LOG(LOG_ERR, "TEBOLnxSetHostname failed.(%X)", TLIBCErrGet());
+  return TLIBCErrGet() == kErrBadHostName;  // another program gave it, and the files never had it
 }
 
 // What an interface has in the kernel.
@@ -66,6 +68,7 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   const InterfacesLock lock;
   if (!lock) return -1;
   const LiveAddress before(interface);
+  const bool wasDown = !TEBONetIsIFUp(interface);
   std::string old, now;
   const auto plan = [&]() -> InterfaceConfigs {
     old = ReadInterfaceConfig(interface);
@@ -91,7 +94,10 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
       GiveRoutesBack();
     else
       FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
-    if (isApplied && RefreshHostName()) return 0;
+    if (isApplied && RefreshHostName()) {
+      if (wasDown) LeadOnceMore(interface);
+      return 0;
+    }
     Restore(interface, old, now, before);
     return -1;
   };
@@ -114,17 +120,29 @@ int TEBOILnxSetDHCP(const char *interface) {
              WithKeys(ReadInterfaceConfig(interface), {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
                       {"IPADDR", "NETMASK", "MASTER", "SLAVE", kAddressFrom})}};
   };
+  const LiveAddress before(interface);
+  const auto routes = GatewayRoutesOf({interface});
+  if (!routes) return -1;
+  const auto takeBack = [&] {  // a client that gets no answer may have taken the address away
+    const KeepRecord keep;
+    if (before.ip.s_addr != 0 && NoteRoutes({interface}, *routes) == 0) {
+      ChangeAddress(interface, before.ip, before.netmask);
+      GiveRoutesBack();
+    }
+    return -1;
+  };
   const auto change = [&]() -> int {
     const std::string own = OfInterface(interface);
     if (Run({"/sbin/stop", kDhcp, "STAGE=sdk", own}) != 0)
       LOG(LOG_WARNING, "unable to stop dhcp-client instance on %s", interface);
     if (Run({"/sbin/start", kDhcp, "STAGE=sdk", own}) != 0)
-      return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface);
+      return FAIL(kErrCommand, "unable to start dhcp-client instance on %s", interface), takeBack();
     if (ReplaceInterfaceConfigs(plan) == 0) return 0;
     LOG(LOG_ERR, "Set %s error.", interface);
     return -2;
   };
-  return OutliveCaller(change).value_or(-1);  // its user may come by the address that goes
+  const auto result = OutliveCaller(change);  // its user may come by the address that goes
+  return result ? *result : takeBack();
 }
 
 int TEBONetSetCard1(const NET_CARD_INFO *card) {

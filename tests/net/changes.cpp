@@ -71,7 +71,12 @@ TEST("an interface has its new address, or the old one when that is refused") {
   EQUAL(TEBOILnxSetIPNetmask("a\nIPADDR=$(id)", "10.1.0.4", "255.255.0.0"), -1);
   EQUAL(Address(), "10.1.0.2");
 
-  // An address from the network.
+  // An address from the network. A client that gets none has taken the old one away, and ends.
+  Put("/sbin/start", "#!/bin/sh\nifconfig.real lan1 0.0.0.0\nexit 1\n");
+  card = Card(nullptr);
+  EQUAL(TEBONetSetCard1(&card), -1);
+  EQUAL(Address(), "10.1.0.2");
+  EQUAL(routes(), gateways);
   Put("/tmp/lease",
       "#!/bin/sh\n[ $1 = bound ] || exit 0\nifconfig.real lan1 $ip netmask $subnet\n"
       "printf 'IPADDR=%s\\nNETMASK=%s\\n' $ip $subnet > /etc/dhcpc/dhcpcd-lan1.info\n");
@@ -278,6 +283,10 @@ TEST("the host has one name everywhere") {
     EQUAL(TLIBCErrGet(), kErrBadHostName);
   }
   EQUAL(Shell("hostname"), "nas.lan\n");
+  CHECK(sethostname("a b", 3) == 0);  // another program's: an address can be set all the same
+  const NET_CARD_INFO card = Card("10.1.0.1");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Text("/etc/hostname"), "nas.lan\n");
 }
 
 TEST("name servers come from the one who is to tell them") {

@@ -117,6 +117,38 @@ TEST("an address that is fixed from now on leaves the way out, whoever sets it o
   EQUAL(Default(), "default via 10.1.0.8 dev lan1 \n");
 }
 
+TEST("whoever is killed before the way out is back leaves it to the next call, also of those that wait for nobody") {
+  PutHosts();
+  Shell("ip addr add 10.1.0.2/16 dev lan1; ip route add default via 10.1.0.9; mv /sbin/ip /sbin/ip.real");
+  Put("/sbin/ip",
+      "#!/bin/sh\ncase \"$*\" in\n"
+      "  'route add'*) [ ! -e /tmp/hold ] || { echo $$ > /tmp/tool; mv /tmp/tool /tmp/hold; exec sleep 100; } ;;\n"
+      "  *'route show') [ ! -e /tmp/blind ] || exit 1 ;;\nesac\nexec ip.real \"$@\"\n");
+  Shell("chmod 755 /sbin/ip");
+  const auto setAddress = [] {
+    const uint32_t ip = htonl(0x0A010003), netmask = htonl(0xFFFF0000);
+    return TLIBNetSetIfCfg("lan1", &ip, &netmask);
+  };
+  const auto restart = [] { return TLIBNetReInitIf("lan1"); };
+  for (int (*const change)() : {+setAddress, +restart}) {
+    Put("/tmp/hold", "");
+    const pid_t caller = fork();
+    if (caller == 0) _exit(change());
+    Shell("until [ -s /tmp/hold ]; do sleep 0.05; done");
+    kill(caller, SIGKILL);
+    EQUAL(waitpid(caller, nullptr, 0), caller);
+    Shell("kill -9 $(cat /tmp/hold); rm /tmp/hold");
+    EQUAL(change(), 1);
+    EQUAL(Default(), "default via 10.1.0.9 dev lan1 \n");
+  }
+  // Routes that can't be read couldn't be given back.
+  Put("/tmp/blind", "");
+  const NET_CARD_INFO card = Card("10.1.0.4");
+  EQUAL(TEBONetSetCard1(&card), -1);
+  EQUAL(Address(), "10.1.0.3");
+  EQUAL(Default(), "default via 10.1.0.9 dev lan1 \n");
+}
+
 TEST("an interface that goes down and up, or gets another address, leads where it led before") {
   PutHosts();
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);
@@ -139,7 +171,12 @@ TEST("an interface that goes down and up, or gets another address, leads where i
   EQUAL(routes(), before);
   EQUAL(TLIBNetIfDown("lan1"), 1);
   EQUAL(TLIBNetIfUp("lan1"), 1);
-  EQUAL(routes(), "default via 10.1.0.8 dev lan1 \nfd00:1::2/64\ndefault via fd00:1::9 dev lan1\n");
+  const std::string stored = "default via 10.1.0.8 dev lan1 \nfd00:1::2/64\ndefault via fd00:1::9 dev lan1\n";
+  EQUAL(routes(), stored);
+  EQUAL(TLIBNetIfDown("lan1"), 1);
+  const NET_CARD_INFO card = Card("10.1.0.4");
+  EQUAL(TEBONetSetCard1(&card), 0);  // an address brings it up, too
+  EQUAL(routes(), stored);
   // One that had its IPv6 switched off has none again, and what others lead to stays.
   Shell("ip link add lan2 type veth peer name loose; ip link set loose up");
   Put("/etc/sysconfig/network-scripts/ifcfg-lan2", "IPV6INIT=off\n");
@@ -161,6 +198,9 @@ TEST("a second interface of a network doesn't cut the first one off") {
   // An address that the interface hasn't yet: its subnet stays within reach.
   EQUAL(NetRoutetableEdit(0, "10.1.0.7", "255.255.0.0", "lan1"), 0);
   EQUAL(Shell("ping -c 1 -W 2 10.1.0.9 > /dev/null && echo reached"), "reached\n");
+  // No subnet's: the first would be the way out, the second another one's.
+  for (const char *netmask : {"0.0.0.0", "255.0.255.0"})
+    for (const int action : {0, 1}) EQUAL(NetRoutetableEdit(action, "10.1.0.2", netmask, "lan1"), -1);
   EQUAL(NetRoutetableEdit(1, "10.1.0.3", "255.255.0.0", "lan2"), 0);
   EQUAL(Shell("ip route | grep -c lan2 || :"), "0\n");
 }
