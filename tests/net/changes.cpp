@@ -263,6 +263,7 @@ TEST("what the network refuses leaves its interfaces as they were, and what othe
   EQUAL(TLIBNetVlanCreate("lan1", 10, &card), -1);
   EQUAL(TEBONetIpv6Init(), 0);  // completes what is left
   EQUAL(Text(kLan1), old);
+  EQUAL(Text("/etc/teboinfo.conf"), "");
   EQUAL(Shell("ls /etc/sysconfig/network-scripts /etc/firewall"),
         "/etc/firewall:\nlan1.conf\n\n/etc/sysconfig/network-scripts:\nifcfg-lan1\nifcfg-lan2\n");
 }
@@ -325,9 +326,11 @@ TEST("IPv6 is set by hand, by routers or not at all") {
   EQUAL(TEBONetIPv6ConfGet("lan1", &mode, ip, sizeof ip, &prefix, gateway, sizeof gateway), 0);
   EQUAL(mode, IPV6_OFF);
   // Nothing is stored, and yet it may be reached: also after another host's address was refused.
-  Shell("ip -6 addr add fd00:1::77/64 dev lan1 nodad");
+  Shell("ip -6 addr add fd00:1::77/64 dev lan1 valid_lft 600 preferred_lft 600 nodad");
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::9", 64, nullptr), 1);
   EQUAL(Shell("ping -6 -c 1 -W 2 fd00:1::9 > /dev/null && echo reached"), "reached\n");
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::77", 64, nullptr), 0);  // what a router gave would end
+  EQUAL(Shell("ip -6 addr show dev lan1 scope global | grep -c 'valid_lft forever' || :"), "1\n");
   EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1", "fd00:1::2", 64, "fd00:1::9"), 0);
 #ifdef __x86_64__
   const auto isWithoutGateway = [] { return Text(kLan1).find("IPV6_DEFAULTGW=") == std::string::npos; };
@@ -442,6 +445,15 @@ TEST("the DHCPv6 client runs with all that is asked of it") {
   EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
   EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
   EQUAL(Jobs(), "start ACTION=client\nstop\nstart ACTION=pd-client\nstop\nstart ACTION=pd\nstop\n");
+  // What ended by itself, and isn't wanted any more, doesn't come back with the next one.
+  EQUAL(Dhcpv6Start("lan1", DHCPV6_ADDRESS), 0);
+  Shell(
+      "pid=$(cat /tmp/dhclient6-lan1.pid); kill $pid; while grep -q '^State:.[^Z]' /proc/$pid/status; do sleep 0.05; "
+      "done");
+  EQUAL(Dhcpv6Stop("lan1", DHCPV6_ADDRESS), 0);
+  EQUAL(Dhcpv6Start("lan1", DHCPV6_PREFIX), 0);
+  EQUAL(Dhcpv6Stop("lan1", DHCPV6_PREFIX), 0);
+  EQUAL(Jobs(), "start ACTION=client\nstart ACTION=pd\nstop\n");
 
   Put("/etc/dhclient/ipv6/dhclient.conf", "timeout 30;\n");
   EQUAL(Dhcpv6OptionQuery("lan1", DHCPV6_TUNNEL_NAME), 0);

@@ -44,6 +44,11 @@ TEST("the default route changes without a moment without one") {
   EQUAL(TEBONetDefaultGatewaySetConf("10.1.0.9"), 0);
   EQUAL(TEBONetDefaultGatewayGetConf(gateway, sizeof gateway), 0);
   EQUAL(gateway, "10.1.0.9");
+  // It is the way out also without a gateway: the stored one doesn't come before it.
+  Shell("ip route flush exact default; ip route add default dev ppp0 metric 3");
+  EQUAL(TLIBNetIfDown("lan1"), 1);
+  EQUAL(TLIBNetIfUp("lan1"), 1);
+  EQUAL(Shell("ip route show default"), "default dev ppp0 scope link metric 3 linkdown \n");
   EQUAL(TEBONetDefaultGatewaySetConf(""), 0);
   EQUAL(Text("/etc/sysconfig/network"), "");
 }
@@ -117,6 +122,21 @@ TEST("an address that is fixed from now on leaves the way out, whoever sets it o
   EQUAL(Default(), "default via 10.1.0.8 dev lan1 \n");
 }
 
+TEST("an interface has its address and the way out again when the process that changes them is killed") {
+  PutHosts();
+  Shell("ip addr add 10.1.0.50/16 dev lan1; ip route add default via 10.1.0.9");
+  const std::string config = "DEVICE=lan1\nONBOOT=yes\nBOOTPROTO=dhcp\n";
+  Put(kLan1, config);
+  Put("/sbin/stop", "#!/bin/sh\nip addr flush dev lan1\nkill -9 $(cut -d ' ' -f 4 /proc/$PPID/stat)\n");
+  for (const char *ip : {"10.1.0.2", ""}) {
+    const NET_CARD_INFO card = Card(*ip ? ip : nullptr);
+    EQUAL(TEBONetSetCard1(&card), -1);
+    EQUAL(Address(), "10.1.0.50");
+    EQUAL(Default(), "default via 10.1.0.9 dev lan1 \n");
+    EQUAL(Text(kLan1), config);
+  }
+}
+
 TEST("whoever is killed before the way out is back leaves it to the next call, also of those that wait for nobody") {
   PutHosts();
   Shell("ip addr add 10.1.0.2/16 dev lan1; ip route add default via 10.1.0.9; mv /sbin/ip /sbin/ip.real");
@@ -182,6 +202,13 @@ TEST("an interface that goes down and up, or gets another address, leads where i
   Put("/etc/sysconfig/network-scripts/ifcfg-lan2", "IPV6INIT=off\n");
   EQUAL(TLIBNetIfUp("lan2"), 1);
   EQUAL(Text("/proc/sys/net/ipv6/conf/lan2/disable_ipv6"), "1\n");
+  // A port of a bridge has no addresses of its own.
+  Shell(
+      "ip link add br1 type bridge; ip link set lan2 down master br1; echo 0 > "
+      "/proc/sys/net/ipv6/conf/lan2/disable_ipv6");
+  Put("/etc/sysconfig/network-scripts/ifcfg-lan2", "IPV6INIT=static\nIPV6ADDR=fd00:3::2\nIPV6PREFIXLENG=64\n");
+  EQUAL(TLIBNetIfUp("lan2"), 1);
+  EQUAL(Shell("ip -6 addr show dev lan2 scope global"), "");
   EQUAL(Default(), "default via 10.1.0.8 dev lan1 \n");
 }
 
