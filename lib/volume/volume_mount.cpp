@@ -48,7 +48,9 @@ int MountVolume(const char *device, const char *mountPoint, int fsType, const ch
     return FAIL_AT(caller, kErrExists, "Failed to mount '%s' on '%s': it is in use", device, mountPoint);
   if (fsType == FS_ZFS && !isMounted && TEBOZFSVolumeMount(mountPoint) < 0)
     return FAIL_AT(caller, kErrCommand, "Failed to import zpool '%s' on '%s'", device, mountPoint);
-  if (fsType != FS_ZFS && !isMounted && MountFs(device, mountPoint, rgszFsType[fsType], options, caller) < 0)
+  // The tool of a caller that was killed may have mounted it meanwhile.
+  if (fsType != FS_ZFS && !isMounted && MountFs(device, mountPoint, rgszFsType[fsType], options, caller) < 0 &&
+      !IsMountedFrom(device, mountPoint))
     return FAILED("Failed to mount '%s' on '%s'", device, mountPoint);
 
   if (chmod(mountPoint, 0755) != 0) return FAIL_AT(caller, kErrFailure, "chmod '%s' failed (%m)", mountPoint);
