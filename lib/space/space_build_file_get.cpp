@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/tmp_files.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -40,6 +41,7 @@ int TEBOSpaceBuildFileGet(SPACE_BUILD_FILE_OBJ **tasks) {
     if (sscanf(entry->d_name, "space_building_%d_%d%n", &pid, &sequence, &length) != 2 || entry->d_name[length])
       continue;
     const std::string path = Format("%s/%s", kSpaceFolder, entry->d_name);
+    if (!IsOwnFile(path.c_str())) continue;
     if (!TLIBCProcAlive(pid)) {
       unlink(path.c_str());
       continue;

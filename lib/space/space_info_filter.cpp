@@ -2,6 +2,7 @@
 
 #include <tebosdk/vspace.h>
 
+#include "common/tmp_files.h"
 #include "space/space_internal.h"
 
 namespace {
@@ -143,7 +144,7 @@ void ResolveLayer(SPACE_FILTER &filter, char *path, int size) {
 int TEBOSpaceInfoFilter(const SPACE_FILTER *filter, SPACE_INFO **list) {
   const AsRoot root;
   if (!filter || !list || *list) return FAIL(kErrBadParameter, "Bad parameters");
-  if (TLIBCFileExist("/tmp/.no_volume")) return 0;
+  if (IsOwnFile("/tmp/.no_volume")) return 0;
   SPACE_FILTER wanted = *filter;
   char path[128];
   ResolveLayer(wanted, path, sizeof path);

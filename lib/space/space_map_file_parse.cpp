@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/tmp_files.h"
 #include "common/xml.h"
 #include "space/space_internal.h"
 
@@ -170,6 +171,8 @@ int ReferenceTypeOf(std::string_view reference) {
 int TEBOSpaceMapFileParse(const char *path, SPACE_INFO **list) {
   const AsRoot asRoot;
   if (!path || !strstr(path, ".xml") || !list) return FAIL(kErrBadParameter, "Bad parameters");
+  if (strcmp(path, kMappingFile) == 0 && access(path, F_OK) == 0 && !IsOwnFile(path))
+    return FAIL(kErrRead, "Failed to parse %s: it isn't root's\n", path);
   const auto text = ReadFile(path);
   if (!text) return errno == ENOENT ? 0 : FAIL(kErrRead, "Failed to parse %s\n", path);
   const auto root = ParseXml(*text);

@@ -75,3 +75,20 @@ TEST("a volume whose mounting goes on without the killed caller is mounted for t
   EQUAL(VolumeUnmount("/volume1"), 0);
   Shell("losetup -d " + device);
 }
+
+TEST("nobody but root says which volumes there are") {
+  const std::string device = MakeDevice(1);
+  Put("/etc.defaults/teboinfo.conf", "supportraidgroup=\"yes\"\n");
+  PutSpaces({device});
+  Put(Format("/tmp/space/space_building_%d_1", getpid()),
+      Format("space_type=%d\nbuild_task=%d\npath=/volume2\npool_path=%s\n", SPACE_REF_VOLUME, SPACE_TASK_CREATE,
+             device.c_str()));
+  Shell("chown -R nobody /tmp/space");
+  TEBOVolumeMountAll();
+  EQUAL(MountedFiles(), "\n\n");
+  Shell("chown -R root /tmp/space; rm /tmp/space/space_building*; touch /tmp/.no_volume; chown nobody /tmp/.no_volume");
+  TEBOVolumeMountAll();
+  EQUAL(MountedFiles(), "/volume1/file1\n/volume1\n");
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  Shell("losetup -d " + device);
+}
