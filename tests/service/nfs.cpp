@@ -1,8 +1,10 @@
 #include <tebosdk/curconn.h>
+#include <tebosdk/volume.h>
 
 #include "base/deadline.h"
 #include "tests/machine/disks.h"
 #include "tests/service/services.h"
+#include "tests/volume/writer.h"
 
 namespace {
 
@@ -64,7 +66,11 @@ KERNEL_TEST("the NFS server lives by the hooks of its service") {
   EQUAL(TLIBServiceResume("nfsd"), 0);
   for (const char *service : {"nfsd", "index"}) EQUAL(TLIBServiceIsRunning(service), 1);
   EQUAL(listed(), "first\nlost+found\n");
+  // The server holds what it has served: nobody else ends for nothing.
+  const pid_t writer = StartWriter("/srv/photos/growing");
+  EQUAL(VolumeUnmount("/srv/photos"), -1);
+  EQUAL(waitpid(writer, nullptr, WNOHANG), 0);
   EQUAL(TLIBServiceStop("rpcbind", 0), -2);
   EQUAL(TLIBServiceStop("rpcbind", 1), 0);
-  Shell("umount /srv/photos");
+  EQUAL(VolumeUnmount("/srv/photos"), 0);
 }

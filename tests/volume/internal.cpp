@@ -1,5 +1,7 @@
 #include <linux/keyctl.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
+#include <sys/un.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/quota.h>
@@ -20,6 +22,7 @@ void PutPlugin(const char *event) {
              event, kEvents));
 }
 
+constexpr char kHalfMade[] = "/sys/kernel/config/target/core/fileio_0/half";
 constexpr char kMappings[] = "/usr/tebo/etc/iscsi_mapping.conf";
 
 // Serves a file of each volume as a disk, the first one to an initiator of its own.
@@ -60,6 +63,28 @@ void MountEncrypted(const std::string &path) {
              path.c_str(), token.signature, path.c_str(), path.c_str()));
 }
 
+// A disk that a killed process has left half-made: the kernel has its name alone.
+void PutHalfMadeDisk(const char *path) {
+  Shell(
+      Format("modprobe target_core_mod; mountpoint -q /sys/kernel/config || mount -t configfs none /sys/kernel/config; "
+             "mkdir -p %s && truncate -s 8M %s && echo fd_dev_name=%s,fd_dev_size=8388608 > %s/control",
+             kHalfMade, path, path, kHalfMade));
+}
+
+// A program that has nothing but its socket there.
+pid_t StartListener(const char *path) {
+  const pid_t listener = fork();
+  if (listener == 0) {
+    const Fd own(socket(AF_UNIX, SOCK_STREAM, 0));
+    sockaddr_un name = {.sun_family = AF_UNIX};
+    CopyText(name.sun_path, sizeof name.sun_path, path);
+    CHECK(bind(own.Get(), reinterpret_cast<sockaddr *>(&name), sizeof name) == 0);
+    for (;;) pause();
+  }
+  while (access(path, F_OK) != 0) usleep(10'000);
+  return listener;
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be written once its space has crashed") {
@@ -87,9 +112,11 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   Shell("quotaon -pu /volume1 | grep -q 'is on'");
   Shell("losetup -d /dev/loop0; grep -q /volume1 /etc/fstab");
 
-  const pid_t writer = StartWriter("/volume1/growing");
+  const pid_t writer = StartWriter("/volume1/growing"), listener = StartListener("/volume1/socket");
+  PutHalfMadeDisk("/volume1/half");
   EQUAL(VolumeUnmount("/volume1"), 0);
-  EQUAL(waitpid(writer, nullptr, 0), writer);
+  for (const pid_t user : {writer, listener}) EQUAL(waitpid(user, nullptr, 0), user);
+  rmdir(kHalfMade);
   Shell("! grep -q /volume1 /etc/fstab && ! grep -q /volume1 /proc/mounts && e2fsck -fn /dev/sda1");
   EQUAL(Text(kEvents),
         "mount --pre /dev/sda1 /volume1 UNKONWN INTERNAL 0\nmount --post /dev/sda1 /volume1 UNKONWN INTERNAL 0\n"
