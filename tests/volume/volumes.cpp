@@ -1,5 +1,7 @@
+#include <signal.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/iscsilun.h>
 #include <tebosdk/volume.h>
 
 #include "tests/volume/writer.h"
@@ -167,6 +169,52 @@ TEST("a volume that can't be unmounted keeps the programs that use it") {
   ours.Reset();
   EQUAL(VolumeUnmount("/volume1"), 0);
   EQUAL(waitpid(writer, nullptr, 0), writer);
+}
+
+TEST("one volume in use keeps no other one mounted when all are to go") {
+  PutVolumes();
+  const Fd ours = Open("/volume1/ours", O_WRONLY | O_CREAT);
+  TEBOVolumeUnmountAll();
+  EQUAL(Shell("awk '$2 ~ /^.volume/ { print $2 }' /proc/mounts | xargs"), "/volume1 /volumeUSB1/usbshare\n");
+}
+
+TEST("a volume that is to stop ends the copies of LUNs from and to it, and nothing else") {
+  struct Copy {
+    const char *from, *to;
+    int step, signal;
+    pid_t worker;
+  } copies[] = {{"/volume1", "/volume2", ISCSI_STEP_COPY, SIGTERM},
+                {"/volume3", "/volume1", ISCSI_STEP_COPY, SIGTERM},
+                {"/volume1", "/volume1", ISCSI_STEP_FAILED, 0},  // it takes back what it has made
+                {"/volume11", "/volume2", ISCSI_STEP_COPY, 0}};
+  int lid = 1;
+  const auto announce = [&lid](const Copy &copy, pid_t worker) {
+    ISCSI_PROGRESS progress = {.lid = ++lid, .pid = worker, .step = copy.step};
+    CopyText(progress.org_path, sizeof progress.org_path, copy.from);
+    CopyText(progress.new_path, sizeof progress.new_path, copy.to);
+    EQUAL(TEBOiSCSIProgressFileBuildSet(&progress), 0);
+  };
+  for (Copy &copy : copies) {
+    if ((copy.worker = fork()) == 0) {
+      alarm(10);
+      for (;;) pause();
+    }
+    announce(copy, copy.worker);
+  }
+  Put("/tmp/iscsitrg.progress_1", "lid=1\n");  // nobody can tell what this one does
+  const pid_t caller = fork();
+  if (caller == 0) {
+    announce(copies[0], getpid());
+    _exit(TEBOVolStopCGI("/volume1") == -1 ? 0 : 1);
+  }
+  int status;
+  EQUAL(waitpid(caller, &status, 0), caller);
+  EQUAL(status, 0);
+  for (const Copy &copy : copies) {
+    if (!copy.signal) EQUAL(kill(copy.worker, SIGKILL), 0);
+    EQUAL(waitpid(copy.worker, &status, 0), copy.worker);
+    EQUAL(WTERMSIG(status), copy.signal ? copy.signal : SIGKILL);
+  }
 }
 
 TEST("what file systems allow is kept by device") {
