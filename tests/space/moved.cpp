@@ -102,4 +102,10 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   Shell("for d in 5 2; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
   EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg2/volume_4 /dev/vg1001/lv /dev/vg1/volume_2 ");
   EQUAL(Files(), kAll);
+
+  // What has the name of a volume's device since the list was made isn't that volume.
+  Shell(
+      "for names in 'vg1000 vg9' 'vg1001 vg1000' 'vg9 vg1001'; do vgrename -q $names > /dev/null; done; udevadm "
+      "settle");
+  EQUAL(Files(), "/volume2/file-of-2 /volume4/file-of-4\n");
 }
