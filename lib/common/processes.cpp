@@ -4,11 +4,16 @@
 
 #include "common/processes.h"
 
+// What stands behind the name in "12 (a name) S parent group session ..."
+static std::vector<std::string_view> FactsIn(std::string_view line) {
+  return Split(line.substr(std::min(line.rfind(')') + 1, line.size())));
+}
+
 std::vector<ProcessFacts> ListProcesses() {
   std::vector<ProcessFacts> processes;
   for (const std::string &path : Glob("/proc/[0-9]*/stat").value_or(std::vector<std::string>())) {
-    const std::string line = ReadFirstLine(path).value_or("");  // "12 (a name) S parent group session ..."
-    const auto fields = Split(std::string_view(line).substr(std::min(line.rfind(')') + 1, line.size())));
+    const std::string line = ReadFirstLine(path).value_or("");
+    const auto fields = FactsIn(line);
     if (fields.size() < 13) continue;
     const auto number = [](std::string_view text) { return ParseNumber<long long>(text).value_or(0); };
     processes.push_back({.id = atoi(line.c_str()),
@@ -34,4 +39,10 @@ pid_t DaemonThatTakes(int signal, const char *pidFile) {
 int AskDaemon(const char *pidFile, int signal) {
   const pid_t pid = DaemonThatTakes(signal, pidFile);
   return pid && kill(pid, signal) == 0 ? 0 : RECORD(kErrFailure);
+}
+
+std::string StartOfProcess(pid_t id) {
+  const std::string line = ReadFirstLine(Format("/proc/%d/stat", id)).value_or("");
+  const auto fields = FactsIn(line);
+  return fields.size() < 20 ? "" : std::string(fields[19]);
 }

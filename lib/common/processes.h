@@ -3,6 +3,7 @@
 
 #include <sys/types.h>
 
+#include <string>
 #include <vector>
 
 struct ProcessFacts {
@@ -18,3 +19,7 @@ pid_t DaemonThatTakes(int signal, const char *pidFile);
 
 // Sends the daemon a signal that asks it for something: 0, or -1, recorded, when it doesn't run.
 int AskDaemon(const char *pidFile, int signal);
+
+// When a process began, in ticks since the machine did: a later one with the same number has another time. Empty when there is
+// no such process.
+std::string StartOfProcess(pid_t id);

@@ -4,6 +4,7 @@
 
 #include "common/iscsi/iscsi_conf.h"
 #include "common/iscsi/iscsi_lun_files.h"
+#include "common/processes.h"
 #include "common/tmp_files.h"
 
 namespace {
@@ -32,13 +33,19 @@ int CountExtents(ISCSI_PROGRESS *progress) {
   return 0;
 }
 
+// Another process may have got the number of one that was killed. Files of other programs may not tell when theirs began.
+bool IsStillAtWork(const std::string &path, int pid) {
+  const std::string start = OwnKeyValue(path.c_str(), "pid_start").value_or("");
+  return pid > 1 && TLIBCProcAlive(pid) && (start.empty() || start == StartOfProcess(pid));
+}
+
 int Read(const std::string &path, ISCSI_PROGRESS *progress, Place caller = Here()) {
   const auto number = [&path](const char *key) { return ParseNumber(OwnKeyValue(path.c_str(), key).value_or("")); };
   const auto lid = number("lid"), pid = number("pid"), step = number("step");
   if (!lid || !pid || !step) return FAIL_AT(caller, kErrMalformed, "failed to read '%s'", path.c_str());
   *progress = {.lid = *lid, .step = *step, .total = 1};
   if (*step < 5 || *step > 8) {  // else the kernel works on
-    if (*pid < 2 || !TLIBCProcAlive(*pid)) return unlink(path.c_str()), 0;
+    if (!IsStillAtWork(path, *pid)) return unlink(path.c_str()), 0;
     progress->pid = *pid;
   }
   if (*step >= 1 && *step <= 4) {

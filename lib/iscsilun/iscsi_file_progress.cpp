@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/processes.h"
 #include "common/tmp_files.h"
 #include "iscsilun/iscsilun_internal.h"
 
@@ -75,9 +76,10 @@ int TEBOiSCSIProgressFileBuildSet(const ISCSI_PROGRESS *progress) {
   const auto mapped = [progress](const char *kind) { return IscsiExtentCount(kind, progress->name, "MappedExtent"); };
   const uint64_t total =
       progress->use_mapped ? mapped("fileio_0").value_or(mapped("fileio_1").value_or(0)) : progress->total;
-  const std::string text = Format("lid=%d\npid=%d\nstep=%d\ntotal_bytes=%llu\norg_path=%s\nnew_path=%s\nname=%s\n",
-                                  progress->lid, progress->pid, progress->step, static_cast<unsigned long long>(total),
-                                  progress->org_path, progress->new_path, progress->name);
+  const std::string text =
+      Format("lid=%d\npid=%d\nstep=%d\ntotal_bytes=%llu\norg_path=%s\nnew_path=%s\nname=%s\npid_start=%s\n",
+             progress->lid, progress->pid, progress->step, static_cast<unsigned long long>(total), progress->org_path,
+             progress->new_path, progress->name, StartOfProcess(progress->pid).c_str());
   const int code = ReplaceFile(ProgressOf(progress->lid), text, 0644, Links::kReplace);
   return code ? FAIL(code, "failed to fopen /tmp/iscsitrg.progress, errno=%m") : 0;
 }

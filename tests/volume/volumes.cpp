@@ -182,11 +182,13 @@ TEST("a volume that is to stop ends the copies of LUNs from and to it, and nothi
   struct Copy {
     const char *from, *to;
     int step, signal;
+    bool isOver;
     pid_t worker;
   } copies[] = {{"/volume1", "/volume2", ISCSI_STEP_COPY, SIGTERM},
                 {"/volume3", "/volume1", ISCSI_STEP_COPY, SIGTERM},
                 {"/volume1", "/volume1", ISCSI_STEP_FAILED, 0},  // it takes back what it has made
-                {"/volume11", "/volume2", ISCSI_STEP_COPY, 0}};
+                {"/volume11", "/volume2", ISCSI_STEP_COPY, 0},
+                {"/volume1", "/volume2", ISCSI_STEP_COPY, 0, true}};
   int lid = 1;
   const auto announce = [&lid](const Copy &copy, pid_t worker) {
     ISCSI_PROGRESS progress = {.lid = ++lid, .pid = worker, .step = copy.step};
@@ -194,12 +196,21 @@ TEST("a volume that is to stop ends the copies of LUNs from and to it, and nothi
     CopyText(progress.new_path, sizeof progress.new_path, copy.to);
     EQUAL(TEBOiSCSIProgressFileBuildSet(&progress), 0);
   };
+  const auto start = [] {
+    const pid_t worker = fork();
+    if (worker != 0) return worker;
+    alarm(10);
+    for (;;) pause();
+  };
   for (Copy &copy : copies) {
-    if ((copy.worker = fork()) == 0) {
-      alarm(10);
-      for (;;) pause();
-    }
-    announce(copy, copy.worker);
+    announce(copy, copy.worker = start());
+    if (!copy.isOver) continue;
+    // It was killed, and another process has got its number.
+    kill(copy.worker, SIGKILL);
+    waitpid(copy.worker, nullptr, 0);
+    usleep(10'000);  // the kernel's clock of processes is no finer
+    Put("/proc/sys/kernel/ns_last_pid", std::to_string(copy.worker - 1));
+    EQUAL(start(), copy.worker);
   }
   Put("/tmp/iscsitrg.progress_1", "lid=1\n");  // nobody can tell what this one does
   const pid_t caller = fork();
