@@ -319,9 +319,9 @@ int Creation::MakeGroup() {
   return 0;
 }
 
+// By its arrays: a group from another machine may have got the name meanwhile.
 void Creation::RemoveGroup() {
-  if (!vgPath_.empty() && LVMRemove(vgPath_.c_str(), raids_.get) < 0)
-    LOG(LOG_ERR, "failed to remove device from %s", vgPath_.c_str());
+  if (!vgPath_.empty() && RemoveGroupsOn(raids_) < 0) LOG(LOG_ERR, "failed to remove %s", vgPath_.c_str());
 }
 
 int Creation::AddVolume() {

@@ -194,6 +194,15 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
   EQUAL(Listed(), others);
   EQUAL(Arrays(), arrays);
   EQUAL(Shell("ls /etc/space | grep -c creat || true"), "0\n");
+
+  // A group from another machine gets the name that a new one was to have.
+  const PTLIBSZLIST member = MakePartitions("sde", 64);
+  EQUAL(Create("/dev/md9", RAID_1, member, 1), 0);
+  TLIBCSzListFree(member);
+  EQUAL(LVMCreate(Words("/dev/md9"), "/dev/vg9", "lv", nullptr, 0), 0);
+  Put("/sbin/vgcreate", "#!/bin/sh\n/sbin/lvm vgrename vg9 vg1 > /dev/null\nexec /sbin/lvm vgcreate \"$@\"\n");
+  Refusal({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdd"});
+  EQUAL(Shell("ls /dev/vg1"), "lv\n");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
 }

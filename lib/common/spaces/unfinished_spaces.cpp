@@ -59,17 +59,6 @@ bool IsMarked(const char *md, const std::string &name) {
   return isMarked;
 }
 
-int RemoveGroupsOn(const StringList &raids) {
-  Owned<LVM_VG_SB_LIST, LVMVgSBListFree> groups;
-  if (LVMVgSBEnum(Out(groups)) < 0) return -1;
-  const auto isOurs = [&raids](const char *pv) { return raids.Has(pv); };
-  for (const LVM_VG_SB_LIST &node : Each(groups)) {
-    const PTLIBSZLIST pvs = node.vg->pvs;
-    if (pvs->count > 0 && std::all_of(pvs->items, pvs->items + pvs->count, isOurs)) LVMRemove(node.vg->path, pvs);
-  }
-  return 0;
-}
-
 int RemoveRaids(const std::string &name) {
   const auto folders = Glob("/sys/block/md*");
   StringList raids;
@@ -251,6 +240,17 @@ void Announcement::Fail() {
   if (!file_) return;
   if (Remove(BaseName(path_), volume_) < 0 || End() < 0) LOG(LOG_ERR, "%s is left to the next creation", path_.c_str());
   file_.Reset();
+}
+
+int RemoveGroupsOn(const StringList &raids) {
+  Owned<LVM_VG_SB_LIST, LVMVgSBListFree> groups;
+  if (LVMVgSBEnum(Out(groups)) < 0) return -1;
+  const auto isOurs = [&raids](const char *pv) { return raids.Has(pv); };
+  for (const LVM_VG_SB_LIST &node : Each(groups)) {
+    const PTLIBSZLIST pvs = node.vg->pvs;
+    if (pvs->count > 0 && std::all_of(pvs->items, pvs->items + pvs->count, isOurs)) LVMRemove(node.vg->path, pvs);
+  }
+  return 0;
 }
 
 void RemoveUnfinishedSpaces() {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/system.h"
+#include "common/containers.h"
 
 // Held from the choice of a new space's names until it is registered: no other process can choose the same.
 class CreationLock {
@@ -38,7 +39,8 @@ class Announcement {
   std::string path_, volume_;
   Fd file_;
 };
-void RemoveUnfinishedSpaces();       // where that fails, the disks stay in use
-int ForgetMarks(PTLIBSZLIST disks);  // of disks that join a space
+int RemoveGroupsOn(const StringList &raids);  // volume groups that have no other arrays
+void RemoveUnfinishedSpaces();                // where that fails, the disks stay in use
+int ForgetMarks(PTLIBSZLIST disks);           // of disks that join a space
 bool IsUnfinished(const RAID_INFO &raid);
 bool IsUnfinished(const LVM_VG_SB &group, const LVM_LV &lv);  // never one that is mounted or has a file system
