@@ -49,14 +49,19 @@ void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev
   free(uuid);
 }
 
+struct Running {
+  const char *volume, *disks, *devices, *arrays;
+};
+
 // From one moment on nothing reaches the disks any more, in the middle of writing, and nothing in memory is left.
-void CutThePower() {
+void CutThePower(const Running &all = {"/volume1", "sdb sdc", "cachedev_md3", "/dev/md2 /dev/md3"}) {
   Shell(
-      "dd if=/dev/zero of=/volume1/growing bs=1M count=200 2> /dev/null & sleep 1; "
-      "for d in sdb sdc; do echo offline > /sys/block/$d/device/state; done; wait; "
-      "umount /volume1; dmsetup remove --retry cachedev_md3 && mdadm -qS /dev/md2 /dev/md3; "
-      "for d in sdb sdc; do echo running > /sys/block/$d/device/state; done; rm -rf /tmp/space "
-      "/tmp/vspace_layer.status");
+      Format("dd if=/dev/zero of=%s/growing bs=1M count=200 2> /dev/null & sleep 1; "
+             "for d in %s; do echo offline > /sys/block/$d/device/state; done; wait; "
+             "umount %s; for d in %s; do dmsetup remove --retry $d || exit 1; done; mdadm -qS %s; "
+             "for d in %s; do echo running > /sys/block/$d/device/state; done; rm -rf /tmp/space "
+             "/tmp/vspace_layer.status",
+             all.volume, all.disks, all.volume, all.devices, all.arrays, all.disks));
 }
 
 void Assemble() {
@@ -158,15 +163,16 @@ void RenameInPool() {
   };
   mount();
 
-  EQUAL(TEBOVSpaceUnloadAll(ReadSpace("/dev/vg1/volume_5").get(), nullptr, 0), 0);
+  TEBOVolumeMountAll();
+  CutThePower({"/volume5", "sdc sdd", "cachedev_md4 vg1-volume_5 vg1-tebo_vg_reserved_area", "/dev/md3 /dev/md4"});
   Shell(
-      "vgchange -qan vg1 > /dev/null; mdadm -qS /dev/md3 /dev/md4; rm -r /tmp/space /tmp/vspace_layer.status; "
-      "mdadm -qA --run /dev/md3 /dev/sdd3; mdadm -qA --run /dev/md4 /dev/sdc1; vgchange -qay vg1 > /dev/null; "
+      "mdadm -qA --run /dev/md3 /dev/sdd3; mdadm -qA --run /dev/md4 /dev/sdc1; lvm vgrename vg1 vg2 > /dev/null; "
       "udevadm settle");
   CHECK(TEBOSpaceMapFileDump() > 0);
   EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
-  EQUAL(TEBOVSpaceLoadAll(ReadSpace("/dev/vg1/volume_5").get(), nullptr, nullptr, 0), 0);
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace("/dev/vg2/volume_5").get(), nullptr, nullptr, 0), 0);
   mount();
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace("/dev/vg2/volume_5").get(), nullptr, 0), 0);
 }
 
 }  // namespace
