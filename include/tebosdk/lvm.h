@@ -120,7 +120,7 @@ int LVMVgExpand(const char *vgPath, const char *pvPath);
 int LVMVgReduce(const char *vgPath, const char *pvPath);
 int LVMVgRemove(const char *vgPath);
 int LVMVgRename(const char *vgPath, const char *vgName, const char *newName);
-int LVMVgActivate(const char *vg); /* NULL: all */
+int LVMVgActivate(const char *vg); /* a name or, where two have it, a UUID; NULL: all */
 int LVMVgDeActivate(const char *vg);
 int LVMLvCreate(const char *vgPath, const char *name, uint64_t mebibytes); /* 0, or too much: all that is free */
 int LVMLvExpand(const char *vgPath, const char *name, uint64_t mebibytes);

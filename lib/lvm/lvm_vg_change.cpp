@@ -39,9 +39,15 @@ int LVMVgRename(const char *vgPath, const char *vgName, const char *newName) {
   return Change({"/sbin/lvm", "vgrename", old, newName});
 }
 
+// As LVM writes it, which no name of a group here is like.
+static bool IsUuid(std::string_view text) { return text.size() == 38 && text[6] == '-'; }
+
 static int Switch(const char *option, const char *vg, Place caller = Here()) {
   Arguments command = {"/sbin/vgchange", option};
-  if (vg) command.emplace_back(vg);
+  if (vg && IsUuid(vg))
+    command.insert(command.end(), {"--select", Format("vg_uuid=%s", vg)});
+  else if (vg)
+    command.emplace_back(vg);
   return Change(command, caller);
 }
 

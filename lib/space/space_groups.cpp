@@ -32,8 +32,12 @@ SpaceInfo NewestHistory() {
   return spaces;
 }
 
+struct Newcomer {
+  const LVM_VG_SB *group, *owner;  // of its name
+};
+
 // Those whose name another group keeps: the one that runs, else the one that is known here.
-std::vector<const LVM_VG_SB *> Newcomers(const VgList &groups) {
+std::vector<Newcomer> Newcomers(const VgList &groups) {
   SpaceInfo history;
   const auto rank = [&history](const LVM_VG_SB &group) {
     if (Runs(group)) return 2;
@@ -43,16 +47,17 @@ std::vector<const LVM_VG_SB *> Newcomers(const VgList &groups) {
     return 0;
   };
   std::map<std::string_view, const LVM_VG_SB *> owners;
-  std::vector<const LVM_VG_SB *> newcomers;
+  std::vector<Newcomer> newcomers;
   for (const LVM_VG_SB_LIST &node : Each(groups)) {
     if (!std::string_view(node.vg->path).starts_with("/dev/vg")) continue;  // none of a space
     const LVM_VG_SB *&owner = owners[node.vg->path], *other = node.vg;
     if (owner && rank(*other) > rank(*owner)) std::swap(owner, other);
     if (owner)
-      newcomers.push_back(other);
+      newcomers.push_back({other, nullptr});
     else
       owner = other;
   }
+  for (Newcomer &each : newcomers) each.owner = owners[each.group->path];
   return newcomers;
 }
 
@@ -76,12 +81,14 @@ bool Meet(const SPACE_INFO &one, const SPACE_INFO &other) {
   return false;
 }
 
-void Rename(const LVM_VG_SB &group) {
+void Rename(const LVM_VG_SB &group, const LVM_VG_SB &owner) {
+  // First, by its UUID: where this process ends after the renaming, nobody else would start it.
+  const bool isStarted = LVMVgActivate(owner.uuid) == 0;
   StringList paths;
   TEBOSpacePathUnusedGet(IsPoolPath(group.path) ? SPACE_UNUSED_POOL : SPACE_UNUSED_VG, 1, &paths.get);
   if (paths.size() != 1 || LVMVgRename(nullptr, group.uuid, BaseName(paths[0])) < 0) return;
   LOG(LOG_ERR, "[Info] %s (%s) is %s now: another group has its name", group.path, group.uuid, paths[0]);
-  LVMVgActivate(group.name);  // two of one name don't start
+  if (!isStarted) LVMVgActivate(owner.name);  // the other's volumes were in the way
 }
 
 void Remove(VgList &groups, const LVM_VG_SB *group) {
@@ -101,10 +108,10 @@ int ReadGroups(VgList &groups) {
   if (Newcomers(groups).empty()) return 0;
   if (const VgLock lock; lock) {  // others may be at it
     if (Enumerate(groups) < 0) return -1;
-    for (const LVM_VG_SB *group : Newcomers(groups)) Rename(*group);
+    for (const Newcomer &each : Newcomers(groups)) Rename(*each.group, *each.owner);
   }
   if (Enumerate(groups) < 0) return -1;
-  for (const LVM_VG_SB *group : Newcomers(groups)) {
+  for (const auto &[group, owner] : Newcomers(groups)) {
     LOG(LOG_ERR, "%s (%s) can't be used: another group has its name", group->path, group->uuid);
     Remove(groups, group);
   }

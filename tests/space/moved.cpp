@@ -1,3 +1,4 @@
+#include <sys/wait.h>
 #include <tebosdk/volume.h>
 
 #include "tests/raid/arrays.h"
@@ -47,15 +48,21 @@ void Rename(const char *disk, const char *mdPath, const char *from, const char *
 }
 
 // The volumes and what they are on, as the machine finds them.
-std::string FoundVolumes() {
+std::string FoundVolumes(int count = 4) {
   EQUAL(TEBOSpaceMapFileDump(), 4);
   SPACE_INFO *spaces = nullptr;
-  EQUAL(TEBOSpaceInfoEnum(SPACE_REF_VOLUME, &spaces), 4);
+  EQUAL(TEBOSpaceInfoEnum(SPACE_REF_VOLUME, &spaces), count);
   std::string text;
   for (const SPACE_INFO *space = spaces; space; space = space->next)
     text += Format("%s%s ", space->path, TEBOSpaceIsCrashed(space) ? " has crashed" : "");
   TEBOSpaceInfoFree(spaces);
   return text;
+}
+
+// What becomes of a group that is to get a new name.
+void PutRenaming(const char *commands) {
+  Put("/sbin/lvm",
+      Format("#!/bin/bash\n[ \"$1\" = vgrename ] || exec -a \"$0\" /opt/lvm \"$@\"\n%s; exit 5\n", commands));
 }
 
 std::string Files() {
@@ -81,6 +88,18 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
 
   // None runs: those that were here before keep their names, and their places, also at the next start.
   mix("/volume1");
+  Shell("cp /sbin/lvm /opt/");
+  PutRenaming("/opt/lvm \"$@\"; kill -9 $(cat /tmp/worker)");
+  const pid_t worker = fork();
+  if (worker == 0) {
+    Put("/tmp/worker", std::to_string(getpid()));
+    _exit(TEBOSpaceMapFileDump() < 0);
+  }
+  int status;
+  CHECK(waitpid(worker, &status, 0) == worker && WIFSIGNALED(status));
+  PutRenaming("false");
+  EQUAL(FoundVolumes(3), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg1/volume_2 ");
+  Shell("mv /opt/lvm /sbin/lvm; rm -r /tmp/space");
   for (int start = 0; start < 2; start++) {
     EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg2/volume_4 /dev/vg1/volume_2 ");
     EQUAL(Files(), "/volume1/file-of-1 /volume2/file-of-2 /volume4/file-of-4\n");
@@ -108,4 +127,47 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
       "for names in 'vg1000 vg9' 'vg1001 vg1000' 'vg9 vg1001'; do vgrename -q $names > /dev/null; done; udevadm "
       "settle");
   EQUAL(Files(), "/volume2/file-of-2 /volume4/file-of-4\n");
+}
+
+TEST("however many look at once, each group from another machine gets one new name") {
+  const std::string own = "Ownown-0000-0000-0000-0000-0000-000000", other = "Others-0000-0000-0000-0000-0000-000000";
+  Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
+  Put("/tmp/groups", Format("vg1000|%s|8|4|4|/dev/md2\nvg1000|%s|8|4|4|/dev/md3\n"
+                            "data|one|8|4|4|/dev/md4\ndata|two|8|4|4|/dev/md5\n",
+                            own.c_str(), other.c_str()));
+  for (const std::string *group : {&other, &own})  // one was here long ago
+    Put(Format("/etc/space/space_history_%d.xml", group == &own), Format(R"(<?xml version="1.0" encoding="UTF-8"?>
+<spaces>
+  <space path="/dev/vg1000/lv" reference="/volume1" >
+    <device><lvm path="/dev/vg1000" uuid="%s" designed_pv_counts="1" status="normal" total_size="8" free_size="4" pe_size="4">
+      <raids><raid path="/dev/md2" uuid="a:b" level="raid1" version="1.2"></raid></raids>
+    </lvm></device>
+    <reference><volume path="/volume1" dev_path="/dev/vg1000/lv"></volume></reference>
+  </space>
+</spaces>
+)",
+                                                                         group->c_str()));
+  // The first one renames when the second one has seen two groups of one name, too. Volumes of the other are in the way of
+  // the own ones until then.
+  Put("/sbin/lvm", R"(#!/bin/sh
+case "$0 $*" in
+  *vgs*lv_name*) echo >> /tmp/looks ;;
+  *vgs*) cat /tmp/groups ;;
+  *vgchange*) echo "start ${3%--config}${2#--select}" >> /tmp/changes; exit 5 ;;
+  *vgrename*)
+    echo "rename $2 $3" >> /tmp/changes
+    for i in $(seq 100); do [ $(wc -l < /tmp/looks) -lt 4 ] || break; sleep 0.05; done
+    sed -i "s/.*|$2|/$3|$2|/" /tmp/groups ;;
+esac
+)");
+  pid_t workers[2];
+  for (pid_t &worker : workers) {
+    worker = fork();
+    if (worker == 0) _exit(TEBOSpaceMapFileDump() < 0);
+  }
+  for (const pid_t worker : workers) {
+    int status;
+    CHECK(waitpid(worker, &status, 0) == worker && status == 0);
+  }
+  EQUAL(Text("/tmp/changes"), "start vg_uuid=" + own + "\nrename " + other + " vg1001\nstart vg1000\n");
 }
