@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <set>
+
 #include "common/spaces/identity.h"
 #include "volume/volume_internal.h"
 #include "volume/volume_space.h"
@@ -14,11 +16,13 @@ static bool IsPlaceOfVolume(const char *path) {
 void TEBOVolumeMountAll() {
   Spaces spaces;
   if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) LOG(LOG_ERR, "Fail to enum volume");
+  std::set<std::string_view> taken;  // also by one that can't be mounted now: what is shared there is its own
   for (const SPACE_INFO *space = spaces.get(); space; space = space->next) {
     const std::string device = DeviceOfSpace(*space);
     if (!IsPlaceOfVolume(space->reference))
       LOG(LOG_ERR, "No volume is mounted on [%s]", space->reference);
-    else if (RefuseOtherSpace(*space) < 0 || VolumeMount(device.c_str(), space->reference) < 0)
+    else if (RefuseOtherSpace(*space) < 0 || !taken.insert(space->reference).second ||
+             VolumeMount(device.c_str(), space->reference) < 0)
       LOG(LOG_ERR, "Fail to mount [%s] on [%s]", device.c_str(), space->reference);
   }
 }

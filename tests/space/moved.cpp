@@ -106,6 +106,9 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
     Shell("vgchange -qan > /dev/null; rm -r /tmp/space; vgchange -qay > /dev/null");
   }
   EQUAL(TEBOSpaceMapFileDump(), 4);
+  Shell("vgchange -qan vg1000 > /dev/null");
+  EQUAL(Files(), "/volume2/file-of-2 /volume4/file-of-4\n");  // the place of one that is missing stays free
+  Shell("vgchange -qay vg1000 > /dev/null");
   SPACE_INFO *space = nullptr;
   EQUAL(TEBOSpaceInfoGet("/dev/vg1001/lv", &space), 1);
   EQUAL(TEBOSpaceReferencePathChg(space, "/volume3", 1), 0);
