@@ -5,7 +5,7 @@
 
 namespace {
 
-// A space on a disk of its own with a volume on it, which has a file named after it.
+// A space on a disk of its own with a volume on it, which has a file named after it; without a group it stays empty.
 void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int type, int number) {
   const PTLIBSZLIST devices = MakePartitions(disk, 128);
   const Words disks(Format("/dev/%s", disk)), paths(mdPath);
@@ -15,13 +15,13 @@ void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int ty
   source.kind = SPACE_BLOCK_FROM_REQUEST;
   source.referenceType = type;
   source.cacheMode = 3;
-  source.hasVg = source.pvCount = 1;
+  source.hasVg = source.pvCount = *vgPath != 0;
   source.disks = disks;
   source.mdPaths = paths;
   CopyText(source.reference, sizeof source.reference, isPool ? "@storage_pool" : reference);
   CopyText(source.vgPath, sizeof source.vgPath, vgPath);
   EQUAL(Create(mdPath, RAID_1, devices, 1), 0);
-  EQUAL(LVMCreate(paths, vgPath, isPool ? nullptr : "lv", source.vgUuid, sizeof source.vgUuid), 0);
+  if (*vgPath) EQUAL(LVMCreate(paths, vgPath, isPool ? nullptr : "lv", source.vgUuid, sizeof source.vgUuid), 0);
   char path[128];
   CopyText(path, sizeof path, Format("%s/lv", vgPath));
   const SPACE_POOL_LV_ADD_IN volume = {vgPath, reference.c_str(), "", 60, nullptr};
@@ -31,6 +31,7 @@ void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int ty
   EQUAL(TEBOSpaceDiskBlockSet(disks, block), 0);
   TEBOSpaceBlockFree(block);
   TLIBCSzListFree(devices);
+  if (!*vgPath) return;
   Shell(Format("mkfs.ext4 -q %s; mkdir -p /tmp/data; mount %s /tmp/data; touch /tmp/data/file-of-%d; umount /tmp/data",
                path, path, number));
 }
@@ -48,8 +49,8 @@ void Rename(const char *disk, const char *mdPath, const char *from, const char *
 }
 
 // The volumes and what they are on, as the machine finds them.
-std::string FoundVolumes(int count = 4) {
-  EQUAL(TEBOSpaceMapFileDump(), 4);
+std::string FoundVolumes(int count = 6) {
+  EQUAL(TEBOSpaceMapFileDump(), 6);
   SPACE_INFO *spaces = nullptr;
   EQUAL(TEBOSpaceInfoEnum(SPACE_REF_VOLUME, &spaces), count);
   std::string text;
@@ -77,9 +78,11 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   PrepareDisks();
   MakeVolume("sda", "/dev/md4", "/dev/vg1000", SPACE_REF_VOLUME, 1);
   MakeVolume("sdb", "/dev/md5", "/dev/vg1", SPACE_REF_POOL, 2);
-  EQUAL(TEBOSpaceMapFileDump(), 2);
+  MakeVolume("sde", "/dev/md7", "", SPACE_REF_VOLUME, 5);
+  EQUAL(TEBOSpaceMapFileDump(), 3);
   MakeVolume("sdc", "/dev/md2", "/dev/vg1001", SPACE_REF_VOLUME, 3);  // on the other machine
   MakeVolume("sdd", "/dev/md3", "/dev/vg2", SPACE_REF_POOL, 4);
+  MakeVolume("sdg", "/dev/md6", "", SPACE_REF_VOLUME, 5);
   const auto mix = [](const char *reference) {
     Shell("vgchange -qan > /dev/null; rm -r /tmp/space");
     Rename("sdc", "/dev/md2", "vg1001", "vg1000", reference);
@@ -98,14 +101,14 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   int status;
   CHECK(waitpid(worker, &status, 0) == worker && WIFSIGNALED(status));
   PutRenaming("false");
-  EQUAL(FoundVolumes(3), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg1/volume_2 ");
+  EQUAL(FoundVolumes(5), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg1/volume_2 /dev/md7 /dev/md6 ");
   Shell("mv /opt/lvm /sbin/lvm; rm -r /tmp/space");
   for (int start = 0; start < 2; start++) {
-    EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg2/volume_4 /dev/vg1/volume_2 ");
+    EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg1001/lv /dev/vg2/volume_4 /dev/vg1/volume_2 /dev/md7 /dev/md6 ");
     EQUAL(Files(), "/volume1/file-of-1 /volume2/file-of-2 /volume4/file-of-4\n");
     Shell("vgchange -qan > /dev/null; rm -r /tmp/space; vgchange -qay > /dev/null");
   }
-  EQUAL(TEBOSpaceMapFileDump(), 4);
+  EQUAL(TEBOSpaceMapFileDump(), 6);
   Shell("vgchange -qan vg1000 > /dev/null");
   EQUAL(Files(), "/volume2/file-of-2 /volume4/file-of-4\n");  // the place of one that is missing stays free
   Shell("vgchange -qay vg1000 > /dev/null");
@@ -122,7 +125,7 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   // At a start some volumes of each run already.
   mix(nullptr);
   Shell("for d in 5 2; do vgchange -qay --devices /dev/md$d > /dev/null; done; vgchange -qay > /dev/null 2>&1 || true");
-  EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg2/volume_4 /dev/vg1001/lv /dev/vg1/volume_2 ");
+  EQUAL(FoundVolumes(), "/dev/vg1000/lv /dev/vg2/volume_4 /dev/vg1001/lv /dev/vg1/volume_2 /dev/md7 /dev/md6 ");
   EQUAL(Files(), kAll);
 
   // What has the name of a volume's device since the list was made isn't that volume.
