@@ -29,6 +29,13 @@ int MakeArray(const SSD_CACHE_CREATE_REQ &request, const char *mdPath, PTLIBSZLI
               isActive);
 }
 
+// What an older cache has left in the same place would count as blocks that must not be lost.
+int ClearArray(const char *mdPath) {
+  const Fd device = Open(mdPath, O_WRONLY);
+  if (device && WriteAll(device.Get(), std::string(4096, '\0')) && fsync(device.Get()) == 0) return 0;
+  return FAIL(kErrWrite, "Failed to clear %s, errno=%m", mdPath);
+}
+
 int WriteBlock(const SSD_CACHE_CREATE_REQ &request, const char *mdPath) {
   StringList paths;
   SPACE_BLOCK_INIT_IN source = {};
@@ -53,7 +60,8 @@ int MakeCache(const SSD_CACHE_CREATE_REQ &request, std::string &mdPath) {
   if (!request.mdPath) TEBOSpacePathUnusedGet(SPACE_UNUSED_RAID, 1, &free.get);
   if (!request.mdPath && free.size() != 1) return FAIL(kErrStep, "failed to find unused RAID path");
   mdPath = request.mdPath ? request.mdPath : free[0];
-  return MakeArray(request, mdPath.c_str(), partitions.get()) < 0 ? -1 : WriteBlock(request, mdPath.c_str());
+  if (MakeArray(request, mdPath.c_str(), partitions.get()) < 0 || ClearArray(mdPath.c_str()) < 0) return -1;
+  return WriteBlock(request, mdPath.c_str());
 }
 
 }  // namespace

@@ -173,6 +173,11 @@ void RenameInPool() {
   EQUAL(TEBOVSpaceLoadAll(ReadSpace("/dev/vg2/volume_5").get(), nullptr, nullptr, 0), 0);
   mount();
   EQUAL(TEBOVSpaceUnloadAll(ReadSpace("/dev/vg2/volume_5").get(), nullptr, 0), 0);
+
+  // The SSD becomes another cache: what it held then is nobody's.
+  Shell("mdadm -qS /dev/md4");
+  CHECK(TEBOSpaceMapFileDump() > 0);
+  AddCache(SSD_CACHE_MODE_BACK, "/dev/vg2/volume_5", "/dev/md4");
 }
 
 }  // namespace
