@@ -122,9 +122,10 @@ $(BUILD)/tests/libteboha.so: tests/ha/package/libteboha.cpp
 	$(call say,$@)
 	@$(CXX) $(CPPFLAGS) $(CXXFLAGS) -MMD -MP -MF $(BUILD)/obj/libteboha.d -shared $< -o $@
 
+# With one place in memory it starts in half the time under the sanitizers.
 $(BUILD)/tests/cases: $(call objects,$(TEST_SOURCES)) $(BUILD)/tests/libteboha.so | $(call library,tebosdk)
 	$(call say,$@)
-	@$(LINK_PROGRAM)
+	@$(LINK_PROGRAM) -no-pie
 $(BUILD)/%: $(BUILD)/obj/%.o | $(call library,tebosdk)
 	$(call say,$@)
 	@$(LINK_PROGRAM)

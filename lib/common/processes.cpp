@@ -42,7 +42,8 @@ int AskDaemon(const char *pidFile, int signal) {
 }
 
 std::string StartOfProcess(pid_t id) {
-  const std::string line = ReadFirstLine(Format("/proc/%d/stat", id)).value_or("");
+  // That of its first thread: where a processor is emulated, what a process reads of itself lacks the time.
+  const std::string line = ReadFirstLine(Format("/proc/%d/task/%d/stat", id, id)).value_or("");
   const auto fields = FactsIn(line);
   return fields.size() < 20 ? "" : std::string(fields[19]);
 }

@@ -317,10 +317,11 @@ TEST("metadata arrives also while the last one beside it goes, and its folder wi
   Put("/srv/b", "text");
   MakeFileWithMetadata("/tmp/a");
   const pid_t other = fork();
-  while (other == 0) {
-    Fd(TEBOEAOpen(EA_LAYOUT_FILE, "/srv/b", EA_STREAM, O_RDWR | O_CREAT, 0));
-    TEBOEARemove("/srv/b", FS_EXT4, nullptr);
-  }
+  if (other == 0)
+    for (;;) {
+      close(TEBOEAOpen(EA_LAYOUT_FILE, "/srv/b", EA_STREAM, O_RDWR | O_CREAT, 0));
+      TEBOEARemove("/srv/b", FS_EXT4, nullptr);
+    }
   for (int i = 0; i < 300; i++) {
     EQUAL(TEBOEACopy("/tmp/a", "/srv/a", 0, 0, FS_EXT4, FS_EXT4, 0, 0), 0);
     CHECK(access("/srv/@eaDir/a@TeboEAStream", F_OK) == 0 && TEBOEARemove("/srv/a", FS_EXT4, nullptr) == 0);

@@ -26,13 +26,18 @@ static void Leave(const char *what) {
   if (Is(what)) *strstr(caller, what) = '-';
 }
 
-// Held once, it needs no descriptors when a call takes it.
-__attribute__((constructor)) static void HoldLanguage(void) { newlocale(LC_ALL_MASK, "de_DE.UTF-8", 0); }
+// Held once, it needs no descriptors when a call takes it. The address sanitizer would take it for a leak.
+__attribute__((weak)) void __lsan_disable(void), __lsan_enable(void);
+__attribute__((constructor)) static void HoldLanguage(void) {
+  if (__lsan_disable) __lsan_disable();
+  newlocale(LC_ALL_MASK, "de_DE.UTF-8", 0);
+  if (__lsan_enable) __lsan_enable();
+}
 
-// The address sanitizer wants to be loaded first, though nothing here takes the place of its functions. The C library
+// The sanitizer also wants to be loaded first, though nothing here takes the place of its functions, and sees that newlocale()
 // frees no LOCPATH.
 const char *__asan_default_options(void) { return "verify_asan_link_order=0"; }
-const char *__lsan_default_suppressions(void) { return "leak:HoldLanguage\nleak:argz_add_sep\n"; }
+const char *__lsan_default_suppressions(void) { return "leak:argz_add_sep\n"; }
 
 static void Become(void) {
   const char *const wanted = getenv("CALLER"), *const asItself = getenv("CALLER_IS_ITSELF");  // as tests/caller.h says

@@ -117,7 +117,9 @@ TEST("an address that is fixed from now on leaves the way out, whoever sets it o
   kill(caller, SIGKILL);
   EQUAL(waitpid(caller, nullptr, 0), caller);
   Put("/tmp/go", "");
-  Shell("until ip addr | grep -q 10.1.0.2/16 && ip route | grep -q 10.7; do sleep 0.05; done");
+  Shell(
+      "until ip addr | grep -q 10.1.0.2/16 && ip route | grep -q 10.7 && ip route | grep -q default; do sleep 0.05; "
+      "done");
   EQUAL(Address(), "10.1.0.2");
   EQUAL(Default(), "default via 10.1.0.8 dev lan1 \n");
 }

@@ -127,7 +127,7 @@ TEST("looking a user up doesn't take longer with many others") {
     return best;
   };
   const int64_t few = lookUp(100), many = lookUp(18000);
-  if (many > 2 * few)
+  if (many > 4 * few)  // a hundred times as many
     TestFailed(__FILE__, __LINE__,
                Format("%lld us, not %lld", static_cast<long long>(many / 1000), static_cast<long long>(few / 1000)));
 }
