@@ -10,6 +10,7 @@
 
 #include "common/json.h"
 #include "common/kernel/sockets.h"
+#include "common/processes.h"
 #include "curconn/curconn_internal.h"
 
 namespace {
@@ -147,13 +148,10 @@ std::string PeerOf(pid_t pid) {
 
 // In seconds since 1970.
 time_t StartOf(pid_t pid) {
-  const std::string system = ReadFile("/proc/stat").value_or(""),
-                    own = ReadFile(Format("/proc/%d/stat", pid)).value_or("");
+  const std::string system = ReadFile("/proc/stat").value_or(""), own = StartOfProcess(pid);
   const size_t boot = system.find("btime ");
-  const auto fields = Split(std::string_view(own).substr(std::min(own.size(), own.rfind(')') + 1)));
-  if (boot == std::string::npos || fields.size() < 20) return 0;
-  return strtoll(system.c_str() + boot + 6, nullptr, 10) +
-         ParseNumber<time_t>(fields[19]).value_or(0) / sysconf(_SC_CLK_TCK);
+  if (boot == std::string::npos || own.empty()) return 0;
+  return strtoll(system.c_str() + boot + 6, nullptr, 10) + ParseNumber<time_t>(own).value_or(0) / sysconf(_SC_CLK_TCK);
 }
 
 // The server of files is the session's child, or that of a shell between them.

@@ -13,9 +13,8 @@ std::vector<pid_t> Callers() {
   std::vector<pid_t> callers;
   for (pid_t pid = getpid(); pid > 0;) {
     callers.push_back(pid);
-    const std::string status = ReadFile(Format("/proc/%d/stat", pid)).value_or("");
-    const auto fields = Split(std::string_view(status).substr(std::min(status.rfind(')') + 1, status.size())));
-    pid = fields.size() > 1 ? ParseNumber<pid_t>(fields[1]).value_or(0) : 0;  // the state, then the parent
+    const Heap<TLIBCPROC> process(TLIBCProcGetByPid(pid));
+    pid = process ? process->parent : 0;
   }
   return callers;
 }
