@@ -5,7 +5,6 @@
 #include <sys/mman.h>
 
 #include "base/program.h"
-#include "common/time_limit.h"
 
 namespace {
 
@@ -68,25 +67,34 @@ std::optional<std::string> ReadOutput(const ProgramRun &run, int fd, size_t limi
   return text;
 }
 
+constexpr int kKillAfter = 5;  // seconds for a tool that was told to end
+
 enum class Wanted { kNothing, kOutput, kOutputAndErrors, kSilence };
 
-ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int input = -1,
-                   const std::string &variable = {}, size_t limit = SIZE_MAX, const Listener &watch = {}) {
-  const char *tool = command[0].c_str();
+ToolOutput RunTool(const ToolCall &call, Wanted wanted, Place caller, int input = -1, const std::string &variable = {},
+                   size_t limit = SIZE_MAX, const Listener &watch = {}) {
+  const char *tool = call.arguments[0].c_str();
   const bool isRead = wanted == Wanted::kOutput, isJoined = wanted == Wanted::kOutputAndErrors;
   std::optional<Pipe> output;
   if (isRead && !output.emplace()) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
   const Sayings errors;
   const std::vector<char *> environment = EnvironmentWith(variable);
   Program program{.path = tool, .environment = environment.data(), .input = input};
-  for (const std::string &argument : command) program.arguments.push_back(argument.c_str());
+  const std::string patience[] = {"/usr/bin/timeout", Format("--kill-after=%d", kKillAfter),
+                                  std::to_string(call.seconds)};
+  if (call.seconds) {
+    program.path = patience[0].c_str();
+    for (const std::string &argument : patience) program.arguments.push_back(argument.c_str());
+  }
+  for (const std::string &argument : call.arguments) program.arguments.push_back(argument.c_str());
   program.arguments.push_back(nullptr);
   if (isRead) program.output = output->in.Get();
   if (isJoined) program.output = errors.Get();
   if (wanted != Wanted::kSilence) program.errors = errors.Get();
   ProgramRun run;
   if (!run.Start(program)) return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", tool), {}};
-  const Deadline end = EndOf(command);
+  // A tool that is stuck in the kernel, on a dead disk, doesn't even end when it is killed.
+  const Deadline end = call.seconds ? Deadline(call.seconds + kKillAfter + 1) : Deadline::Never();
   std::optional<std::string> text("");
   if (isRead) {
     output->in.Reset();
@@ -96,7 +104,7 @@ ToolOutput RunTool(const Arguments &command, Wanted wanted, Place caller, int in
   const std::optional<int> status = run.Wait(end);
   if (isJoined) text = errors.Text();
   if (!status && errno == ETIMEDOUT) {
-    LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't end", command[3].c_str());
+    LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't end", tool);
     return {124, *text};
   }
   if (!status || !text) return {FAIL_AT(caller, kErrCommand, "Failed to read what %s gives, errno=%m", tool), {}};
@@ -116,31 +124,31 @@ std::string CommandLine(const Arguments &command) {
   return line;
 }
 
-int Run(const Arguments &command, Place caller) { return RunTool(command, Wanted::kNothing, caller).status; }
-ToolOutput RunForOutput(const Arguments &command, Place caller) { return RunTool(command, Wanted::kOutput, caller); }
-ToolOutput RunForBeginning(size_t limit, const Arguments &command, Place caller) {
-  return RunTool(command, Wanted::kOutput, caller, -1, {}, limit);
+int Run(const ToolCall &call, Place caller) { return RunTool(call, Wanted::kNothing, caller).status; }
+ToolOutput RunForOutput(const ToolCall &call, Place caller) { return RunTool(call, Wanted::kOutput, caller); }
+ToolOutput RunForBeginning(size_t limit, const ToolCall &call, Place caller) {
+  return RunTool(call, Wanted::kOutput, caller, -1, {}, limit);
 }
-ToolOutput RunWatched(const Arguments &command, const Listener &watch, Place caller) {
-  return RunTool(command, Wanted::kOutput, caller, -1, {}, SIZE_MAX, watch);
+ToolOutput RunWatched(const ToolCall &call, const Listener &watch, Place caller) {
+  return RunTool(call, Wanted::kOutput, caller, -1, {}, SIZE_MAX, watch);
 }
-ToolOutput RunForOutputAndErrors(const Arguments &command, Place caller) {
-  return RunTool(command, Wanted::kOutputAndErrors, caller);
+ToolOutput RunForOutputAndErrors(const ToolCall &call, Place caller) {
+  return RunTool(call, Wanted::kOutputAndErrors, caller);
 }
-static ToolOutput RunToldBy(std::string_view input, const Arguments &command, Wanted wanted, Place caller,
+static ToolOutput RunToldBy(std::string_view input, const ToolCall &call, Wanted wanted, Place caller,
                             const std::string &variable = {}) {
   const Fd file = Above2(memfd_create("input", MFD_CLOEXEC));
   if (!file || !WriteAll(file.Get(), input) || lseek(file.Get(), 0, SEEK_SET) != 0)
-    return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", command[0].c_str()), {}};
-  return RunTool(command, wanted, caller, file.Get(), variable);
+    return {FAIL_AT(caller, kErrCommand, "Failed to start %s, errno=%m", call.arguments[0].c_str()), {}};
+  return RunTool(call, wanted, caller, file.Get(), variable);
 }
 
-ToolOutput RunWithInput(const Arguments &command, std::string_view input, Place caller, bool withErrors) {
-  return RunToldBy(input, command, withErrors ? Wanted::kOutputAndErrors : Wanted::kOutput, caller);
+ToolOutput RunWithInput(const ToolCall &call, std::string_view input, Place caller, bool withErrors) {
+  return RunToldBy(input, call, withErrors ? Wanted::kOutputAndErrors : Wanted::kOutput, caller);
 }
-int RunWithSecret(const Arguments &command, std::string_view secret, const std::string &variable, Place caller) {
-  return RunToldBy(secret, command, Wanted::kSilence, caller, variable).status;
+int RunWithSecret(const ToolCall &call, std::string_view secret, const std::string &variable, Place caller) {
+  return RunToldBy(secret, call, Wanted::kSilence, caller, variable).status;
 }
-ToolOutput RunWithVariable(const Arguments &command, const std::string &variable, Place caller) {
-  return RunTool(command, Wanted::kOutputAndErrors, caller, -1, variable);
+ToolOutput RunWithVariable(const ToolCall &call, const std::string &variable, Place caller) {
+  return RunTool(call, Wanted::kOutputAndErrors, caller, -1, variable);
 }

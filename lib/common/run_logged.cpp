@@ -12,8 +12,8 @@ static void WriteLog(const char *path, int flags, std::string_view text) {
     LOG(LOG_ERR, "Failed to write %s, errno=%m", path);
 }
 
-int RunLogged(const Arguments &command, const char *log, int flags, Place caller) {
-  const ToolOutput output = RunForOutputAndErrors(command, caller);
+int RunLogged(const ToolCall &call, const char *log, int flags, Place caller) {
+  const ToolOutput output = RunForOutputAndErrors(call, caller);
   WriteLog(log, flags, output.text);
   return output.status;
 }
