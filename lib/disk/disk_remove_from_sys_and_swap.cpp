@@ -10,7 +10,8 @@
 static int Leave(const RAID_INFO *array, const char *name, const char *use) {
   RAID_DISK *member = nullptr;
   if (RAIDDiskListSearch(array->disks, DevicePath(name).c_str(), &member) != 1) return 0;
-  if (array->activeDisks <= 1 && member->status == RAID_DISK_IN_SYNC)  // a broken one may leave the last sound one
+  // A broken one may leave the last sound one.
+  if (RAIDDiskCount(array->disks, RAID_DISK_IN_SYNC) <= 1 && member->status == RAID_DISK_IN_SYNC)
     return FAIL(kErrFailure, "Not enough %s device. Can't remove [%s] from md%d", use, name, array->number);
   if (RAIDRemoveDisk(array->path, member->path, 1) == 0) return 1;
   return FAILED_BY("Fail to remove [%s] from %s device. ", name, use);

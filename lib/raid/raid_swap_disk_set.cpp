@@ -48,9 +48,10 @@ int TLIBRaidSwapDiskSet(PTLIBSZLIST add, PTLIBSZLIST remove) {
   if (lock.Code()) return FAIL(lock.Code(), "Others change the swap array");
   const SystemRaids after;
   if (!after) return FAILED("Fail to get Swap RAID info");
-  if (after.swap->activeDisks <= remove->count) {
+  const int active = RAIDDiskCount(after.swap->disks, RAID_DISK_IN_SYNC);
+  if (active <= remove->count) {
     return FAIL(kErrFailure, "Active Swap device number [%d] is less than remove device number [%d], remove abort",
-                after.swap->activeDisks, remove->count);
+                active, remove->count);
   }
   for (int i = 0; i < remove->count; i++)
     if (Remove(after, remove->items[i]) < 0) return -1;

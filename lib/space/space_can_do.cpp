@@ -61,8 +61,7 @@ int Answer(const Bounds &bounds, SPACE_DISK_LIMIT *limit) {
 int CanFlexibleDo(int task, const SPACE_INFO &space, SPACE_DISK_LIMIT *limit) {
   if (TEBOSpaceIsCrashed(&space)) return 0;
   int missing = 0;
-  for (const RAID_LIST &node : Each(space.raids))
-    missing = std::max(missing, node.info->raidDisks - node.info->activeDisks);
+  for (const RAID_LIST &node : Each(space.raids)) missing = std::max(missing, MissingDisks(*node.info));
   switch (task) {
     case 3:  // a task of other programs
       return 1;

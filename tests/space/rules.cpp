@@ -12,11 +12,11 @@ RAID_INFO *Raid(int level, int status, int slots, std::string_view members) {
   raid->level = level;
   raid->status = status;
   raid->raidDisks = slots;
+  raid->activeDisks = slots;  // a disk that was pulled out counts for the driver until it is needed
   raid->componentSize = 77;
   for (const char member : members) {
     RAID_DISK *disk = RAIDDiskListAlloc();
     disk->status = member == 'u' ? RAID_DISK_IN_SYNC : member == 's' ? RAID_DISK_SPARE : RAID_DISK_ERROR;
-    raid->activeDisks += member == 'u';
     raid->spareDisks += member == 's';
     RAIDDiskListPush(&raid->disks, disk);
   }
