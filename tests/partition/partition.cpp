@@ -129,6 +129,25 @@ KERNEL_TEST("data partitions are deleted while the system's are in use, and noth
 
 KERNEL_TEST("a disk above 2 TiB is used to its end") {
   PrepareDisks();
+  // It comes with a table as "fdisk" makes it, with one that is a copy of a smaller disk's, and with our own copied that way.
+  const struct {
+    int version, cleaned;
+    const char *header, *partitions;
+  } used[] = {{7, PARTITION_ALL, "", ",100G\\n,,\\n"},
+              {8, PARTITION_ALL, "last-lba: 1953525134\\n", ",100G\\n,,\\n"},
+              {8, PARTITION_DATA, "last-lba: 1953525134\\n", "2048,4980480\\n4982528,4194304\\n,,\\n"}};
+  for (const auto &each : used) {
+    Shell(Format("printf 'label: gpt\\n%s%s' | sfdisk -q --wipe always /dev/sdg; udevadm settle", each.header,
+                 each.partitions));
+    EQUAL(PartitionClean("/dev/sdg", each.cleaned), 0);
+    if (each.cleaned == PARTITION_ALL) EQUAL(PartitionCreate("/dev/sdg", PARTITION_SYSTEM, &each.version), 0);
+    EQUAL(PartitionCreate("/dev/sdg", PARTITION_DATA, &each.version), 0);
+    uint64_t sectors;
+    EQUAL(DiskSizeGet("/dev/sdg3", &sectors), 1);
+    EQUAL(sectors >> 21, 3067);
+  }
+  Shell("wipefs -qa /dev/sdg; udevadm settle");
+
   int table;
   EQUAL(PartitionTableTypeGet("/dev/sdg", &table), 0);
   EQUAL(table, PARTITION_TABLE_NONE);
