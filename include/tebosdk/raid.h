@@ -201,7 +201,8 @@ int RAIDAddRobustCheck(const char *mdPath, const char *device); /* refuses a dev
 int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst);
 int RAIDDevCountChange(const char *mdPath, int added);
 int RAIDMigrate2RAID6(const RAID_INFO *info, PTLIBSZLIST devices);
-int RAIDExpand(const char *mdPath, uint64_t kibibytes); /* the new component size; 0: as large as possible */
+/* To a new component size; 0: as large as possible. A write-intent bitmap goes, and can come back when all is in sync. */
+int RAIDExpand(const char *mdPath, uint64_t kibibytes);
 
 /* ---- Tuning ---- */
 

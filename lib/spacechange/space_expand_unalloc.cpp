@@ -5,6 +5,7 @@
 #include <tebosdk/steps/spacechange.h>
 #include <tebosdk/vspace.h>
 
+#include "common/spaces/raid_bitmap.h"
 #include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"
 
@@ -18,7 +19,7 @@ int WaitForRaids(const SPACE_INFO &space) {
 }
 
 // Where all members of an array have become larger, it does.
-int GrowRaids(const SPACE_INFO &space, StringList &grown) {
+int GrowRaids(const SPACE_INFO &space, StringList &grown, StringList &withBitmap) {
   for (const RAID_LIST &node : Each(space.raids)) {
     const RAID_INFO &raid = *node.info;
     uint64_t kibibytes;
@@ -27,6 +28,7 @@ int GrowRaids(const SPACE_INFO &space, StringList &grown) {
         RAIDExpansible(&raid, &kibibytes) != 1)
       continue;
     const uint64_t size = RAIDSizeLimitGet(&limit) ? limit : 0;
+    if (HasBitmap(raid.number)) withBitmap.Push(raid.path);
     if (RAIDExpand(raid.path, size) < 0) return FAILED("Failed to expand %s with size %" PRIu64, raid.path, size);
     grown.Push(raid.path);
   }
@@ -57,10 +59,11 @@ int TEBOSpaceExpandUnalloc(const SPACE_ADD_DISK_INPUT *request) {
   if (!request || !request->space || !request->space->raids) return FAIL(kErrBadParameter, "bad parameters");
   if (WaitForRaids(*request->space) < 0) return -1;
   SpaceInfo space = ReadSpace(*request->space);
-  StringList grown;
-  if (!space || GrowRaids(*space, grown) < 0) return -1;
+  StringList grown, withBitmap;
+  if (!space || GrowRaids(*space, grown, withBitmap) < 0) return -1;
   NotifyAddDiskProgressMultiDev(request, kStepRebuild, grown.get);
   if (WaitForRaids(*space) < 0 || !(space = ReadSpace(*space))) return -1;
+  for (const char *path : withBitmap) SetBitmap(path, "internal");  // without it, a power cut costs hours, but no data
   if (space->vg && (GrowGroup(*space) < 0 || Dump(*space) < 0)) return -1;
   if (!(space = ReadSpace(*space))) return -1;
   if (space->referenceType != SPACE_REF_SSD_CACHE) TEBOHASpaceExpandUnallocDL(request);

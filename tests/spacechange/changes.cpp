@@ -127,6 +127,7 @@ KERNEL_TEST("a space grows when larger disks have taken the places of all smalle
   SPACE_INFO *space = ReadSpace(path);
   const uint64_t before = space->size;
   TEBOSpaceInfoFree(space);
+  Shell("mdadm -q --grow --bitmap=internal /dev/md2");
   Pull("sdb");
   LoseNewDisk(path, "sdd");
   Change(path, SPACE_TASK_REPAIR, "/dev/sde", "2 2/2 0");
@@ -134,6 +135,7 @@ KERNEL_TEST("a space grows when larger disks have taken the places of all smalle
   Change(path, SPACE_TASK_REPAIR, "/dev/sdg", "2 2/2 0");
   space = ReadSpace(path);
   CHECK(space->size > 5 * before);
+  CHECK(Text("/sys/block/md2/md/bitmap/location") != "none\n");  // it was away while the array grew
   TEBOSpaceInfoFree(space);
   GiveBack("sdb sdc sdd");
 }
