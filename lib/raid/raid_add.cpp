@@ -15,6 +15,7 @@ int RAIDAdd(const char *mdPath, const char *device) {
   else if (!(info->level & (RAID_1 | RAID_5 | RAID_6 | RAID_10)))
     return FAIL(kErrFailure, "Bad raid level to add disk: %d", info->level);
   const AsRoot root;
+  WaitForDeviceManager();
   const int status = RunLogged(command, "/tmp/raid_add.log");
   if (status == 0) return 0;
   return FAIL(kErrCommand, "Failed to '%s', WEXITSTATUS(err) = %d, ret = %d", CommandLine(command).c_str(), status,

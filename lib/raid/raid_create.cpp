@@ -66,6 +66,7 @@ void RoundSize(const char *path) {
 int RAIDCreate(const RAID_CREATE_INFO *request) {
   const AsRoot root;
   if (!request || !IsSound(*request) || !LevelWord(request->level)) return FAIL(kErrBadParameter, "Bad parameters");
+  WaitForDeviceManager();
   if (RunMdadm(Command(*request)) < 0) return -1;
   if (request->resync && request->level == RAID_5 && RAIDEnableRMW(request->path, 1) < 0)
     FAILED("failed to enable RMW");

@@ -47,3 +47,7 @@ int RaidStatusByCopies(const mdu_array_info_t &array, const RAID_DISK *disks, in
 // Runs mdadm; 0, or -1 with the command line in the log. The second form takes the tool's path, too.
 int RunMdadm(std::initializer_list<std::string> arguments, Place caller = Here());
 int RunMdadm(const Arguments &command, Place caller = Here());
+
+// Lets the device manager come to its end with what was written to disks that join an array. When it hears only afterwards
+// that a partition of such a name was deleted, it takes the new one out again.
+void WaitForDeviceManager();

@@ -2,6 +2,13 @@
 
 #include "raid/raid_internal.h"
 
+void WaitForDeviceManager() {
+  constexpr char kTool[] = "/bin/udevadm";
+  const KeepRecord keep;
+  const AsRoot root;
+  if (access(kTool, X_OK) == 0) Run({kTool, "settle", "-t", "30"});
+}
+
 int RunMdadm(std::initializer_list<std::string> arguments, Place caller) {
   Arguments command = {"/sbin/mdadm"};
   command.insert(command.end(), arguments);

@@ -304,3 +304,26 @@ KERNEL_TEST(
   EQUAL(block->cache, cacheUuid);
   free(uuid);
 }
+
+KERNEL_TEST("an SSD that takes the place of a lost one in a cache stays there") {
+  MakeVolume();
+  char *uuid = TEBOSpaceUUIDGet(ReadSpace().get()), device[128];
+  const Words ssds("/dev/sdc /dev/sdd"), larger("/dev/sde");
+  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssds, uuid, 0, nullptr, SSD_CACHE_MODE_BACK};
+  EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
+  EQUAL(RAIDRebuildingWait(device, RAID_NORMAL), 0);
+  EQUAL(RAIDRemoveDisk(device, "/dev/sdd1", 1), 0);
+  // Whoever writes to a disk makes the device manager read its partitions again: it hears that they are gone, and takes them
+  // out of their arrays.
+  const std::string rule = "/run/udev/rules.d/10-slow.rules";
+  Put(rule, "ACTION==\"remove\", KERNEL==\"sde1\", RUN+=\"/bin/sleep 2\"\n");
+  Shell("udevadm control --reload");
+  const Space cache = ReadSpace(device);
+  SPACE_ADD_DISK_INPUT repair = {};
+  repair.space = cache.get();
+  repair.disks = larger;
+  const int result = TEBOSpaceRepair(&repair);
+  unlink(rule.c_str());
+  EQUAL(result, 0);
+  free(uuid);
+}
