@@ -196,7 +196,7 @@ int RAIDSBClean(const char *device);
 int RAIDSBCleanByUUID(void *unused, const char *uuid);
 int TLIBRaidCheckActive(const char *mdPath); /* 1 when the array is clean, 0, -1 */
 
-int RAIDAdd(const char *mdPath, const char *device);
+int RAIDAdd(const char *mdPath, const char *device); /* the device is filled whole, also when it was a member before */
 int RAIDAddRobustCheck(const char *mdPath, const char *device); /* refuses a device that is too small */
 int RAIDRemoveDisk(const char *mdPath, const char *device, int faultFirst);
 int RAIDDevCountChange(const char *mdPath, int added);

@@ -5,6 +5,12 @@
 #include "common/run_logged.h"
 #include "raid/raid_internal.h"
 
+// To a member that it knows, the tool copies only what has changed since that left: not what was written over elsewhere. A
+// crashed array may need what such a member has.
+static int Forget(const RAID_INFO &info, const char *device) {
+  return info.status == RAID_CRASHED || RAIDSBClean(device) == 0 ? 0 : -1;
+}
+
 int RAIDAdd(const char *mdPath, const char *device) {
   if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
   const RaidInfo info = ReadRaid(mdPath);
@@ -15,6 +21,7 @@ int RAIDAdd(const char *mdPath, const char *device) {
   else if (!(info->level & (RAID_1 | RAID_5 | RAID_6 | RAID_10)))
     return FAIL(kErrFailure, "Bad raid level to add disk: %d", info->level);
   const AsRoot root;
+  if (Forget(*info, device) < 0) return FAILED("Failed to add %s into %s", device, mdPath);
   WaitForDeviceManager();
   const int status = RunLogged(command, "/tmp/raid_add.log");
   if (status == 0) return 0;

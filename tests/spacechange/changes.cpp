@@ -108,13 +108,18 @@ KERNEL_TEST(
   MakeSystemArrays();
   const std::string path = MakeVolume({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, "sdb"});
   Change(path, SPACE_TASK_ADD_DISK, "/dev/sdc", "2 2/2 0");
+  Shell("mdadm -q --grow --bitmap=internal --bitmap-chunk=1M /dev/md2; mkdir /volume1/old");
+  FillFolder("/volume1/old");
   Pull("sdb");
   EQUAL(State(path), "2 1/2 2");
   CheckFolder("/volume1");
   GiveBack("sdb");
+  // Meanwhile it was used elsewhere, but for what the array has noted at its beginning.
+  Shell("[ -b /dev/sdb5 ] && ! dd if=/dev/urandom of=/dev/sdb5 bs=1M seek=2 conv=fsync 2> /dev/null; udevadm settle");
   Change(path, SPACE_TASK_REPAIR, "/dev/sdb", "2 2/2 0");
   Pull("sdc");
   CheckFolder("/volume1");
+  CheckFolder("/volume1/old");
   GiveBack("sdc");
   Change(path, SPACE_TASK_REPAIR, "/dev/sdd", "2 2/2 0");
   Change(path, SPACE_TASK_ADD_DISK, "/dev/sdc /dev/sde", "4 4/4 0");
