@@ -1,7 +1,7 @@
 /* Plug-in events: other programs hook into the changes that this library makes.
  *
  * A plug-in of an event is an executable in the folder of the event's name below /usr/libexec or /usr/local/libexec.
- * For "--sdk-mod-ver" it prints the interface version it was made for, "1.0"; it runs with "--pre" before the change
+ * For "--sdk-mod-ver" it prints the interface version it was made for, "1.0", within 10 seconds; it runs with "--pre" before the change
  * and with "--post" after it. Its environment holds PATH and the facts of the change, nothing else.
  *
  * A change opens a run, sets the facts, runs the pre stage, does its work, adds what came of it and runs the post
@@ -47,7 +47,8 @@ int TLIBPluginSetArgByArray(PTLIBPLUGIN run, const char *name, const char *const
 int TLIBPluginSetArgByTeboErrArray(PTLIBPLUGIN run, const char *name, const int *codes, int count);
 
 /* Starts all plug-ins. The pre stage, and each stage of a blocking run, waits until they have ended: -1 when one of
- * them could not be executed, was killed or ended with another exit status than 0. */
+ * them could not be executed, was killed, ended with another exit status than 0 or hasn't ended after a minute, before an
+ * unmount ten. */
 int TLIBPluginAction(int stage, PTLIBPLUGIN run);
 
 /* 0; -1 and kErrBadParameter for NULL. */

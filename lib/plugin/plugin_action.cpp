@@ -3,17 +3,34 @@
 #include <sys/wait.h>
 #include <tebosdk/plugin.h>
 
+#include "base/deadline.h"
 #include "plugin/plugin_internal.h"
 
 namespace {
 
+const char *OptionOf(int stage) { return stage == SDK_PLUGIN_PRE ? "--pre" : "--post"; }
+
 [[noreturn]] void BecomePlugin(const char *path, int stage) {
   if (TLIBCFileExist(path))
-    TLIBCExecl(path, TLIBC_EXEC_REPLACE, stage == SDK_PLUGIN_PRE ? "--pre" : "--post", nullptr);
+    TLIBCExecl(path, TLIBC_EXEC_REPLACE, OptionOf(stage), nullptr);
   else
     RECORD(kErrVanished);
   FAILED_BY("Fail to execute service plugin script (%s %d) ", path, stage);
   _exit(1);
+}
+
+// How long the plug-ins of an event may take. Before an unmount they end what works on the volume.
+Deadline EndOf(const PTLIBSZLIST plugins, int stage) {
+  const bool isUnmount = stage == SDK_PLUGIN_PRE && strstr(plugins->items[0], "/volume/unmount/");
+  return Deadline(isUnmount ? 600 : 60);
+}
+
+// Whether a plug-in has ended well. One that hangs isn't killed: it may be in the middle of something.
+bool WaitForPlugin(pid_t id, const char *path, int stage, Deadline end) {
+  int status;
+  while (waitpid(id, &status, WNOHANG) != id)
+    if (!end.Sleep()) return LOG(LOG_ERR, "%s %s doesn't end", path, OptionOf(stage)), false;
+  return status == 0;
 }
 
 // Starts all plug-ins, then may wait for all. 0, or the code of the first failure.
@@ -29,11 +46,9 @@ int RunAll(PTLIBSZLIST plugins, int stage, bool waits) {
       failure = kErrFork;
   }
   if (!waits) return failure;
-  for (const pid_t plugin : started) {
-    int status;
-    const bool ended = TEMP_FAILURE_RETRY(waitpid(plugin, &status, 0)) == plugin;
-    if (!failure && (!ended || status != 0)) failure = kErrStep;
-  }
+  const Deadline end = EndOf(plugins, stage);
+  for (size_t i = 0; i < started.size(); i++)
+    if (!WaitForPlugin(started[i], plugins->items[i], stage, end) && !failure) failure = kErrStep;
   return failure;
 }
 

@@ -2,19 +2,52 @@
 
 #include <tebosdk/plugin.h>
 
+#include <list>
+
+#include "base/program.h"
 #include "plugin/plugin_internal.h"
 
 namespace {
 
 using PluginRun = Owned<TLIBPLUGIN, TLIBPluginExit>;
 
-// Reads what a plug-in prints when it is asked for its interface version; NULL: it could not be started.
-bool Fits(FILE *answer, int major, int minor) {
-  char line[1024];
-  int pluginMajor, pluginMinor;
-  return answer && fgets(line, sizeof line, answer) && sscanf(line, "%d.%d", &pluginMajor, &pluginMinor) == 2 &&
-         pluginMajor == major && pluginMinor <= minor;
-}
+// A program that is asked for its interface version. What lies in the folder may be no plug-in: it may wait for ever, or
+// leave a daemon that keeps its output.
+class Candidate {
+ public:
+  explicit Candidate(const char *file) : file_(file) {
+    Pipe pipe;
+    if (pipe &&
+        run_.Start(
+            {.path = file, .arguments = {file, "--sdk-mod-ver", nullptr}, .output = pipe.in.Get(), .ownGroup = true}))
+      answer_ = std::move(pipe.out);
+  }
+  const char *File() const { return file_; }
+
+  bool Fits(int major, int minor, const Deadline &end) {
+    const std::string line = FirstLine(end);
+    int pluginMajor, pluginMinor;
+    if (sscanf(line.c_str(), "%d.%d", &pluginMajor, &pluginMinor) == 2)
+      return pluginMajor == major && pluginMinor <= minor;
+    if (end.IsOver() && answer_ && !run_.Wait(Deadline(0))) {
+      LOG(LOG_ERR, "%s doesn't say whether it is a plug-in", file_);
+      run_.GiveUp();  // or each change would leave one
+    }
+    return false;
+  }
+
+ private:
+  std::string FirstLine(const Deadline &end) const {
+    std::string line;
+    for (char next; answer_ && line.size() < 1023 && run_.WaitForOutput(answer_.Get(), end); line += next)
+      if (TEMP_FAILURE_RETRY(read(answer_.Get(), &next, 1)) != 1 || next == '\n') break;
+    return line;
+  }
+
+  const char *file_;
+  Fd answer_;
+  ProgramRun run_;
+};
 
 int CollectFiles(const std::string &folder, StringList &files) {
   struct stat status;
@@ -33,10 +66,11 @@ int AddPlugins(const StringList &files, int major, int minor, PTLIBPLUGIN run) {
   Fd answer;
   const pid_t host = ForkPluginHost(run->arguments, &answer);
   if (host == 0) {
-    std::vector<FILE *> answers;  // all are asked at once
-    for (const char *file : files) answers.push_back(TLIBCPopen(file, "--sdk-mod-ver", nullptr));
-    for (int i = 0; i < files.size(); i++)
-      if (Fits(answers[i], major, minor)) WriteAll(STDOUT_FILENO, {files[i], strlen(files[i]) + 1});
+    std::list<Candidate> candidates;
+    for (const char *file : files) candidates.emplace_back(file);
+    const Deadline end(10);  // for all together
+    for (Candidate &each : candidates)
+      if (each.Fits(major, minor, end)) WriteAll(STDOUT_FILENO, {each.File(), strlen(each.File()) + 1});
     _exit(0);
   }
   const auto plugins = host > 0 ? ReadAll(answer.Get()) : std::nullopt;

@@ -146,6 +146,20 @@ TEST("the pre stage fails with any of its plug-ins, after all of them have ended
   }
 }
 
+TEST("a program that hangs, or leaves a daemon with its output, holds up no change for ever") {
+  Put("/usr/libexec/user_set/daemon", "#!/bin/sh\nsleep 1000 &\n");
+  Put("/usr/libexec/user_set/silent", "#!/bin/sh\nsleep 1001\n");
+  PutPlugin("/usr/libexec/user_set/slow", "exec sleep 1002");
+  alarm(200);
+  PTLIBPLUGIN run = OpenRun("user", "user_set");
+  EQUAL(run->plugins->count, 1);
+  EQUAL(run->plugins->items[0], "/usr/libexec/user_set/slow");
+  EQUAL(TLIBPluginAction(SDK_PLUGIN_PRE, run), -1);
+  TLIBPluginExit(run);
+  // What was only asked whether it is a plug-in has ended; a daemon, and a plug-in at its work, go on.
+  EQUAL(Shell("pgrep -f 'sleep 100' -a | grep -o 'sleep 100[0-2]$' | sort"), "sleep 1000\nsleep 1002\n");
+}
+
 TEST("the post stage waits only in a blocking run") {
   Shell("mkfifo /tmp/gate");
   PutPlugin("/usr/libexec/event/a", "read go < /tmp/gate; touch /tmp/ended", "1.0");
