@@ -28,9 +28,11 @@ TEBO_API_BEGIN
 /* ---- Date and clock: local time. 0 or -1 ---- */
 
 int TEBODateGet(TEBODATE *date);
-int TEBODateSet(const TEBODATE *date); /* the system's and the hardware clock */
-int TEBORTCSet(time_t time);           /* the hardware clock; 0 is now */
-int TEBORTCGet(time_t *seconds);       /* now, in local standard time; not from the hardware clock */
+/* The system's and the hardware clock. As after a change of the zone, the BIOS gets the power-on schedule again, which it
+ * has in its own time. */
+int TEBODateSet(const TEBODATE *date);
+int TEBORTCSet(time_t time);     /* the hardware clock; 0 is now */
+int TEBORTCGet(time_t *seconds); /* now, in local standard time; not from the hardware clock */
 
 /* Days since 1970-01-01. */
 int TEBOIDateFromDateToDays(int *days, const TEBODATE *date);

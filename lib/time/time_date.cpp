@@ -4,6 +4,7 @@
 #include <tebosdk/time.h>
 
 #include "common/local_time.h"
+#include "time/time_power_on.h"
 
 namespace {
 
@@ -47,7 +48,9 @@ int TEBODateSet(const TEBODATE *date) {
   const timeval now = {mktime(&local), 0};
   if (now.tv_sec == -1 || settimeofday(&now, nullptr) != 0)
     return FAIL(kErrCommand, "Failed to set the clock, errno=%m");
-  return TEBORTCSet(0);
+  if (TEBORTCSet(0) < 0) return -1;
+  KeepPowerOnTimes();
+  return 0;
 }
 
 // A day has the same number in every zone.

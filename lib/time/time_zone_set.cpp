@@ -4,6 +4,7 @@
 #include <tebosdk/time.h>
 
 #include "common/outlive_caller.h"
+#include "time/time_power_on.h"
 #include "time/time_zone_internal.h"
 
 namespace {
@@ -63,5 +64,6 @@ int TEBOZoneSet(const char *zone) {
   const AsRoot root;
   if (SetZone(zone) < 0) return -1;
   Run({"/sbin/initctl", "reload", "syslog-ng"});  // the user's log goes on in the new zone
+  KeepPowerOnTimes();
   return 1;
 }

@@ -103,6 +103,33 @@ KERNEL_TEST("the clock is set from a local date") {
   EQUAL(TEBOSchedGetNowIndex(), 4 * 24 + 12);
 }
 
+KERNEL_TEST("the machine switches itself on at the hour that was set, also in another zone and in summer") {
+  StartBiosDevice();
+  PutBiosAnswer(1, 0);
+  PutBiosAnswer(6, std::array<char, 7>{});
+  PutBiosAnswer(19, AUTO_POWERON_RECORD{});
+  Put("/tmp/bios/218.result", "2");
+  PutZones();
+  Put("/sbin/initctl", "#!/bin/sh\n");
+  Shell("cp /usr/share/zoneinfo/Europe/Berlin /etc/localtime");
+  unsetenv("TZ");
+  TEBODATE date = {2027, 1, 10, 12, 0, 0};
+  EQUAL(TEBODateSet(&date), 0);
+  CHECK(access("/tmp/bios/19.sent", F_OK) != 0);  // no schedule is stored: one that the BIOS has stays
+
+  const SCHEDULE_ENTRY entry = {1, 127, 7, 0};
+  EQUAL(TEBOAutoPowerConfSet(0, 1, &entry), 1);
+  const auto hour = [] { return Text("/tmp/bios/19.sent")[9]; };
+  setenv("TZ", "IST-5:30", 1);  // the caller's own zone doesn't matter
+  EQUAL(TEBODateSet(&date), 0);
+  EQUAL(hour(), 6);
+  date.month = 7;
+  EQUAL(TEBODateSet(&date), 0);
+  EQUAL(hour(), 5);
+  EQUAL(TEBOZoneSet("Fiji"), 1);
+  EQUAL(hour(), 19);
+}
+
 TEST("the zones offered to users are listed with their descriptions") {
   PutZones();
   int needed = 0;
