@@ -11,7 +11,7 @@ typedef struct TEBOSCHEDULE {
   int endHour;
   int minute;
   int runsADay;       /* filled when a schedule is read */
-  char command[1024]; /* up to 990 bytes: with more the daemon would run no job at all */
+  char command[1024]; /* up to 990 bytes, each "%" counted twice: with more the daemon would run no job at all */
 } TEBOSCHEDULE, *PTEBOSCHEDULE;
 
 TEBO_API_BEGIN

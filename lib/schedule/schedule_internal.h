@@ -8,8 +8,12 @@ inline constexpr char kCrontab[] = "/etc/crontab";
 // With a longer one, each blank counted, the daemon runs no job of the whole file.
 inline constexpr size_t kLongestCommand = 990;
 
-// The command of a line of the crontab, with single blanks between its words, but within quotes as they are; empty where the
-// line is no job.
+// The daemon ends a command at a "%", unless a backslash stands before it.
+std::string EscapePercents(std::string_view command);
+std::string UnescapePercents(std::string_view command);
+
+// The command of a line of the crontab as a shell gets it, with single blanks between its words, but within quotes as they
+// are; empty where the line is no job.
 std::string CommandOf(std::string_view line);
 
 // Which lines of the crontab a text means: those with exactly this command, so that "backup" is not "backup --task 2".
@@ -21,8 +25,7 @@ class JobLines {
   bool IsWhole() const { return isWhole_; }
 
  private:
-  std::string_view text_;
-  std::string command_;
+  std::string text_, command_;
   bool isWhole_;
 };
 

@@ -13,7 +13,7 @@ bool IsSound(const TEBOSCHEDULE &schedule) {
   return (schedule.days & 127) && IsHour(schedule.startHour) && IsHour(schedule.endHour) &&
          schedule.startHour <= schedule.endHour && IsHour(schedule.stepHours) && schedule.minute >= 0 &&
          schedule.minute < 60 && IsText(schedule.command) && !Trim(schedule.command).empty() &&
-         strlen(schedule.command) <= kLongestCommand && !strchr(schedule.command, '\n');
+         EscapePercents(schedule.command).size() <= kLongestCommand && !strchr(schedule.command, '\n');
 }
 
 std::string Days(int mask) {
@@ -39,7 +39,7 @@ int TEBOScheduleSetNoHup(const TEBOSCHEDULE *schedule, int append) {
                 schedule->stepHours, schedule->endHour, schedule->command);
   }
   const std::string line = Format("%d\t%s\t*\t*\t%s\troot\t%s", schedule->minute, Hours(*schedule).c_str(),
-                                  Days(schedule->days).c_str(), schedule->command);
+                                  Days(schedule->days).c_str(), EscapePercents(schedule->command).c_str());
   if (append) {
     return TLIBCFileAddLine(kCrontab, line.c_str(), 0x200) < 0
                ? FAILED("Failed to add line in crontab (0x%x)", TLIBCErrGet())

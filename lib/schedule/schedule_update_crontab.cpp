@@ -38,19 +38,34 @@ static std::string JoinWords(std::string_view text) {
   return joined;
 }
 
-std::string CommandOf(std::string_view line) { return JoinWords(RestOf(line)); }
+// With each "%", and the backslash that it may have, written in one way.
+static std::string WithPercents(std::string_view command, std::string_view percent) {
+  std::string text;
+  for (size_t i = 0, length; i < command.size(); i += length) {
+    length = command[i] == '\\' && i + 1 < command.size() ? 2 : 1;
+    const std::string_view letter = command.substr(i, length);
+    text += letter.ends_with('%') ? percent : letter;
+  }
+  return text;
+}
+
+std::string EscapePercents(std::string_view command) { return WithPercents(command, "\\%"); }
+std::string UnescapePercents(std::string_view command) { return WithPercents(command, "%"); }
+
+std::string CommandOf(std::string_view line) { return JoinWords(UnescapePercents(RestOf(line))); }
 
 JobLines::JobLines(std::string_view crontab, const char *text, const char *newLine)
-    : text_(text), command_(JoinWords(text)), isWhole_(newLine && CommandOf(newLine) == command_) {
+    : text_(UnescapePercents(text)), command_(JoinWords(text_)), isWhole_(newLine && CommandOf(newLine) == command_) {
   for (std::string_view line : Split(crontab, "\n")) isWhole_ = isWhole_ || CommandOf(line) == command_;
 }
 
 bool JobLines::operator()(std::string_view line) const {
   if (isWhole_) return CommandOf(line) == command_;
   if (line.starts_with('#')) return false;
-  for (size_t at = 0; (at = line.find(text_, at)) != std::string_view::npos; at++) {
+  const std::string plain = UnescapePercents(line);
+  for (size_t at = 0; (at = plain.find(text_, at)) != std::string::npos; at++) {
     const size_t end = at + text_.size();
-    if (end == line.size() || kBlanks.find(line[end]) != std::string_view::npos) return true;
+    if (end == plain.size() || kBlanks.find(plain[end]) != std::string_view::npos) return true;
   }
   return false;
 }

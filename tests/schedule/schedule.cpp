@@ -84,6 +84,25 @@ TEST("a command is not taken for a longer one that begins with it") {
   EQUAL(Text("/etc/crontab"), kOthers);
 }
 
+TEST("a percent sign, at which the daemon would end the command, is escaped") {
+  const std::string start = "0\t1\t*\t*\t*\troot\t";
+  for (const char *command : {"save '100% wool'", "save '100\\% wool'"}) {
+    const TEBOSCHEDULE job = Job(127, 1, 0, 1, 0, command);
+    Put("/etc/crontab", start + "save '100% wool'\n");  // as older versions wrote it
+    EQUAL(TEBOScheduleSet(&job, 0), 0);
+    EQUAL(Text("/etc/crontab"), start + "save '100\\% wool'\n");
+    TEBOSCHEDULE read;
+    for (const char *text : {command, "wool'", "'100% wool'"}) EQUAL(TEBOScheduleGet(text, &read), 1);
+    EQUAL(read.command, "save '100% wool'");
+    EQUAL(TEBOScheduleRemove(command), 0);
+    EQUAL(Text("/etc/crontab"), "");
+  }
+  const TEBOSCHEDULE tooLong = Job(127, 1, 0, 1, 0, std::string(496, '%').c_str());
+  CHECK(TEBOScheduleSet(&tooLong, 1) < 0);
+  EQUAL(TEBOUpdateCrontab("mail", "0 1 * * * root mail%hello", 0), 0);  // such a line is the caller's
+  EQUAL(Text("/etc/crontab"), "0 1 * * * root mail%hello\n");
+}
+
 TEST("processes that change schedules at the same time lose none") {
   Put("/etc/crontab", kOthers);
   for (int process = 0; process < 4; process++) {
@@ -141,11 +160,11 @@ KERNEL_TEST("the cron daemon runs a job on time") {
   Put("/etc/crontab", "");
   Shell("date -s '2030-01-06 10:29:50'");  // a Sunday
   Shell("setsid cron -f > /dev/null 2>&1 & sleep 1");
-  const TEBOSCHEDULE sunday = Job(1, 10, 0, 10, 30, "touch /tmp/sunday"),
+  const TEBOSCHEDULE sunday = Job(1, 10, 0, 10, 30, "touch '/tmp/100% sunday'"),
                      monday = Job(2, 10, 0, 10, 30, "touch /tmp/monday");
   EQUAL(TEBOScheduleSet(&sunday, 0), 0);
   EQUAL(TEBOScheduleSet(&monday, 0), 0);
-  for (int i = 0; i < 300 && access("/tmp/sunday", F_OK) != 0; i++) usleep(100'000);
-  EQUAL(access("/tmp/sunday", F_OK), 0);
+  for (int i = 0; i < 300 && access("/tmp/100% sunday", F_OK) != 0; i++) usleep(100'000);
+  EQUAL(access("/tmp/100% sunday", F_OK), 0);
   EQUAL(access("/tmp/monday", F_OK), -1);
 }
