@@ -7,16 +7,6 @@ namespace {
 // Without a range nobody of the domain has a number. This one begins above all local ones.
 constexpr char kRange[] = "16777216-33554431";
 
-bool HasRange(const StringHash &global) {
-  StringList keys;
-  if (!keys || TLIBCSzHashEnumKey(global.get, &keys.get) < 0) return true;
-  return std::any_of(keys.begin(), keys.end(), [](const char *key) {
-    std::string word(key);
-    std::erase(word, ' ');
-    return strcasecmp(word.c_str(), "idmapconfig*:range") == 0;
-  });
-}
-
 }  // namespace
 
 std::string PasswordServers(const WIN_JOIN_INFO &info) {
@@ -32,28 +22,28 @@ int WriteDomainKeys(const WIN_JOIN_INFO &info, const JoinWay &way) {
   CopyText(workgroup, sizeof workgroup, *info.workgroup || way.ads ? info.workgroup : info.domain);
   if (!*workgroup && WINIReadADSWorkgroup(workgroup, sizeof workgroup) < 0) return -1;
   if (!BlTLIBIsWorkGroupName(workgroup)) return FAIL(kErrBadParameter, "The domain has no usable short name");
-  return ChangeSambaGlobal([&](StringHash &global) -> int {
-    TrimMarkElements(global.get);
+  return ChangeSambaGlobal([&](SambaSection &global) {
+    global.RemoveComments();
     bool set = global.Set("workgroup", workgroup);
     const auto change = [&](const char *key, const std::string &value) {
       if (value.empty())
-        TLIBCSzHashRemoveKey(global.get, key);
+        global.Remove(key);
       else
-        set = set && global.Set(key, value.c_str());
+        set = set && global.Set(key, value);
     };
     change("password server", PasswordServers(info));
     change("client ldap sasl wrapping", way.sign ? "sign" : "");
     if (info.join) {
       change("security", way.ads ? "ads" : "domain");
       change("realm", way.ads ? info.realm : "*");
-      if (!HasRange(global)) change(kRangeKey, kRange);
+      if (!global[kRangeKey]) change(kRangeKey, kRange);
     } else if (TEBOWinsIsJoined()) {
       if (TEBOWinADSJoined()) change("realm", "*");
       change("security", "user");
       change("password server", "");
     }
     if (info.join || TEBOWinsIsJoined()) change("client NTLMv2 auth", way.oldLogins ? "no" : "");
-    return set ? 0 : RECORD(kErrNoMemory);
+    return set;
   });
 }
 

@@ -29,16 +29,15 @@ int Copy(const char *from, const char *to, mode_t mode) {
 
 // Only the domain's keys: others may have changed the rest meanwhile.
 int TakeBackSamba() {
-  StringHash old;
-  if (!old || TLIBCFileGetSection(kKept[0].copy, "global", &old.get) < 0)
-    return FAILED_BY("Failed to read %s", kKept[0].copy);
-  return ChangeSambaGlobal([&](StringHash &global) -> int {
+  const auto old = ReadSambaGlobal(kKept[0].copy);
+  if (!old) return FAILED_BY("Failed to read %s", kKept[0].copy);
+  return ChangeSambaGlobal([&](SambaSection &global) {
     for (const char *key : kDomainKeys)
-      if (!old[key])
-        TLIBCSzHashRemoveKey(global.get, key);
-      else if (!global.Set(key, old[key]))
-        return RECORD(kErrNoMemory);
-    return 0;
+      if (const auto value = (*old)[key]; !value)
+        global.Remove(key);
+      else if (!global.Set(key, *value))
+        return false;
+    return true;
   });
 }
 

@@ -29,24 +29,6 @@ std::string DefaultGroups(const std::string &workgroup) {
   return SambaName("@" + workgroup + "\\Enterprise Admins") + ',' + SambaName("@" + workgroup + "\\Domain Admins");
 }
 
-// Takes the key out of [global] and leaves every other line as it is.
-int RemoveAdminUsers() {
-  const int code = ChangeFile(kSambaConf, [](std::string &text) {
-    std::string changed;
-    bool global = false;
-    for (size_t start = 0, end; start < text.size(); start = end) {
-      end = std::min(text.find('\n', start), text.size() - 1) + 1;
-      const std::string line = text.substr(start, end - start);
-      if (TLIBCIFileIsSection(line.c_str())) global = TLIBCIFileMatchSection(line.c_str(), "global");
-      const bool isKey = Trim(std::string_view(line).substr(0, line.find('='))) == kAdminUsers;
-      if (!global || !isKey) changed += line;
-    }
-    text = changed;
-    return true;
-  });
-  return code ? FAIL(code, "Failed to remove '%s' from %s, errno=%m", kAdminUsers, kSambaConf) : 0;
-}
-
 // What a domain has said, by its short name.
 struct Answer {
   std::string domain, groups;
@@ -57,28 +39,26 @@ struct Answer {
 int SetAdminUsers(std::optional<Answer> &answer) {
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return -1;
-  StringHash global;
-  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 1)
-    return FAILED_BY("TLIBCFileGetSection(%s, global) fail", kSambaConf);
+  const auto global = ReadSambaGlobal();
+  if (!global) return FAILED_BY("Failed to read %s", kSambaConf);
   if (TLIBCFileCheckKeyValue("/usr/tebo/etc/smbinfo.conf", "disable domain admins", "yes", 0)) {
-    if (RemoveAdminUsers() < 0) return -1;
+    if (ChangeSambaGlobal([](SambaSection &section) { return section.Remove(kAdminUsers), true; }) < 0) return -1;
   } else {
-    const char *const security = global["security"], *const workgroup = global["workgroup"];
+    const auto security = (*global)["security"], workgroup = (*global)["workgroup"];
     if (!security) return FAIL(kErrKeyAbsent, "%s has no security", kSambaConf);
     std::string groups;
-    if (strcmp(security, "ads") == 0 || strcmp(security, "domain") == 0) {
+    if (security == "ads" || security == "domain") {
       if (!workgroup) return FAIL(kErrKeyAbsent, "%s has no workgroup", kSambaConf);
-      if (!answer || answer->domain != workgroup) return answer = {workgroup, ""}, 1;
+      if (!answer || answer->domain != *workgroup) return answer = {*workgroup, ""}, 1;
       groups = answer->groups;
       if (groups.empty()) {
-        if ((strlen(workgroup) + 18) * 2 >= 1031 || !IsFieldText(workgroup, "\","))
-          return FAIL(kErrFailure, "No group names can be made of the workgroup %s", workgroup);
-        groups = DefaultGroups(workgroup);
+        if ((workgroup->size() + 18) * 2 >= 1031 || !IsFieldText(workgroup->c_str(), "\","))
+          return FAIL(kErrFailure, "No group names can be made of the workgroup %s", workgroup->c_str());
+        groups = DefaultGroups(*workgroup);
         LOG(LOG_ERR, "Setting admin users fail! force add %s", groups.c_str());
       }
     }
-    if (TLIBCFileSetSectionValue(kSambaConf, "global", kAdminUsers, groups.c_str(), "\t%s=%s\n") < 0)
-      return FAILED_BY("Failed to set '%s' in %s", kAdminUsers, kSambaConf);
+    if (ChangeSambaGlobal([&](SambaSection &section) { return section.Set(kAdminUsers, groups); }) < 0) return -1;
   }
   // Everybody in the domain and the directory is judged anew.
   if (unlink(kCurrentAdmins) != 0 && errno != ENOENT)

@@ -36,13 +36,12 @@ uid=$(id -u "$user" 2> /dev/null)
 
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
-  const auto replace = [&](StringHash &global) -> int {
-    TrimMarkElements(global.get);
-    for (const char *key : kLdapKeys) TLIBCSzHashRemoveKey(global.get, key);
-    if (global[kNameKey] && strcmp(global[kNameKey], kNameProgram) == 0) TLIBCSzHashRemoveKey(global.get, kNameKey);
-    for (const auto &[key, value] : values)
-      if (!global.Set(key, value.c_str())) return RECORD(kErrNoMemory);
-    return 0;
+  const auto replace = [&](SambaSection &global) {
+    global.RemoveComments();
+    for (const char *key : kLdapKeys) global.Remove(key);
+    if (global[kNameKey] == kNameProgram) global.Remove(kNameKey);
+    return std::all_of(values.begin(), values.end(),
+                       [&](const auto &each) { return global.Set(each.first, each.second); });
   };
   if (ChangeSambaGlobal(replace, LOCK_SHARE, caller) < 0) return -1;
   const KeepRecord keep;

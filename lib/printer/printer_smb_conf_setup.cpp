@@ -17,9 +17,8 @@ int PrinterSmbConfSetup() {
       {"printable", "yes"},        {"printer admin", "@users"},
   };
   const AsRoot root;
+  if (!SambaSection(ReadFile(kSambaConf).value_or(""), kSection).Lines().empty()) return 0;
   StringHash share;
-  if (!share) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kSambaConf, kSection, &share.get) > 0) return 0;
   for (const auto &[key, value] : kShare)
     if (!share.Set(key, value)) return RECORD(kErrNoMemory);
   {

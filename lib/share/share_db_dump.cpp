@@ -183,26 +183,13 @@ class Sections {
 std::optional<std::string> ReservedSections(Place caller = Here()) {
   const auto text = ReadFile(kSambaConf);
   if (!text) return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", kSambaConf), std::nullopt;
+  const auto places = SambaPlaces(*text);
+  if (places.empty()) return FAIL_AT(caller, kErrSectionAbsent, "%s has no sections", kSambaConf), std::nullopt;
   std::string reserved;
   reserved.reserve(text->size() + 4096);
-  bool any = false;
-  size_t kept = std::string::npos;  // where the section begins that is kept
-  const auto keepUntil = [&](size_t end) {
-    if (kept != std::string::npos) reserved.append(*text, kept, end - kept);
-  };
-  for (size_t open = text->find('['); open != std::string::npos; open = text->find('[', open + 1)) {
-    const size_t begin = text->rfind('\n', open) + 1, end = std::min(text->find('\n', open), text->size());
-    if (text->find_first_not_of(kBlanks, begin) != open) continue;
-    char name[493];
-    const std::string line(Trim(std::string_view(*text).substr(open, end - open)));
-    keepUntil(begin);
-    any = true;
-    kept = ShareParseSectionName(line.c_str(), name, sizeof name) == 0 && ReservedSection(name) ? begin
-                                                                                                : std::string::npos;
-  }
-  if (!any) return FAIL_AT(caller, kErrSectionAbsent, "%s has no sections", kSambaConf), std::nullopt;
-  keepUntil(text->size());
-  if (!reserved.empty() && !reserved.ends_with('\n')) reserved += '\n';
+  for (const SambaPlace &place : places)
+    if (ReservedSection(place.name.c_str())) reserved.append(*text, place.start, place.end - place.start);
+  EndSambaLine(reserved, reserved.size());
   return reserved;
 }
 
@@ -220,8 +207,7 @@ int TEBOShareDBDump(TEBOSHARE_DB *db) {
   Share share;
   while (TEBOShareDBCursorGet(db, Out(share)) == 0) {
     // One text that isn't UTF-8 empties the list of shares that clients get.
-    if (ReservedSection(share->szName) || IsGlobalSection(share->szName) || !IsPathForSamba(share->szPath) ||
-        ValidUtf8(share->szName) != share->szName)
+    if (ReservedSection(share->szName) || !IsPathForSamba(share->szPath) || ValidUtf8(share->szName) != share->szName)
       LOG(LOG_ERR, "Samba can't serve the share %s at %s", share->szName, share->szPath);
     else
       sections.Append(*text, *share);

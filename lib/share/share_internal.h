@@ -13,9 +13,6 @@ inline constexpr char kShareBin[] = "@sharebin";
 // A share's name as the database's keys spell it; nothing, recorded, when it can't be a key.
 std::optional<std::string> ShareKey(const char *name, Place caller = Here());
 
-// Whether Samba takes a section of this name, in any case and with any blanks, for the settings of all shares.
-bool IsGlobalSection(std::string name);
-
 // The names in a share's list.
 std::vector<std::string_view> NamesIn(std::string_view list);
 
@@ -25,7 +22,7 @@ Listed IsUserInList(const char *user, const char *list);
 
 // ---- The shares in Samba's configuration ----
 
-// The spelling of a section that is not a share's; nullptr for others.
+// The name of a section that is not a share's; nullptr for others.
 const char *ReservedSection(const char *name);
 // A share's section. Samba gives "[homes]" to each user under his own name, too.
 inline std::string SectionName(const char *share) { return strcasecmp(share, "homes") == 0 ? "homes$" : share; }

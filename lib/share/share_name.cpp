@@ -20,11 +20,6 @@ int TLIBShareIsShareName(const char *name) {
          !IsGlobalSection(name);
 }
 
-bool IsGlobalSection(std::string name) {
-  std::erase(name, ' ');
-  return IsOneOf(name.c_str(), {"global", "globals"});
-}
-
 int TLIBShareIsServiceShareName(const char *name) {
   return name && IsOneOf(name, {"homes", "web", "music", "video", "photo", "NetBackup", "surveillance"});
 }

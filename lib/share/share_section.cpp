@@ -2,8 +2,39 @@
 
 #include "share/share_internal.h"
 
+namespace {
+
+// Makes the section one of these pairs. What still has the value that was read stays as its administrator has written it.
+bool SetPairs(std::string &text, const char *section, PTLIBSZHASH pairs) {
+  StringList keys;
+  if (!keys || TLIBCSzHashEnumKey(pairs, &keys.get) < 0) return false;
+  const auto places = SambaPlaces(text);
+  if (std::none_of(places.begin(), places.end(), [&](const auto &place) { return place.Is(section); }))
+    text.insert(EndSambaLine(text, text.size()), Format("[%s]\n", section));
+  SambaSection changed(std::move(text), section);
+  for (const SambaLine &line : changed.Lines())
+    if (std::none_of(keys.begin(), keys.end(), [&](const char *key) { return IsOneForSamba(key, line.key); }))
+      changed.Remove(line.key);
+  for (const char *key : keys)
+    if (const char *value = TLIBCSzHashGetValue(pairs, key); changed[key] != value && !changed.Set(key, value, " = "))
+      return false;
+  text = std::move(changed.text);
+  return true;
+}
+
+bool RemoveSection(std::string &text, const char *section) {
+  auto places = SambaPlaces(text);
+  std::erase_if(places, [&](const SambaPlace &place) { return !place.Is(section); });
+  for (auto place = places.rbegin(); place != places.rend(); ++place)
+    text.erase(place->start, place->end - place->start);
+  return !places.empty();
+}
+
+}  // namespace
+
 const char *ReservedSection(const char *name) {
-  for (const char *reserved : {"global", "home", "printers"})
+  if (IsGlobalSection(name)) return "global";
+  for (const char *reserved : {"home", "printers"})
     if (strcasecmp(name, reserved) == 0) return reserved;
   return nullptr;
 }
@@ -26,8 +57,10 @@ int TEBOShareRSectionGet(const char *section, PTLIBSZHASH *pairs) {
   if (!section || !pairs) return RECORD(kErrBadParameter);
   const char *reserved = ReservedSection(section);
   if (!reserved) return RECORD(kErrBadShareName);
-  if (TLIBCFileGetSection(kSambaConf, reserved, pairs) < 0)
-    return FAILED_BY("Failed to get section on %s:[%s]", kSambaConf, section);
+  const auto text = ReadFile(kSambaConf);
+  if (!text) return FAIL(kErrOpen, "Failed to get section on %s:[%s], errno=%m", kSambaConf, section);
+  for (const SambaLine &line : SambaSection(*text, reserved).Lines())
+    if (TLIBCSzHashSetValue(pairs, line.key.c_str(), line.value.c_str()) < 0) return -1;
   return TLIBCSzHashPairNum(*pairs);
 }
 
@@ -35,11 +68,12 @@ int TEBOShareRSectionGetValue(const char *section, const char *key, const char *
   if (!section || !key || !value || size < 1) return RECORD(kErrBadParameter);
   StringHash pairs;
   if (TEBOShareRSectionGet(section, &pairs.get) < 0) return -1;
-  std::string lower(Trim(key));
-  TLIBCStrCaseLower(lower.data());
-  const char *found = pairs[lower.c_str()];
-  if (!found) return *value = '\0', 0;
-  std::string_view text = found;
+  StringList keys;
+  TLIBCSzHashEnumKey(pairs.get, &keys.get);
+  const auto found =
+      std::find_if(keys.begin(), keys.end(), [&](const char *each) { return IsOneForSamba(each, Trim(key)); });
+  if (found == keys.end()) return *value = '\0', 0;
+  std::string_view text = pairs[*found];
   if (cut && *cut) text = text.substr(0, text.find(cut));
   if (text.size() >= static_cast<size_t>(size)) return RECORD(kErrNoSpace);
   CopyText(value, static_cast<size_t>(size), text);
@@ -51,11 +85,11 @@ int TEBOShareRSectionSet(const char *section, PTLIBSZHASH pairs) {
   const char *reserved = ReservedSection(section);
   if (!reserved) return RECORD(kErrBadShareName);
   const AsRoot root;
-  constexpr char kFormat[] = "\t%s = %s\n";
-  int result = TLIBCFileSetSection(kSambaConf, reserved, nullptr, pairs, kFormat);
-  if (result < 0) return FAILED_BY("Failed to set section on %s:[%s]", kSambaConf, section);
-  if (result == 0) result = TLIBCFileAddSection(kSambaConf, reserved, pairs, kFormat);
-  return result > 0 ? 1 : FAILED_BY("Failed to add section on %s:[%s]", kSambaConf, section);
+  FileChange file(kSambaConf);
+  if (!file) return FAIL(file.Code(), "Failed to read %s, errno=%m", kSambaConf);
+  if (!SetPairs(file.text, reserved, pairs)) return FAILED_BY("Failed to set section on %s:[%s]", kSambaConf, section);
+  const int code = file.Save();
+  return code ? FAIL(code, "Failed to set section on %s:[%s], errno=%m", kSambaConf, section) : 1;
 }
 
 int TEBOShareRSectionRemove(const char *const *sections, int count) {
@@ -68,9 +102,10 @@ int TEBOShareRSectionRemove(const char *const *sections, int count) {
       LOG(LOG_WARNING, "[%s] is not a reserved section", sections[i]);
       continue;
     }
-    const int result = TLIBCFileRemoveSection(kSambaConf, reserved);
-    if (result < 0) return FAILED_BY("Failed to TLIBCFileRemoveSection.[%s][%s]", kSambaConf, sections[i]);
-    removed += result;
+    bool found = false;
+    const int code = ChangeFile(kSambaConf, [&](std::string &text) { return found = RemoveSection(text, reserved); });
+    if (code) return FAIL(code, "Failed to remove [%s] from %s, errno=%m", reserved, kSambaConf);
+    removed += found;
   }
   return removed;
 }

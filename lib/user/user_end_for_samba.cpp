@@ -10,17 +10,20 @@ static bool AnyHasLastDay(std::string_view shadow) {
   return false;
 }
 
+// False where the administrator has decided, or there is no [global].
+static bool SetForSamba(std::string &text, const char *key) {
+  const KeepRecord keep;
+  SambaSection global(text, "global");
+  if (global[key] || !global.Set(key, "yes")) return false;
+  text = global.text;
+  return true;
+}
+
 int EndAccountsForSamba(std::string_view shadow, Place caller) {
   constexpr char kKey[] = "obey pam restrictions";
   // Without a service of its own Samba asks the one for all others, which may refuse everybody.
   if (!AnyHasLastDay(shadow) || !TLIBCFileExist("/etc/pam.d/samba") || !TLIBCFileExist(kSambaConf)) return 0;
-  {
-    const KeepRecord keep;
-    char value[8];
-    if (TLIBCFileGetSectionValue(kSambaConf, "global", kKey, value, sizeof value) >= 0 ||
-        TLIBCErrGet() == kErrSectionAbsent)
-      return 0;
-  }
-  if (TLIBCFileSetSectionValue(kSambaConf, "global", kKey, "yes", nullptr) >= 0) return 0;
-  return FAIL_AT(caller, kErrWrite, "Failed to set '%s' in %s", kKey, kSambaConf);
+  if (auto text = ReadFile(kSambaConf); text && !SetForSamba(*text, kKey)) return 0;
+  const int code = ChangeFile(kSambaConf, [&](std::string &text) { return SetForSamba(text, kKey); });
+  return code ? FAIL_AT(caller, code, "Failed to set '%s' in %s, errno=%m", kKey, kSambaConf) : 0;
 }

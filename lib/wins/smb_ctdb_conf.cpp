@@ -6,16 +6,14 @@
 namespace {
 
 template <size_t size>
-void CopyGlobal(const StringHash &global, const char *key, char (&text)[size]) {
-  if (const char *value = global[key]) CopyText(text, size, value);
+void CopyGlobal(const SambaSection &global, const char *key, char (&text)[size]) {
+  CopyText(text, size, global[key].value_or(""));
 }
 
 // An empty name would be the server's, and an empty back-end replace the default: such keys go.
 template <size_t size>
-bool SetGlobalText(StringHash &global, const char *key, const char (&text)[size]) {
-  if (*text) return global.Set(key, TextIn(text).c_str());
-  TLIBCSzHashRemoveKey(global.get, key);
-  return true;
+bool SetGlobalText(SambaSection &global, const char *key, const char (&text)[size]) {
+  return *text ? global.Set(key, TextIn(text)) : (global.Remove(key), true);
 }
 
 }  // namespace
@@ -24,35 +22,30 @@ int TEBOSMBCtdbConfGet(SMB_CTDB_CONF *conf) {
   const AsRoot root;
   if (INVALID(!conf)) return -1;
   *conf = {};
-  StringHash global;
-  if (!global) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0)
-    return FAILED_BY("Failed to read [global] of %s", kSambaConf);
-  const char *clustering = global["clustering"];
-  conf->blClustering = clustering && std::string_view(clustering).starts_with("yes");
-  CopyGlobal(global, "idmap backend", conf->szIdmapBackend);
-  CopyGlobal(global, "netbios name", conf->szNetbiosName);
-  CopyGlobal(global, "cluster addresses", conf->szClusterAddresses);
+  const auto global = ReadSambaGlobal();
+  if (!global) return FAILED_BY("Failed to read [global] of %s", kSambaConf);
+  conf->blClustering = (*global)["clustering"].value_or("").starts_with("yes");
+  CopyGlobal(*global, "idmap backend", conf->szIdmapBackend);
+  CopyGlobal(*global, "netbios name", conf->szNetbiosName);
+  CopyGlobal(*global, "cluster addresses", conf->szClusterAddresses);
   return 0;
 }
 
 int TEBOSMBCtdbConfSet(const SMB_CTDB_CONF *conf) {
   const AsRoot root;
   if (INVALID(!conf)) return -1;
-  return ChangeSambaGlobal([&](StringHash &global) {
-    const bool set = global.Set("clustering", conf->blClustering ? "yes" : "no") &&
-                     SetGlobalText(global, "idmap backend", conf->szIdmapBackend) &&
-                     SetGlobalText(global, "netbios name", conf->szNetbiosName) &&
-                     SetGlobalText(global, "cluster addresses", conf->szClusterAddresses);
-    return set ? 0 : RECORD(kErrCommand);
+  return ChangeSambaGlobal([&](SambaSection &global) {
+    return global.Set("clustering", conf->blClustering ? "yes" : "no") &&
+           SetGlobalText(global, "idmap backend", conf->szIdmapBackend) &&
+           SetGlobalText(global, "netbios name", conf->szNetbiosName) &&
+           SetGlobalText(global, "cluster addresses", conf->szClusterAddresses);
   });
 }
 
 int TEBOSMBCtdbConfDel() {
   const AsRoot root;
-  return ChangeSambaGlobal([](StringHash &global) {
-    for (const char *key : {"clustering", "idmap backend", "netbios name", "cluster addresses"})
-      TLIBCSzHashRemoveKey(global.get, key);
-    return 0;
+  return ChangeSambaGlobal([](SambaSection &global) {
+    for (const char *key : {"clustering", "idmap backend", "netbios name", "cluster addresses"}) global.Remove(key);
+    return true;
   });
 }

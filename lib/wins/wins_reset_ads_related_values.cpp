@@ -6,12 +6,10 @@ int WINIResetADSRelatedValues(int wanted, const WIN_ADS_VALUES *values) {
   const AsRoot root;
   if (!wanted) return 0;
   if (INVALID(!values)) return -1;
-  const int changed = ChangeSambaGlobal([&](StringHash &global) {
-    TrimMarkElements(global.get);
-    const bool set = global.Set("security", TextIn(values->security).c_str()) &&
-                     global.Set("realm", TextIn(values->realm).c_str()) &&
-                     global.Set("workgroup", TextIn(values->workgroup).c_str());
-    return set ? 0 : RECORD(kErrNoMemory);
+  const int changed = ChangeSambaGlobal([&](SambaSection &global) {
+    global.RemoveComments();
+    return global.Set("security", TextIn(values->security)) && global.Set("realm", TextIn(values->realm)) &&
+           global.Set("workgroup", TextIn(values->workgroup));
   });
   return changed < 0 ? -1 : 1;
 }

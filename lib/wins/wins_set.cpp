@@ -13,10 +13,10 @@ constexpr unsigned int kLocks = LOCK_TEBOINFO | 0x80 | LOCK_SHARE;
 int WriteWins(const std::string &server, const char *source) {
   if (SetSetting("wins", source) < 0) return -1;
   return ChangeSambaGlobal(
-      [&](StringHash &global) {
-        TrimMarkElements(global.get);
-        if (server.empty()) return TLIBCSzHashRemoveKey(global.get, kServer), 0;
-        return global.Set(kServer, server.c_str()) ? 0 : RECORD(kErrNoMemory);
+      [&](SambaSection &global) {
+        global.RemoveComments();
+        if (server.empty()) return global.Remove(kServer), true;
+        return global.Set(kServer, server);
       },
       kLocks);
 }
@@ -48,12 +48,11 @@ int TEBOWinsGet(char *server, int size) {
   *server = '\0';
   const FileLock lock(LOCK_SHARE | TLIBC_LOCK_SHARED, 10);
   if (!lock) return FAILED("Failed to lock file.");
-  StringHash global;
-  if (!global) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0) return FAILED("Failed to get wins server.");
-  const char *servers = global[kServer];
-  if (!servers) return 0;
-  return CopyText(server, static_cast<size_t>(size), Trim({servers, strcspn(servers, ",")})) ? 0 : RECORD(kErrNoSpace);
+  const auto global = ReadSambaGlobal();
+  if (!global) return FAILED("Failed to get wins server.");
+  const std::string servers = (*global)[kServer].value_or("");
+  const std::string_view first = std::string_view(servers).substr(0, servers.find(','));
+  return CopyText(server, static_cast<size_t>(size), Trim(first)) ? 0 : RECORD(kErrNoSpace);
 }
 
 int TEBOWinsSet(const char *server) {

@@ -6,9 +6,7 @@ int TEBOWorkgroupGet(char *workgroup, int size) {
   const AsRoot root;
   if (INVALID(!workgroup || size <= 0)) return -1;
   *workgroup = '\0';
-  StringHash global;
-  if (!global) return RECORD(kErrNoMemory);
-  if (TLIBCFileGetSection(kSambaConf, "global", &global.get) < 0) return FAILED("Failed to get workgroup information.");
-  const char *name = global["workgroup"];
-  return !name || CopyText(workgroup, static_cast<size_t>(size), name) ? 0 : RECORD(kErrNoSpace);
+  const auto global = ReadSambaGlobal();
+  if (!global) return FAILED("Failed to get workgroup information.");
+  return CopyText(workgroup, static_cast<size_t>(size), (*global)["workgroup"].value_or("")) ? 0 : RECORD(kErrNoSpace);
 }

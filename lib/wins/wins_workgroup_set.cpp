@@ -6,9 +6,9 @@ int TEBOWorkgroupSet(const char *workgroup) {
   const AsRoot root;
   if (INVALID(!workgroup)) return -1;
   return ChangeSambaGlobal(
-      [&](StringHash &global) {
-        TrimMarkElements(global.get);
-        return global.Set("workgroup", workgroup) ? 0 : RECORD(kErrNoMemory);
+      [&](SambaSection &global) {
+        global.RemoveComments();
+        return global.Set("workgroup", workgroup);
       },
       LOCK_TEBOINFO | 0x80 | LOCK_SHARE);
 }

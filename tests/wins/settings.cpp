@@ -115,3 +115,28 @@ TEST("the WINS server is set also when it was another one a moment ago") {
   EQUAL(TEBOWinsGet(server, sizeof server), 0);
   EQUAL(server, "10.0.0.5");
 }
+
+TEST("whom an administrator has shut out by hand stays out, whatever else is set in Samba's configuration") {
+  const auto meaning = [] {
+    return Shell("testparm -s /usr/tebo/etc/smb.conf 2> /dev/null | sed '1d; /workgroup\\|netbios name/d'");
+  };
+  Put("/etc/one.conf", "hosts deny = 10.1.\n");
+  Put("/etc/two.conf", "server string = box\n");
+  for (const char *lines :
+       {"\tinvalid users = \"john smith\" \"eve adams\"\n", "\thosts deny = 10.1. \\\n\t\t10.2.\n",
+        "\tinclude = /etc/one.conf\n\tinclude = /etc/two.conf\n", "\t# no \\\n\tHosts  Deny=10.1. \\\n",
+        "\thosts deny = 10.1. \\\n[x]\n[ Globals ]\n\tmap to guest = Bad User"}) {
+    Put(kSamba, std::string("[Global]\n\tWork Group = OLD\n\tworkgroup = OLDER\n") + lines);
+    const std::string before = meaning();
+    EQUAL(TEBOWorkgroupSet("NEW"), 0);
+    EQUAL(TEBOWinsSetSectionKey("global", "netbios name", "BOX"), 0);
+    EQUAL(TEBOWinsSetSectionKey("global", "netbios name", "BOX\\"), -1);  // would go on in the next line
+    EQUAL(meaning(), before);
+    for (const char *key : {"workgroup", "netbios name"})
+      EQUAL(Shell(Format("testparm -s --parameter-name='%s' %s 2> /dev/null", key, kSamba)),
+            strcmp(key, "workgroup") == 0 ? "NEW\n" : "BOX\n");
+    char name[32];
+    EQUAL(TEBOWorkgroupGet(name, sizeof name), 0);
+    EQUAL(name, "NEW");
+  }
+}
