@@ -10,10 +10,11 @@
 
 namespace {
 
-constexpr char kSecrets[] = "/usr/tebo/etc/private/secrets.tdb";
-constexpr const char *kLdapKeys[] = {"ldap admin dn",    "ldap ssl",         "ldap delete dn",    "ldap suffix",
-                                     "ldap passwd sync", "ldap user suffix", "ldap group suffix", "ldap machine suffix",
-                                     "tebo ldap support"};
+constexpr char kSecrets[] = "/usr/tebo/etc/private/secrets.tdb", kLocalPasswords[] = "/usr/tebo/etc/private/smbpasswd";
+constexpr char kBackend[] = "passdb backend", kLocalKey[] = "tebo:local passdb backend";
+constexpr const char *kLdapKeys[] = {
+    "ldap admin dn",    "ldap ssl",          "ldap delete dn",      "ldap suffix",       "ldap passwd sync",
+    "ldap user suffix", "ldap group suffix", "ldap machine suffix", "tebo ldap support", kLocalKey};
 
 // Samba takes a user of the directory for the local one of that name. Its program for names gives such a user another name,
 // which nobody can have. A directory finds a user by many spellings, with blanks or wide letters, and by each of several
@@ -29,10 +30,25 @@ user=$(pdbedit -d0 -s /usr/tebo/etc/smb.conf -L --user="$1" 2> /dev/null | cut -
 uid=$(id -u "$user" 2> /dev/null)
 [ "$user" ] && ! has /etc/passwd && [ "${uid:-1024}" -ge 1024 ] && exit
 )",
-    kLocalFirst[] =
-        R"([ "$user" ] && printf %s "$1" | grep -qixF -e "$user" && has /usr/tebo/etc/private/smbpasswd && exit
+    kLocalFirst[] = R"(read -r passwords << 'PLACE'
+%s
+PLACE
+[ "$user" ] && printf %%s "$1" | grep -qixF -e "$user" && has "$passwords" && exit
 )",
     kNobody[] = "echo local:\n";
+
+// Where Samba has the passwords of local users: "smbpasswd", and a path where its own place isn't the machine's. While it has none
+// of them, a key of its own remembers that.
+std::string LocalBackend() {
+  const auto global = ReadSambaGlobal();
+  for (const char *key : {kBackend, kLocalKey}) {
+    std::string places = global ? (*global)[key].value_or("") : "";
+    if (places.starts_with("multi:")) places.erase(0, strlen("multi:"));
+    for (const std::string_view place : Split(std::string_view(places), ", "))
+      if (place == "smbpasswd" || place.starts_with("smbpasswd:")) return std::string(place);
+  }
+  return "smbpasswd";
+}
 
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
@@ -81,31 +97,32 @@ int TEBOLDAPSetSMBSupportLdapsam() {
   const ToolOutput knows =
       RunForOutputAndErrors({"/usr/bin/pdbedit", "-s", "/dev/null", "-b", "multi:smbpasswd", "-L"});
   const bool multi = knows.text.find("for multi found") == std::string::npos;
+  const std::string local = LocalBackend();
   std::vector<std::pair<const char *, std::string>> values = {
       {"ldap admin dn", bindDN},
       {"ldap suffix", base},
       {"ldap passwd sync", "yes"},
       {"tebo ldap support", "yes"},
-      {"passdb backend", Format(multi ? "multi:smbpasswd,ldapsam:%s" : "ldapsam:%s", uri)},
+      {kBackend, (multi ? "multi:" + local + "," : "") + "ldapsam:" + uri},
       {"encrypt passwords", "yes"},
       {kNameKey, kNameProgram}};
   // A Samba that knows several places lets in local users, too.
-  const std::string program = std::string(kNameScript) + (multi ? kLocalFirst : "") + kNobody;
+  const std::string file = local.find(':') < local.size() ? local.substr(local.find(':') + 1) : kLocalPasswords;
+  const std::string program = std::string(kNameScript) + (multi ? Format(kLocalFirst, file.c_str()) : "") + kNobody;
   if (const int code = ReplaceFile(kNameProgram, program, 0700))
     return FAIL(code, "Failed to write %s, errno=%m", kNameProgram);
   const int ssl = TEBOLDAPSSLTypeGetFromNslcd();
+  if (!multi && local != "smbpasswd") values.emplace_back(kLocalKey, local);
   if (ssl != 1) values.emplace_back("ldap ssl", ssl == 2 ? "start tls" : "Off");
   return SetGlobal(values);
 }
 
 int TEBOLDAPSetSMBSupportPAM() { return FAIL(kErrNotSupported, "Samba lets nobody in with passwords in the clear"); }
 
-int TEBOLDAPSetSMBSupportDisable() {
-  return SetGlobal({{"passdb backend", "smbpasswd"}, {"encrypt passwords", "yes"}});
-}
+int TEBOLDAPSetSMBSupportDisable() { return SetGlobal({{kBackend, LocalBackend()}, {"encrypt passwords", "yes"}}); }
 
 int TEBOLDAPIsSMBSupportEnable() {
   const AsRoot root;
   if (strcasecmp(SambaGlobal("encrypt passwords").value_or("").c_str(), "no") == 0) return 1;
-  return SambaGlobal("passdb backend").value_or("").find("ldapsam:") == std::string::npos ? 0 : 2;
+  return SambaGlobal(kBackend).value_or("").find("ldapsam:") == std::string::npos ? 0 : 2;
 }

@@ -2,6 +2,7 @@
 
 #include "tests/ldap/client.h"
 #include "tests/share/directory_shares.h"
+#include "tests/user/file_server.h"
 
 TEST("a directory's users and groups log in to the file server and have their rights on shares") {
   std::string entries;
@@ -38,5 +39,25 @@ TEST("a directory's users and groups log in to the file server and have their ri
   // To the directory all these are one name, or one user.
   for (const char *name : {"admin", "ADMIN", "admin ", " admin", "\uFF41dmin", "zoe@corp.test"})
     EQUAL(std::string(name) + ": " + Right(name, "x"), std::string(name) + ": no login");
+  StopDirectory();
+}
+
+TEST("local users log in to the file server after the machine was bound to a directory, and after it has left it") {
+  PutClient();
+  StartDirectory("");
+  StartFileServer();
+  EQUAL(Set({{nullptr, "bert", "secret"}}), "0 0000");
+  const auto login = [] {  // to a server that has just started
+    Shell(
+        "kill $(cat /tmp/samba/smbd.pid); sleep 1; "
+        "setsid smbd -D -s /usr/tebo/etc/smb.conf < /dev/null > /dev/null 2>&1; sleep 2");
+    return Shell(
+        "smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/data -U bert%secret -c ls > /tmp/said 2>&1 || cat /tmp/said");
+  };
+  EQUAL(TEBOLDAPBind("no", "127.0.0.1", "dc=corp,dc=test", "cn=admin,dc=corp,dc=test", "pass word"), 0);
+  EQUAL(login(), "");
+  EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
+  EQUAL(TEBOLDAPUnBind(), 0);
+  EQUAL(login(), "");
   StopDirectory();
 }

@@ -85,4 +85,18 @@ TEST("where Samba knows several places for passwords, only the local ones let a 
     EQUAL(typed + (": " + Shell(Format("/usr/tebo/etc/private/not_local \"%s\"", typed))),
           typed + (": " + std::string(given)));
   }
+
+  // They may be elsewhere than Samba was built for.
+  Put("/tmp/local", "zoe:1001:X\n");
+  Put("/tmp/found", "zoe:1001:");
+  Put("/etc/passwd", "zoe:x:1001:100::/:/bin/sh\n");
+  Put(kSamba, "[global]\n\tpassdb backend = smbpasswd:/tmp/local\n");
+  const auto places = [] { return Shell("grep -o 'passdb backend.*' /usr/tebo/etc/smb.conf"); };
+  for (int times = 2; times--;) {
+    EQUAL(TEBOLDAPSetSMBSupportLdapsam(), 0);
+    EQUAL(places(), "passdb backend=multi:smbpasswd:/tmp/local,ldapsam:ldap://h\n");
+    EQUAL(Shell("/usr/tebo/etc/private/not_local zoe"), "");
+  }
+  EQUAL(TEBOLDAPSetSMBSupportDisable(), 0);
+  EQUAL(places(), "passdb backend=smbpasswd:/tmp/local\n");
 }
