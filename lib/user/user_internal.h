@@ -107,6 +107,8 @@ std::optional<StoredPassword> HashPassword(const char *password, Place caller = 
 // What looks like a hash: "$method$...$hash", or the 13 characters of the oldest method. One that is locked has a "!" before
 // it.
 bool IsCryptHash(std::string_view text);
+// Not "!" alone: such an account never had a password here, and may well have one for Samba.
+bool IsLockedHash(std::string_view text);
 // Whether crypt() can have made it: a pass phrase may well look like a hash.
 bool IsMadeByCrypt(std::string_view text);
 // Whether the szPasswd of a changed user is a stored password: it keeps the one that there is, also when somebody has set
@@ -141,8 +143,8 @@ std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, 
                                               Place caller = Here());
 std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &entry, const std::string &oldSmb,
                                               Place caller = Here());
-// Whether the library shuts an account out of Samba: it has no password, or its last day is over.
-bool IsShutOutOfSamba(const char *nt, int32_t expire);
+// Whether the library shuts an account out of Samba: it is locked, has no password, or its last day is over.
+bool IsShutOutOfSamba(std::string_view hash, const char *nt, int32_t expire);
 // Samba's own lines say who is shut out now, and nothing of last days: those it learns from PAM's rules for accounts. 0, or
 // -1 recorded.
 int EndAccountsForSamba(std::string_view shadow, Place caller = Here());
@@ -174,7 +176,7 @@ void WaitForSamba();
 // until the object's end.
 class SmbPasswdChange {
  public:
-  // The old text of /etc/shadow tells which accounts have ended.
+  // The old text of /etc/shadow tells which accounts were locked, or had ended.
   SmbPasswdChange(const LineChanges &changes, std::string_view shadow, PTLIBCBDB cache, Place caller = Here());
   explicit operator bool() const { return ready_; }        // false: recorded
   bool IsCacheCurrent() const { return isCacheCurrent_; }  // nobody has changed the file since the cache was read

@@ -30,6 +30,8 @@ bool IsCryptHash(std::string_view text) {
   return std::count(text.begin(), text.end(), '$') >= 3 && text.size() - text.rfind('$') > 22;
 }
 
+bool IsLockedHash(std::string_view text) { return text.starts_with('!') && IsCryptHash(text); }
+
 bool IsMadeByCrypt(std::string_view text) {
   constexpr struct {
     std::string_view prefix;

@@ -12,8 +12,9 @@ constexpr char kNtOfNothing[] = "31D6CFE0D16AE931B73C59D7E0C089C0";
 
 std::string Days(long days) { return days < 0 ? "" : std::to_string(days); }
 
-std::string SmbPasswdLine(const TEBOUSER &user, const char *lm, const char *nt, const char *lastChange) {
-  const bool shut = IsShutOutOfSamba(nt, user.expire);
+std::string SmbPasswdLine(const TEBOUSER &user, const char *hash, const char *lm, const char *nt,
+                          const char *lastChange) {
+  const bool shut = IsShutOutOfSamba(hash, nt, user.expire);
   return Format("%s:%u:%s:%s:[%-11s]:%s:", user.szName, user.uid, lm, nt, shut ? "DU" : "U", lastChange);
 }
 
@@ -54,8 +55,8 @@ WholeUser::WholeUser(const TEBOUSER &given, const passwd *old) : record(given), 
   if (!*record.szHomeDir) record.szHomeDir = home_.data();
 }
 
-bool IsShutOutOfSamba(const char *nt, int32_t expire) {
-  return strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(expire);
+bool IsShutOutOfSamba(std::string_view hash, const char *nt, int32_t expire) {
+  return IsLockedHash(hash) || strcasecmp(nt, kNtOfNothing) == 0 || TEBOUserIsExpired(expire);
 }
 
 std::string ShadowLine(const char *name, const spwd &entry) {
@@ -72,7 +73,7 @@ std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, 
   entry.sp_lstchg = static_cast<long>(now / 86400);
   auto lines = Lines(user, entry, caller);
   if (lines)
-    lines->smb = SmbPasswdLine(user, password.lm.c_str(), password.nt.c_str(),
+    lines->smb = SmbPasswdLine(user, hash.c_str(), password.lm.c_str(), password.nt.c_str(),
                                Format("LCT-%08X", static_cast<unsigned>(now)).c_str());
   return lines;
 }
@@ -82,6 +83,6 @@ std::optional<UserLines> LinesWithOldPassword(const TEBOUSER &user, const spwd &
   const Heap<SMBPASSWD_ENTRY> smb(TEBOUserUnpackSmbPasswd(oldSmb.c_str()));
   if (!smb) return std::nullopt;
   auto lines = Lines(user, entry, caller);
-  if (lines) lines->smb = SmbPasswdLine(user, smb->lm, smb->nt, smb->lastChange);
+  if (lines) lines->smb = SmbPasswdLine(user, entry.sp_pwdp, smb->lm, smb->nt, smb->lastChange);
   return lines;
 }

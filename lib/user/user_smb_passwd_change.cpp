@@ -37,12 +37,14 @@ std::string Lower(std::string_view name) {
   return lower;
 }
 
-// The last day of an account by /etc/shadow; -1: it has none.
-int32_t LastDay(std::string_view shadow, const std::string &name) {
+// Whether the library has shut out an account with this line of /etc/shadow.
+bool WasShutOut(std::string_view shadow, const std::string &name, std::string_view nt) {
   const std::string start = '\n' + name + ':';
   const size_t at = shadow.starts_with(start.substr(1)) ? 0 : shadow.find(start) + 1;  // npos becomes 0, another's line
   const auto fields = ColonFields(shadow.substr(at, shadow.find('\n', at) - at));
-  return fields.size() == 9 && fields[0] == name ? ParseNumber<int32_t>(fields[7]).value_or(-1) : -1;
+  const bool isFound = fields.size() == 9 && fields[0] == name;
+  return IsShutOutOfSamba(isFound ? fields[1] : "", std::string(nt).c_str(),
+                          isFound ? ParseNumber<int32_t>(fields[7]).value_or(-1) : -1);
 }
 
 // What an account's line becomes beside the one that stands there. What others have set stays: its password where the
@@ -52,8 +54,7 @@ std::string Joined(std::string_view current, const std::string &line, bool keeps
   enum { kLm = 2, kNt, kFlags, kLastChange };
   auto now = ColonFields(current), wanted = ColonFields(line);
   if (now.size() != wanted.size()) return line;
-  const bool isShut = now[kFlags].find('D') != std::string_view::npos &&
-                      !IsShutOutOfSamba(std::string(now[kNt]).c_str(), LastDay(shadow, name));
+  const bool isShut = now[kFlags].find('D') != std::string_view::npos && !WasShutOut(shadow, name, now[kNt]);
   std::string flags(isShut || wanted[kFlags].find('D') != std::string_view::npos ? "D" : "");
   for (const char flag : now[kFlags])
     if (isupper(static_cast<unsigned char>(flag)) && !strchr(keepsPassword ? "D" : "DLN", flag)) flags += flag;

@@ -1,6 +1,6 @@
 #include <crypt.h>
 
-#include "tests/user/accounts.h"
+#include "tests/user/file_server.h"
 
 namespace {
 
@@ -59,4 +59,24 @@ TEST("passwords that were stored elsewhere are imported, and malformed ones chan
     EQUAL(Import({{"bob", "!$1$salt$qJH7.N4xYta3aEG/dfqo/0", none.c_str(), blank}}), 0);
     EQUAL(Shell("grep ^bob /usr/tebo/etc/private/smbpasswd | cut -d: -f5"), "[DU         ]\n");
   }
+}
+
+TEST("a locked account that is imported gets into no file server until it is unlocked") {
+  PutMachine({"ann", "bob"});
+  StartFileServer();
+  EQUAL(Set({{nullptr, "eve", "other"}}), "0 0000");
+  const std::string hash = crypt("password", "$6$saltsalt$"), locked = "!" + hash, none(32, 'X');
+  const auto login = [&](const std::string &imported) {
+    EQUAL(Import({{"eve", imported.c_str(), none.c_str(), "8846F7EAEE8FB117AD06BDD830B7586C"}}), 0);
+    return Shell(
+        "smbclient -s /usr/tebo/etc/smb.conf //127.0.0.1/data -U eve%password -c ls > /dev/null 2>&1 && echo in || "
+        "echo out");
+  };
+  EQUAL(login(hash), "in\n");
+  EQUAL(login(locked), "out\n");
+  EQUAL(Set({{"eve", "eve", locked.c_str()}}), "0 0000");  // something else changes
+  EQUAL(login(locked), "out\n");
+  EQUAL(login(hash), "in\n");
+  Shell("smbpasswd -c /usr/tebo/etc/smb.conf -d eve");
+  EQUAL(login(hash), "out\n");
 }
