@@ -18,9 +18,16 @@ std::string BackupPassword(const char *password) {
   return Format("%s|%s", hash, encrypted.c_str());
 }
 
+bool IsShutOut(USER_DB *db, const std::string &name) {
+  const auto key = AccountKey(name);
+  User user;
+  return key && !key->empty() && TEBOUserDbGet(db, key->c_str(), Out(user), 1) == 0 &&
+         (TEBOUserIsExpired(user->expire) || IsLockedHash(user->szPasswd));
+}
+
 }  // namespace
 
-void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, bool hasEnded,
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, USER_DB *db,
                      Chores &chores) {
   const KeepRecord keep;
   if (!TLIBCSupportGet("netbkp")) return;
@@ -28,22 +35,20 @@ void FollowInBackups(const std::string &oldName, const std::string &name, const 
   const bool has = TEBONetBkpIsAuthUser(name.c_str()) && (!password || *password);  // nobody gets in without a password
   const auto old = had ? FindBackupAccount(oldName.c_str()) : std::nullopt;
   if (!had && !has) return;
-  if (had && has && !password && oldName == name && (!old || old->isShutOut == hasEnded)) return;
+  const bool isShutOut = IsShutOut(db, name);
+  if (had && has && !password && oldName == name && (!old || old->isShutOut == isShutOut)) return;
   const std::string entry = has && password ? BackupPassword(password) : old ? old->password : "";
   // Without the password itself there is none for a user who becomes one of these.
   if (has && entry.empty())
     LOG(LOG_ERR, "Failed to set the backup account of %s", name.c_str());
   else
-    chores.push_back({"backup", had ? oldName : "", has ? name : "", entry, hasEnded ? "ended" : ""});
+    chores.push_back({"backup", had ? oldName : "", has ? name : "", entry, isShutOut ? "ended" : ""});
 }
 
 void ShutEndedOutOfBackups(USER_DB *db, Chores &chores) {
   const KeepRecord keep;
-  for (const char *key : {"ADMIN", "RSYNC"}) {
-    User user;
-    if (TEBOUserDbGet(db, key, Out(user), 0) == 0 && TEBOUserIsExpired(user->expire))
-      FollowInBackups(user->szName, user->szName, nullptr, true, chores);
-  }
+  for (const char *name : {"admin", "rsync"})
+    if (IsShutOut(db, name)) FollowInBackups(name, name, nullptr, db, chores);
 }
 
 int SetBackupAccounts(Chores &chores) {

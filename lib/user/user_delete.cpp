@@ -149,7 +149,7 @@ class UserDelete {
       chores.push_back(AccountChore(step, user.szName, "", user.uid));
     if (TEBOSupportQUOTA()) chores.push_back(AccountChore("limits", user.szName, "", user.uid));
     if (HasVpn()) chores.push_back(AccountChore("vpn", user.szName, ""));
-    FollowInBackups(user.szName, "", nullptr, false, chores);
+    FollowInBackups(user.szName, "", nullptr, nullptr, chores);
   }
 
   AccountBatch &batch_;

@@ -2,6 +2,7 @@
 
 #include <tebosdk/external.h>
 
+#include "common/accounts/backup_accounts.h"
 #include "common/plugin_event.h"
 #include "user/user_facts.h"
 #include "user/user_internal.h"
@@ -17,6 +18,7 @@ bool IsSmbHash(std::string_view text) {
 struct ImportedUser {
   const TEBOUSER *user;
   const char *hash, *lm, *nt;
+  std::string name{};  // as it is stored
   bool passwordChanges = false;
 };
 
@@ -27,15 +29,14 @@ int Import(const UsersToChange &users, ImportedUser &item) {
   User user;
   Heap<char> texts;
   if (!key || TEBOUserDbGet(users.db.get(), key->c_str(), Out(user), 0) < 0) return -1;
+  item.name = user->szName;
   const auto shadow = ShadowToChange(users.db.get(), users.secrets.get(), key->c_str(), user->szName, texts);
   item.passwordChanges = !shadow || strcmp(shadow->sp_pwdp, item.hash) != 0;
   return ImportPassword(users.db.get(), users.secrets.get(), key->c_str(), user.get(), {item.hash, item.lm, item.nt});
 }
 
-int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
-  WaitForSamba();
-  const AccountsLock lock;
-  if (!lock) return -1;
+// Notes whom the backup server is to shut out or let in again.
+int StorePasswords(AccountBatch &batch, std::vector<ImportedUser> &items, bool *changesBackups) {
   const UsersToChange users;
   if (!users) return FAIL(kErrOpen, "The accounts can't be opened");
   return batch.Run(
@@ -43,7 +44,26 @@ int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
         if (Import(users, items[static_cast<size_t>(i)]) < 0) batch.Refuse(i, kErrCommand);
         return 0;
       },
-      [&] { return TEBOUserDbDump(users.db.get(), users.secrets.get()); });
+      [&] {
+        Chores &chores = users.db->changes->chores;
+        for (size_t i = 0; i < items.size(); i++)
+          if (batch.Has(i)) FollowInBackups(items[i].name, items[i].name, nullptr, users.db.get(), chores);
+        *changesBackups = !chores.empty();
+        return TEBOUserDbDump(users.db.get(), users.secrets.get());
+      });
+}
+
+int ImportPasswords(AccountBatch &batch, std::vector<ImportedUser> &items) {
+  bool changesBackups = false;
+  int result = 0;
+  WaitForSamba();
+  {
+    const AccountsLock lock;
+    if (!lock || StorePasswords(batch, items, &changesBackups) < 0) return -1;
+    if (changesBackups) result = FollowAccounts();
+  }
+  if (changesBackups) CloseBackupConnections();
+  return result;
 }
 
 }  // namespace

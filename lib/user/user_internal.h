@@ -62,10 +62,10 @@ void RemoveDeletedHomes();
 
 // ---- What programs beside this library keep of accounts ----
 // Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays, also
-// while the user's account has ended.
-void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, bool hasEnded,
+// while the user's account has ended or is locked.
+void FollowInBackups(const std::string &oldName, const std::string &name, const char *password, USER_DB *db,
                      Chores &chores);
-// The same for those whose last day has passed since their last change.
+// The same for those whose last day has passed since their last change, or whom other programs have locked.
 void ShutEndedOutOfBackups(USER_DB *db, Chores &chores);
 int SetBackupAccounts(Chores &chores);
 int SetVpnPrivileges(Chores &chores);

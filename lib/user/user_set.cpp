@@ -111,7 +111,7 @@ class UserSet {
         [&] {
           Chores &chores = users.db->changes->chores;
           for (size_t i = 0; i < items_.size(); i++)
-            if (batch_.Has(i)) Note(items_[i], chores);
+            if (batch_.Has(i)) Note(items_[i], users.db.get());
           if (!changesBackups_) ShutEndedOutOfBackups(users.db.get(), chores);
           follows_ = !chores.empty();
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
@@ -119,7 +119,8 @@ class UserSet {
   }
 
   // What follows in all that knows a user by name.
-  void Note(const Item &item, Chores &chores) {
+  void Note(const Item &item, USER_DB *db) {
+    Chores &chores = db->changes->chores;
     const char *name = item.user->szName;
     if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("home", "", name));
     if (item.oldName && item.storedUid != item.user->uid)
@@ -133,7 +134,7 @@ class UserSet {
     }
     if (HasVpn() && (!item.oldName || item.IsRenamed())) chores.push_back(AccountChore("vpn", item.storedName, name));
     const size_t before = chores.size();
-    FollowInBackups(item.storedName, name, item.NewPassword(), TEBOUserIsExpired(item.user->expire), chores);
+    FollowInBackups(item.storedName, name, item.NewPassword(), db, chores);
     changesBackups_ |= chores.size() > before;
   }
 

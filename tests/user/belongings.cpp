@@ -67,10 +67,22 @@ TEST("the backup server's accounts follow the users of their names") {
     EQUAL(Set({{"rsync", "rsync", user->szPasswd, lastDay}}), "0 0000");
     EQUAL(Text("/etc/rsyncd.secrets"), (lastDay == 20 || lastDay == 21 ? "#" : "") + open);
   }
-  TEBOUserFree(user);
+  TEBOUserFree(std::exchange(user, nullptr));
   Shell("chage -E 20 rsync");  // as when his last day passes
   EQUAL(Set({{"ann", "ann"}}), "0 0000");
   EQUAL(Text("/etc/rsyncd.secrets"), "#" + open);
+  Shell("chage -E -1 rsync; usermod -L rsync");
+  EQUAL(Set({{"ann", "ann"}}), "0 0000");
+  EQUAL(Text("/etc/rsyncd.secrets"), "#" + open);
+  Shell("usermod -U rsync");
+  EQUAL(TEBOUserGet("rsync", &user), 0);
+  EQUAL(Set({{"rsync", "rsync", user->szPasswd}}), "0 0000");
+  EQUAL(Text("/etc/rsyncd.secrets"), open);
+  std::string locked = "!" + std::string(user->szPasswd), none(32, 'X');
+  char *hashes[] = {locked.data()}, *smb[] = {none.data()};
+  EQUAL(TLIBUserImportPasswd(&user, hashes, smb, smb, 1), 0);
+  EQUAL(Text("/etc/rsyncd.secrets"), "#" + open);
+  TEBOUserFree(std::exchange(user, nullptr));
   EQUAL(Set({{"rsync", "ralph", "another"}}), "0 0000");
   EQUAL(BackupAccounts(), "");
   EQUAL(Set({{"ralph", "rsync", "another"}}), "0 0000");
