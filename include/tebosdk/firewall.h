@@ -155,7 +155,8 @@ int TEBOFwPortsHTTPSExtra(PTLIBSZLIST *ports);
 int TEBOFwPortsNFS(PTLIBSZLIST *ports);
 
 /* ---- Rules. A change of one adapter's, or of all where it is NULL, is whole or not at all; with restart it is in force
- *      then. 0 or -1 unless told otherwise ---- */
+ *      then. A file that a crash has emptied isn't changed: TEBOFwRuleDump2File writes a new one. 0 or -1 unless told
+ *      otherwise ---- */
 
 int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, int restart); /* at the place of its id */
 int TEBOFwRulesDisableByAdapter(const char *adapter, int restart);       /* nobody gets in any more */
@@ -182,7 +183,7 @@ int TEBOFwRuleReload(const char *folder, const void *options); /* neither may be
 int TEBOFwIsRun(void);                                         /* 1 when rules are in force, else 0 */
 
 /* Writes what iptables-restore reads: chains INPUT_FIREWALL and FORWARD_FIREWALL. How many rules, 0 where this machine is no
- * router: then nothing is written; or -1. */
+ * router: then nothing is written; or -1, also when a crash has emptied the file of rules: the last ones stay in force. */
 int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files);
 
 /* ---- Whether a service can be reached: 1, 0 or -1 ---- */

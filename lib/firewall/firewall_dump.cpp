@@ -141,7 +141,7 @@ std::string InterfaceOption(const char *adapter) {
 
 // What no rule says anything of.
 void AddPolicy(RestoreText *text, const char *adapter, int policy, bool isV6, bool hasIcmp) {
-  constexpr int kDeny = 1, kNone = 2;
+  constexpr int kNone = 2;
   const Options all = {InterfaceOption(adapter), {""}, "", kAccept, true, false};
   if (isV6 && text->count > 0 && policy == kDeny && !hasIcmp) text->AddLine(all, "-p icmpv6", "", "");
   if (policy == kNone || (text->count == 0 && policy != kDeny)) return;
@@ -181,6 +181,22 @@ RestoreText Compose(const char *adapter, const TEBO_FW_ADAPTER_RULES &rules, TEB
   return text;
 }
 
+// Whether there are rules that stay in force when no new ones are made.
+bool HasLastRules() {
+  int count = 0;
+  for (const char *path : kRulesInForce) {
+    const auto text = ReadFile(path);
+    if (text && !text->ends_with("COMMIT\n")) return false;
+    if (text) count++;
+  }
+  return count > 0;
+}
+
+bool IsLostFile(const std::string &path) {
+  const auto text = ReadFile(path);
+  return text && IsLost(*text);
+}
+
 }  // namespace
 
 bool HasLines(const TEBO_FW_RULES &rule, Place caller) {
@@ -206,6 +222,8 @@ int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
   const AsRoot root;
   if (!folder || !files || !files->ipv4) return FAIL(kErrBadParameter, "Bad parameters");
   const int hasLan = HasLanInterface();
+  if (hasLan == 0 && IsLostFile(kSettings) && HasLastRules())
+    return FAIL(kErrMalformed, "%s is lost: this may be a router", kSettings);
   if (hasLan < 1) return hasLan;
   constexpr char kAdapter[] = "global";  // rules of others are kept, but not in force
   const FwServices services = EnumFwServices();
@@ -213,6 +231,10 @@ int TEBOFwRulesDump(const char *folder, const TEBO_FW_DUMP_FILES *files) {
   if (!services) return -1;
   if (TEBOFwRuleGetByAdapter(folder, kAdapter, Out(rules)) < 0)
     return FAILED("Failed to get rules from adapter %s", kAdapter);
+  if (IsLostFile(RuleFile(folder, kAdapter))) {
+    if (HasLastRules()) return FAIL(kErrMalformed, "The rules of %s are lost: the last ones stay in force", kAdapter);
+    rules->policy = kDeny;  // as where there is no file
+  }
   int count = 0;
   for (const bool isV6 : {false, true}) {
     const char *path = isV6 ? files->ipv6 : files->ipv4;

@@ -14,6 +14,9 @@
 #include "common/sections.h"
 
 inline constexpr char kFirewall[] = "/etc/firewall", kTrafficControl[] = "/etc/tc";
+// The texts that are in force, and will be so after the next start.
+inline constexpr const char *kRulesInForce[] = {"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"};
+inline constexpr int kDeny = 1;  // a policy: nobody gets in whom no rule lets in
 
 using FwServices = Owned<TEBO_FW_SERVICE, TEBOFwServiceFree>;
 using FwRule = Owned<TEBO_FW_RULES, TEBOFwBufRulesFree>;
@@ -25,6 +28,8 @@ FwServices EnumFwServices(Place caller = Here());
 // A name that a rule file may have, and that leads to no other one.
 bool IsAdapterName(const char *adapter);
 std::string RuleFile(const char *folder, const char *adapter);
+// Whether a crash has left nothing of a file, or zeros in it: nobody knows what it said.
+bool IsLost(std::string_view text);
 bool IsOneLine(std::string_view text);  // what comes after a line end would be a rule of its own
 // A new file beside an adapter's, which TEBOFwRuleClose puts in its place; NULL on failure.
 FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller = Here());

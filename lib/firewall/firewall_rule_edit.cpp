@@ -141,7 +141,6 @@ int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, in
 
 int TEBOFwRulesDisableByAdapter(const char *adapter, int restart) {
   const AsRoot root;
-  constexpr int kDeny = 1;
   StringList adapters;
   if (!ListAdapters(adapter, &adapters)) return -1;
   if (adapters.size() == 0) return LOG(LOG_ERR, "No adpater to be processed"), 0;

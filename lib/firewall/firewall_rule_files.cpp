@@ -47,13 +47,14 @@ std::string KeptText(const TEBO_FW_RULES &rule) {
 }
 
 void SetPolicy(TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
-  constexpr int kDeny = 1;
   rules->policy = head ? NumberOf(*head, "policy") : kDeny;
 }
 
 }  // namespace
 
 int ReadWholeFile(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **rules) {
+  const auto text = ReadFile(RuleFile(folder, adapter));
+  if (text && IsLost(*text)) return FAIL(kErrMalformed, "The rules of %s are lost: it needs new ones", adapter);
   const auto parse = [](const Section &section, TEBO_FW_SERVICE *) {
     FwRule rule = ParseRule(section, nullptr);
     return rule ? std::move(rule) : KeepSection(section);
@@ -78,6 +79,8 @@ bool IsAdapterName(const char *adapter) {
   return adapter && *adapter && *adapter != '.' && strlen(adapter) < sizeof(TEBO_FW_ADAPTER_RULES::adapter) &&
          !strpbrk(adapter, "/[]") && IsOneLine(adapter);
 }
+
+bool IsLost(std::string_view text) { return Trim(text).empty() || text.find('\0') != std::string_view::npos; }
 
 std::string RuleFile(const char *folder, const char *adapter) { return Format("%s/%s.conf", folder, adapter); }
 

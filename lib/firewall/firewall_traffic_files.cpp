@@ -3,12 +3,20 @@
 
 #include "base/change.h"
 #include "common/lines.h"
+#include "common/time_limit.h"
 #include "common/turn.h"
 #include "firewall/firewall_internal.h"
 
 namespace {
 
 constexpr char kScript[] = "/usr/tebo/etc/rc.d/S01tc.sh";
+
+int RunScript(const Arguments &arguments) {
+  constexpr int kSeconds = 120;
+  Arguments command = {kScript};
+  command.insert(command.end(), arguments.begin(), arguments.end());
+  return Run(WithinSeconds(kSeconds, command));
+}
 
 Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> ParseTrafficRule(const Section &section, TEBO_FW_SERVICE *services) {
   Owned<TEBO_FW_TC_RULE, TEBOFwTcBufRulesFree> rule;
@@ -74,14 +82,12 @@ void TEBOFwTcReset() {
       if (code) FAIL(code, "Failed to change %s, errno=%m", path.c_str());
     }
   }
-  if (Run({kScript, "stop"}) < 0) FAILED("Failed to do command '%s' stop ", kScript);
+  if (RunScript({"stop"}) < 0) FAILED("Failed to do command '%s' stop ", kScript);
 }
 
 int TEBOFwTcRestart(const char *argument) {
   const AsRoot root;
-  Arguments command = {kScript, "restart"};
-  if (argument) command.emplace_back(argument);
-  const int status = Run(command);
+  const int status = RunScript(argument ? Arguments{"restart", argument} : Arguments{"restart"});
   if (status == 0) return 0;
   return FAIL(kErrCommand, "Failed to do command '%s restart %s'. ret=%d", kScript, argument ? argument : "NULL",
               status);
@@ -91,7 +97,7 @@ int TEBOFwTcRuleReload(const char *folder) {
   const AsRoot root;
   if (INVALID(!folder)) return -1;
   constexpr int kTooMuch = 254, kTooLittleLeft = 253;  // what the limits of an adapter can be
-  const int status = Run({kScript, "force-reload", folder});
+  const int status = RunScript({"force-reload", folder});
   if (status == 0) return 0;
   FAIL(kErrCommand, "Failed to do command '%s force-reload %s'. ret=%d", kScript, folder, status);
   return status == kTooMuch ? -2 : status == kTooLittleLeft ? -3 : -1;
@@ -99,15 +105,15 @@ int TEBOFwTcRuleReload(const char *folder) {
 
 int TEBOFwTcRuleHup() { return TEBOFwTcRuleReload(kTrafficControl); }
 
-static bool IsAnyThere(std::initializer_list<const char *> paths) {
-  return std::any_of(paths.begin(), paths.end(), [](const char *path) { return access(path, F_OK) == 0; });
-}
+static bool IsThere(const char *path) { return access(path, F_OK) == 0; }
 
 int TEBOFwIsRun() {
   const AsRoot root;
-  return IsAnyThere({"/etc/firewall_rules.dump", "/etc/firewall_6_rules.dump"});
+  return std::any_of(std::begin(kRulesInForce), std::end(kRulesInForce), IsThere);
 }
 int TEBOFwTcIsRun() {
   const AsRoot root;
-  return IsAnyThere({"/etc/tc_rules.dump", "/etc/tc_6_rules.dump", "/etc/tc_cmd.sh", "/etc/tc_cmd.sh.reset"});
+  constexpr const char *kPaths[] = {"/etc/tc_rules.dump", "/etc/tc_6_rules.dump", "/etc/tc_cmd.sh",
+                                    "/etc/tc_cmd.sh.reset"};
+  return std::any_of(std::begin(kPaths), std::end(kPaths), IsThere);
 }

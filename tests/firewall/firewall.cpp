@@ -117,6 +117,39 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
 }
 
+TEST("a router whose rules a crash has taken is as open as before, or shut") {
+  PutTools();
+  Shell("ip link add lbr0 type bridge");
+  const std::string settings = Text("/etc/teboinfo.conf"), wall = "/etc/firewall/global.conf";
+  const auto restart = [] {
+    Shell("for t in iptables ip6tables; do $t -F; $t -X; done");
+    TEBOFwRestart();
+    return Shell(
+        "for t in iptables ip6tables; do $t -S INPUT_FIREWALL | grep -o -e '--dport 80.*' -e '[^D] -j DROP'; done");
+  };
+  const std::string last = "--dport 80 -j RETURN\nL -j DROP\n", shut = "L -j DROP\n";
+  for (const std::string &left : {std::string(), std::string(4096, '\0')})
+    for (const std::string &lost : {wall, std::string("/etc/teboinfo.conf")}) {
+      PutRules({{"SELF:80:dst", "all", "all", 1, 0}}, 1);
+      Put("/etc/teboinfo.conf", settings);
+      EQUAL(restart(), last + last);
+      Put(lost, left);
+      EQUAL(restart(), last + last);
+    }
+  Put("/etc/teboinfo.conf", settings);
+  for (const char *dump : {"rm /etc/firewall_rules.dump /etc/firewall_6_rules.dump", ": > /etc/firewall_rules.dump"}) {
+    Put(wall, "");
+    Shell(dump);
+    EQUAL(restart(), shut + shut);
+  }
+  // A rule that is added would be the only one.
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ssh", 0, 0, FW_PORTS_SERVICE), -1);
+  EQUAL(Text(wall), "");
+  const TEBO_FW_ADAPTER_RULES none = {.policy = 1};
+  EQUAL(TEBOFwRuleDump2File("/etc/firewall", "global", &none), 0);
+  EQUAL(TEBOFwRuleServInsertByAdapter("global", "ssh", 0, 0, FW_PORTS_SERVICE), 0);
+}
+
 // Nobody knows countries here, as on a machine that has just started and lacks the module.
 TEST("a router whose rules are all refused when it starts lets nobody in whom they kept out") {
   PutTools();
