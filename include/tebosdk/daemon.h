@@ -90,7 +90,7 @@ int TEBOUserAlbumDefRightGet(const char *user, int *isPublic);
 
 /* ---- Settings of servers. 0 or -1. Daemons don't hear of them ---- */
 
-int TEBOServiceSSHPortSet(int port);
+int TEBOServiceSSHPortSet(int port); /* the firewall does */
 int TEBOServiceSSHConfGet(TEBO_SSH_CONF *conf);
 int TEBOServiceSSHConfSet(const TEBO_SSH_CONF *conf);
 int TEBOHttpConfigSet(int on); /* a port of their own for the web sites */

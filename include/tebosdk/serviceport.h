@@ -67,7 +67,7 @@ enum { SERVICE_PORT_TELL_RELAY = 1, SERVICE_PORT_TELL_ROUTER = 2 };
 
 /* A change. */
 typedef struct TEBO_SERVICE_CONF_SET_INFO {
-  int restart;       /* 2: tell the targets when it is written; 1: don't */
+  int restart;       /* 2: put the ports in force, and tell the targets, when it is written; 1: don't */
   int targets;       /* SERVICE_PORT_TELL_ bits: 1 to 31 */
   int operation;     /* SERVICE_PORT_ADD or _REMOVE */
   int updates;       /* SERVICE_PORT_FIREWALL and the next ones */
@@ -118,7 +118,8 @@ int TLIBServiceProtoStrGet(int index, char *name, int size);
 int TEBOServiceComposePortInfo(const TEBO_SERVICE_CONF_PORT *port, TEBO_SERVICE_CONF_PORT **list);
 int TEBOServiceComposeSectionInfo(const TEBO_SERVICE_CONF_SECTION *section, TEBO_SERVICE_CONF_SECTION **list);
 
-/* ---- Changes. Ports that others use are refused ----
+/* ---- Changes. Ports that others use are refused. The firewall's rules, which name services, hold for the new ports then;
+ *      where they can't be loaded, that is only logged ----
  *
  * To give a service another port: TEBOServiceConfSectionGet reads what it has, TLIBServiceConfPortsSet stores the new ones
  * and tells the firewall and the router, and TLIBServiceRestart (service.h) restarts the service itself. */

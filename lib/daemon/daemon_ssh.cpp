@@ -4,6 +4,7 @@
 
 #include "base/change.h"
 #include "common/lines.h"
+#include "common/services/ports_in_force.h"
 #include "daemon/daemon_internal.h"
 
 // All other lines say who may log in and how. The port comes first: behind the first "Match" it can't stand.
@@ -18,7 +19,10 @@ static void SetPort(std::string &text, int port) {
 int TEBOServiceSSHPortSet(int port) {
   const AsRoot root;
   if (INVALID(port < 1 || port > 65535)) return -1;
-  return SetSetting("ssh_port", std::to_string(port));
+  if (SetSetting("ssh_port", std::to_string(port)) < 0) return -1;
+  const KeepRecord record;
+  PutPortsInForce();
+  return 0;
 }
 
 int TEBOServiceSSHConfGet(TEBO_SSH_CONF *conf) {

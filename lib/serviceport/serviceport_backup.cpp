@@ -1,6 +1,7 @@
 // Copies of what a change to port definitions may touch.
 #include "common/common.h"
 
+#include "common/services/ports_in_force.h"
 #include "common/tree.h"
 #include "serviceport/serviceport_internal.h"
 
@@ -55,6 +56,8 @@ int TLIBServiceConfRestore(const TEBO_SERVICE_CONF_SET_INFO *change) {
       return FAIL(kErrMove, "Failed to mv -f %s %s, errno=%m", backup.c_str(), path.c_str());
     RemoveTree(backup);
   }
+  const KeepRecord record;
+  if (change->restart == 2) PutPortsInForce();
   return 0;
 }
 

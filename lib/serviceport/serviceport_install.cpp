@@ -2,6 +2,7 @@
 
 #include <tebosdk/fs.h>
 
+#include "common/services/ports_in_force.h"
 #include "serviceport/serviceport_internal.h"
 
 int TEBOServiceConfFileVerify(const char *path, const char *folder) {
@@ -19,8 +20,13 @@ int TEBOServiceConfInstall(const char *path, int where) {
   if (!text) return FAIL(kErrRead, "install configue file fail! (%s), errno=%m", path);
   const AsRoot root;
   if (TEBOFSMkdirP(folder, nullptr, 0, 0, 0, 0755) < 0) return FAIL(kErrMakeFolder, "mkdir fail for path %s", folder);
-  const PortsLock lock;
-  if (!lock) return -1;
-  if (ReplaceFile(Format("%s/%s", folder, BaseName(path)), *text) == 0) return 0;
-  return FAIL(kErrCopy, "install configue file fail! (%s), errno=%m", path);
+  {
+    const PortsLock lock;
+    if (!lock) return -1;
+    if (ReplaceFile(Format("%s/%s", folder, BaseName(path)), *text) != 0)
+      return FAIL(kErrCopy, "install configue file fail! (%s), errno=%m", path);
+  }
+  const KeepRecord record;
+  PutPortsInForce();
+  return 0;
 }

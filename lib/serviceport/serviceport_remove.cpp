@@ -5,6 +5,7 @@
 
 #include <functional>
 
+#include "common/services/ports_in_force.h"
 #include "serviceport/serviceport_internal.h"
 
 namespace {
@@ -74,34 +75,51 @@ int WholeOrNot(const TEBO_SERVICE_CONF_SET_INFO &change, const std::vector<std::
   return -1;
 }
 
-}  // namespace
-
-int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
-  const AsRoot root;
-  if (INVALID(!IsRemoval(change) || !*change->section)) return -1;
+int RemoveService(const TEBO_SERVICE_CONF_SET_INFO &change) {
   const PortsLock lock;
   if (!lock) return -1;
-  const std::string path = PathOf(*change);
+  const std::string path = PathOf(change);
   auto services = ServicesIn(path);
   if (!services) return -1;
-  if (std::erase(*services, change->section) == 0) LOG(LOG_ERR, "Section (%s) not found!", change->section);
+  if (std::erase(*services, change.section) == 0) LOG(LOG_ERR, "Section (%s) not found!", change.section);
   const auto removeDefinition = [&] {
-    const int removed = services->empty() ? Delete(path) : TLIBCFileRemoveSection(path.c_str(), change->section);
+    const int removed = services->empty() ? Delete(path) : TLIBCFileRemoveSection(path.c_str(), change.section);
     return removed < 0 ? int{FAILED_BY("Remove service configure section fail!")} : 0;
   };
-  return WholeOrNot(*change, {change->section}, removeDefinition, [change] {
-    if (TEBOFwServRemoveByAdapter(nullptr, change->section, 1) == 0) return 0;
+  return WholeOrNot(change, {change.section}, removeDefinition, [&change] {
+    if (TEBOFwServRemoveByAdapter(nullptr, change.section, 1) == 0) return 0;
     return int{FAILED_BY("Remove service record in firewall rule fail!")};
   });
 }
 
-int TLIBServiceConfRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
-  const AsRoot root;
-  if (INVALID(!IsRemoval(change))) return -1;
+int RemoveFile(const TEBO_SERVICE_CONF_SET_INFO &change) {
   const PortsLock lock;
   if (!lock) return -1;
-  const auto services = ServicesIn(PathOf(*change));
+  const auto services = ServicesIn(PathOf(change));
   if (!services) return -1;
   return WholeOrNot(
-      *change, *services, [change] { return Delete(PathOf(*change)); }, TEBOFwRuleHup);
+      change, *services, [&change] { return Delete(PathOf(change)); }, TEBOFwRuleHup);
+}
+
+// The rules are in force already where the change is about them, too.
+int FollowRemoval(const TEBO_SERVICE_CONF_SET_INFO &change, int result) {
+  if (result < 0 || change.restart != 2) return result;
+  const KeepRecord record;
+  if (change.updates & SERVICE_PORT_FIREWALL)
+    PutLimitsInForce();
+  else
+    PutPortsInForce();
+  return result;
+}
+
+}  // namespace
+
+int TLIBServiceConfSectionRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
+  return INVALID(!IsRemoval(change) || !*change->section) ? -1 : FollowRemoval(*change, RemoveService(*change));
+}
+
+int TLIBServiceConfRemove(const TEBO_SERVICE_CONF_SET_INFO *change) {
+  const AsRoot root;
+  return INVALID(!IsRemoval(change)) ? -1 : FollowRemoval(*change, RemoveFile(*change));
 }

@@ -2,11 +2,11 @@
 #include "common/common.h"
 
 #include <tebosdk/daemon.h>
-#include <tebosdk/firewall.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/service.h>
 
 #include "common/lines.h"
+#include "common/services/ports_in_force.h"
 #include "serviceport/serviceport_internal.h"
 
 namespace {
@@ -34,6 +34,7 @@ bool AreFree(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, c
 }
 
 int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
+  if (!(change.updates & SERVICE_PORT_ROUTER)) return 0;
   std::string ports = texts.ports;
   std::replace(ports.begin(), ports.end(), ':', '-');
   const ToolOutput answer =
@@ -46,15 +47,14 @@ int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &tex
   return 0;
 }
 
-// What follows when the file is written.
-int Announce(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
-  if (change.updates & SERVICE_PORT_ROUTER && SetRouterRule(change, texts, caller) < 0) return -1;
-  if (change.restart != 2) return 0;
-  if (change.updates & SERVICE_PORT_FIREWALL && TEBOFwRuleHup() < 0)  // its rules name the service, not the ports
-    LogLineWithRecord(LOG_ERR, caller.file, caller.line, "The firewall has the old ports of %s", change.section);
-  if (TLIBServiceConfServRestart(change.targets) < 0)
+// What follows a change that was made as far as the router took it, once the lock is given back.
+int Announce(const TEBO_SERVICE_CONF_SET_INFO &change, int result, Place caller = Here()) {
+  if (change.restart != 2) return result;
+  const KeepRecord record;
+  PutPortsInForce();
+  if (result == 0 && TLIBServiceConfServRestart(change.targets) < 0)
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Restart service fail");
-  return 0;
+  return result;
 }
 
 // Keys that we don't know stay in the section.
@@ -77,6 +77,41 @@ int WriteSection(const std::string &path, const TEBO_SERVICE_CONF_SECTION &secti
   if (written == 1) return 0;
   LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to write section %s of %s", section.name, path.c_str());
   return -1;
+}
+
+// Both make a change: what the router says of it, or nothing where it was refused before.
+std::optional<int> StoreSection(const TEBO_SERVICE_CONF_SET_INFO &change, const TEBO_SERVICE_CONF_SECTION &section,
+                                const PortTexts &ports, const std::optional<PortTexts> &sources,
+                                Place caller = Here()) {
+  const PortsLock lock(caller);
+  if (!lock || !AreFree(change, ports, section.name, caller)) return std::nullopt;
+  if (change.updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change.section) < 0) return std::nullopt;
+  const std::string path = PathOf(change);
+  const bool isNew = access(path.c_str(), F_OK) != 0;
+  if (change.updates & SERVICE_PORT_FILE && change.operation == SERVICE_PORT_ADD) {
+    if (TEBOFSMkdirP(PortFolder(change.folder), nullptr, 0, 0, 0, 0755) < 0)
+      return FAILED_BY("Failed to make %s", PortFolder(change.folder)), std::nullopt;
+    if (WriteSection(path, section, ports, sources, caller) < 0) return std::nullopt;
+  }
+  const int result = SetRouterRule(change, ports, caller);
+  if (result < 0 && isNew) unlink(path.c_str());
+  return result;
+}
+
+std::optional<int> StorePorts(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &ports, const char *key,
+                              Place caller = Here()) {
+  const PortsLock lock(caller);
+  if (!lock || !AreFree(change, ports, "", caller)) return std::nullopt;
+  if (change.updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change.section) < 0) return std::nullopt;
+  const std::string path = PathOf(change);
+  if (change.updates & SERVICE_PORT_FILE &&
+      TLIBCFileSetSectionValue(path.c_str(), change.section, key, Join(ports).c_str(), kQuoted) < 0)
+    return FAILED_BY("Failed to set the ports of section(%s) in %s", change.section, path.c_str()), std::nullopt;
+  return SetRouterRule(change, ports, caller);
+}
+
+const char *KeyOfPorts(const TEBO_SERVICE_CONF_PORT &port) {
+  return port.direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
 }
 
 }  // namespace
@@ -104,21 +139,8 @@ int TLIBServiceConfSectionSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TE
   const auto ports = SoundPorts(section->dstPorts);
   const auto sources = section->srcPorts ? SoundPorts(section->srcPorts) : std::nullopt;
   if (!ports || (section->srcPorts && !sources)) return -1;
-  const PortsLock lock;
-  if (!lock) return -1;
-  if (!AreFree(*change, *ports, section->name)) return -1;
-  if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
-
-  const std::string path = PathOf(*change);
-  const bool isNew = access(path.c_str(), F_OK) != 0;
-  if (change->updates & SERVICE_PORT_FILE && change->operation == SERVICE_PORT_ADD) {
-    if (TEBOFSMkdirP(PortFolder(change->folder), nullptr, 0, 0, 0, 0755) < 0)
-      return FAILED_BY("Failed to make %s", PortFolder(change->folder));
-    if (WriteSection(path, *section, *ports, sources) < 0) return -1;
-  }
-  if (Announce(*change, *ports) == 0) return 0;
-  if (isNew) unlink(path.c_str());
-  return -1;
+  const auto result = StoreSection(*change, *section, *ports, sources);
+  return result ? Announce(*change, *result) : -1;
 }
 
 int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO_SERVICE_CONF_PORT *ports) {
@@ -126,16 +148,8 @@ int TLIBServiceConfPortsSet(const TEBO_SERVICE_CONF_SET_INFO *change, const TEBO
   if (INVALID(!IsSoundWrite(change) || !ports)) return -1;
   const auto texts = SoundPorts(ports);
   if (!texts) return -1;
-  const PortsLock lock;
-  if (!lock) return -1;
-  if (!AreFree(*change, *texts)) return -1;
-  if (change->updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change->section) < 0) return -1;
-  const char *key = ports->direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
-  const std::string path = PathOf(*change);
-  if (change->updates & SERVICE_PORT_FILE &&
-      TLIBCFileSetSectionValue(path.c_str(), change->section, key, Join(*texts).c_str(), kQuoted) < 0)
-    return FAILED_BY("Failed to set the ports of section(%s) in %s", change->section, path.c_str());
-  return Announce(*change, *texts);
+  const auto result = StorePorts(*change, *texts, KeyOfPorts(*ports));
+  return result ? Announce(*change, *result) : -1;
 }
 
 int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *section,
@@ -145,15 +159,14 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
   const std::string path =
       Format("%s/%s", PortFolder(folder == SERVICE_PORT_SYSTEM ? folder : int{SERVICE_PORT_PACKAGES}), file);
   const auto texts = SoundPorts(ports);
-  const char *key = ports->direction == SERVICE_PORT_SOURCE ? "src.ports" : "dst.ports";
   if (!texts) return -1;
   {
     const PortsLock lock;
     if (!lock) return -1;
-    if (TLIBCFileSetSectionValue(path.c_str(), section, key, Join(*texts).c_str(), "%s=%s\n") < 0)
+    if (TLIBCFileSetSectionValue(path.c_str(), section, KeyOfPorts(*ports), Join(*texts).c_str(), "%s=%s\n") < 0)
       return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
   }
-  if (TEBOFwRuleHup() < 0) return -1;
+  if (PutPortsInForce() < 0) return -1;
   TEBOUpnpDaemonAction(ACTION_RELOAD);
   return 0;
 }

@@ -1,4 +1,5 @@
 #include <sys/wait.h>
+#include <tebosdk/daemon.h>
 #include <tebosdk/firewall.h>
 
 #include "tests/faults.h"
@@ -115,6 +116,22 @@ TEST("another host reaches what the rules allow, and nothing else") {
   EQUAL(Open("10.0.1.1"), "1:22 1:80 1:8005 1:8011 ");
   Put("/etc/teboinfo.conf", "");
   EQUAL(TEBOFwPortsCheckAllowByAdapter("global", "ssh"), 1);  // this machine is no router
+}
+
+TEST("who is kept out of a service stays out when it gets another port") {
+  PutTools();
+  Shell("tests/firewall/hosts");
+  PutRules({{"SYS:ssh,chat", "all", "all", 1, 1}}, 0);
+  const auto install = [](const char *port) {
+    Put("/tmp/chat.sc", Format("[chat]\ntitle=\"Chat\"\ndesc=\"Talk\"\ndst.ports=\"%s/tcp\"\n", port));
+    EQUAL(TEBOServiceConfInstall("/tmp/chat.sc", SERVICE_PORT_PACKAGES), 0);
+  };
+  install("80");
+  EQUAL(Open("10.0.1.1"), "1:8005 1:8011 ");
+  install("8005");
+  EQUAL(Open("10.0.1.1"), "1:80 1:8011 ");
+  EQUAL(TEBOServiceSSHPortSet(8011), 0);
+  EQUAL(Open("10.0.1.1"), "1:80 ");  // files are still sent by port 22
 }
 
 TEST("a router whose rules a crash has taken is as open as before, or shut") {

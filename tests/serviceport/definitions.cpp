@@ -37,6 +37,7 @@ void PutTools() {
       "#!/bin/sh\necho \"router $*\" >> /tmp/done\ncat /tmp/answer 2> /dev/null\n[ ! -e /tmp/refuse ] || [ $1 = --hup "
       "]\n");
   Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"firewall $*\" >> /tmp/done\n");
+  Put("/usr/tebo/etc/rc.d/S01tc.sh", "#!/bin/sh\necho \"limits $*\" >> /tmp/done\n");
   Put("/tmp/answer", "ok\n");
 }
 std::string Done() { return Shell("cat /tmp/done 2> /dev/null; rm -f /tmp/done"); }
@@ -73,7 +74,7 @@ TEST("a service gets ports that nobody has, and the firewall and the router know
   PutTools();
   constexpr int kAll = SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
   EQUAL(Set(Change(SERVICE_PORT_ADD, kAll), "5110:5100,99/tcp"), 0);
-  EQUAL(Done(), "router --set chat 99,5100-5110 tcp yes\nrouter --hup\n");
+  EQUAL(Done(), "router --set chat 99,5100-5110 tcp yes\nfirewall --reload\nrouter --hup\n");
   EQUAL(PortsOf("chat"), "1 5100-5110 99");
   Shell(std::string("echo colour=blue >> ") + kFile);
   EQUAL(Set(Change(SERVICE_PORT_ADD, SERVICE_PORT_FILE), "5000/tcp"), 0);  // its own ports are free
@@ -116,14 +117,24 @@ TEST("the firewall lets a service through at its new ports, and no longer at the
   EQUAL(Done(), "firewall --reload\nrouter --hup\n");
   TEBO_SERVICE_CONF_PORT *ports = nullptr;
   EQUAL(TEBOServiceConfPortsGet("5200/tcp", SERVICE_PORT_DESTINATION, &ports), 0);
+  Put("/etc/tc_rules.dump", "");  // traffic is limited
   EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);
-  EQUAL(Done(), "firewall --reload\nrouter --hup\n");
+  EQUAL(Done(), "firewall --reload\nlimits force-reload /etc/tc\nrouter --hup\n");
+  Put("/tmp/answer", "Exceed max router rule");  // what is stored is in force also then
+  change.updates = SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
+  EQUAL(TLIBServiceConfPortsSet(&change, ports), -1);
+  EQUAL(Done(), "router --set chat 5200 tcp yes\nfirewall --reload\nlimits force-reload /etc/tc\n");
   change.restart = 1;
+  change.updates = SERVICE_PORT_FIREWALL | SERVICE_PORT_FILE;
   EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);
   EQUAL(Done(), "");
   change.restart = 2;
   Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\nexit 1\n");
   EQUAL(TLIBServiceConfPortsSet(&change, ports), 0);  // they are stored all the same
+  change = Change(SERVICE_PORT_REMOVE, SERVICE_PORT_FILE);
+  Done();
+  EQUAL(TLIBServiceConfRemove(&change), 0);
+  EQUAL(Done(), "router --hup\nlimits force-reload /etc/tc\n");
   TEBOServiceConfPortsFree(ports);
 }
 
@@ -137,6 +148,7 @@ TEST("a file of definitions is installed, malformed parts of it are left out, an
   for (const char *file : {"/tmp/mail.sc", "/tmp/mail.sc", "/tmp/empty.sc"})
     EQUAL(TEBOServiceConfInstall(file, SERVICE_PORT_SYSTEM), 0);
   EQUAL(TEBOServiceConfInstall("/tmp/none.sc", SERVICE_PORT_SYSTEM), -1);
+  EQUAL(Done(), "firewall --reload\nfirewall --reload\nfirewall --reload\n");
   TEBO_SERVICE_CONF *files = nullptr;
   EQUAL(TEBOServiceConfEnum(&files, SERVICE_PORT_SYSTEM | SERVICE_PORT_PACKAGES), 1);
   EQUAL(files->version, 1);
