@@ -34,6 +34,47 @@ std::optional<std::vector<DefaultRoute>> ReadDefaultRoutes(uint32_t flags = kUpB
   return routes;
 }
 
+// No host has 0.0.0.0, a loopback address or a group's.
+bool IsHost(const char *ip) {
+  in_addr address;
+  if (inet_pton(AF_INET, ip, &address) != 1) return false;
+  const uint32_t first = ntohl(address.s_addr) >> 24;
+  return first != 0 && first != IN_LOOPBACKNET && first < 224;
+}
+
+bool HasCable(const std::string &interface) {
+  int flags;
+  return InterfaceSocket().Flags(interface.c_str(), &flags) && flags & IFF_RUNNING;
+}
+
+// The interface to a gateway's network, one that has a cable before others; empty when there is none. Nothing when no other
+// host has the address: it is this machine's own, or the network's.
+std::optional<std::string> InterfaceTo(const char *gateway) {
+  char own[IFNAMSIZ];
+  if (!IsHost(gateway) || TEBONetIP2If(gateway, own, sizeof own)) return std::nullopt;
+  std::string interface;
+  int longest = 0;
+  const ToolOutput routes = RunForOutput({"/sbin/ip", "-4", "route", "show", "match", gateway});
+  for (const std::string_view line : routes.Lines()) {
+    const auto words = Split(line);  // "10.1.0.0/16 dev lan1 ..."
+    if (words.size() < 3 || words[1] != "dev" || words[0] == "default") continue;
+    const size_t slash = words[0].find('/');
+    const int prefix = slash == std::string_view::npos ? 32 : ParseNumber(words[0].substr(slash + 1)).value_or(0);
+    if (prefix < 31 && words[0].substr(0, slash) == gateway) return std::nullopt;
+    const std::string name(words[2]);
+    if (prefix < longest || (prefix == longest && (HasCable(interface) || !HasCable(name)))) continue;
+    interface = name;
+    longest = prefix;
+  }
+  return interface;
+}
+
+int AddRoute(const char *action, const char *gateway, const std::string &interface, int metric) {
+  Arguments command = {"/sbin/ip", "route", action, "default", "via", gateway, "metric", std::to_string(metric)};
+  if (!interface.empty()) command.insert(command.end(), {"dev", interface});
+  return Run(command);
+}
+
 void RemoveRoute(const DefaultRoute &route) {
   Run({"/sbin/ip", "route", "del", "default", "via", route.gateway, "dev", route.interface, "metric",
        std::to_string(route.metric)});
@@ -62,7 +103,7 @@ int TEBONetDefaultGatewayGetConf(char *gateway, int size) {
 int TEBONetDefaultGatewaySetConf(const char *gateway) {
   const AsRoot root;
   if (!gateway || !*gateway) return TLIBCFileRemoveKey(kStored, kGatewayKey) < 0 ? -1 : 0;
-  if (TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
+  if (!IsHost(gateway)) return RECORD(kErrBadAddress);
   return TLIBCFileSetKeyValue(kStored, kGatewayKey, gateway, "%s=%s\n") > 0 ? 0 : -1;
 }
 
@@ -70,11 +111,12 @@ int TEBONetDefaultGatewaySetConf(const char *gateway) {
 int TEBONetDefaultGatewaySet(const char *gateway) {
   const AsRoot root;
   const bool isSet = gateway && *gateway;
-  if (isSet && TEBONetGetAddrType(gateway) != AF_INET) return RECORD(kErrBadAddress);
   if (!isSet) FinishKilledChange();  // it would come back later
   const RoutesLock lock;
   auto routes = lock ? ReadDefaultRoutes() : std::nullopt;
   if (!routes) return -1;
+  const auto interface = isSet ? InterfaceTo(gateway) : "";
+  if (!interface) return RECORD(kErrBadAddress);
   const InterfaceSocket socket;
   // What a change of interfaces is about to give back is replaced, too. But a script that takes the route away with its
   // interface doesn't mean that.
@@ -84,10 +126,11 @@ int TEBONetDefaultGatewaySet(const char *gateway) {
   });
   for (const DefaultRoute &route : *routes) metric = std::min(metric, route.metric);
   const auto isOld = [metric](const DefaultRoute &route) { return route.metric == metric; };
-  const auto isWanted = [&](const DefaultRoute &route) { return isSet && isOld(route) && route.gateway == gateway; };
+  const auto isWanted = [&](const DefaultRoute &route) {
+    return isSet && isOld(route) && route.gateway == gateway && (HasCable(route.interface) || !HasCable(*interface));
+  };
   if (isSet && std::none_of(routes->begin(), routes->end(), isWanted)) {
-    const std::string own = std::to_string(metric == INT_MAX ? 0 : metric);
-    const int status = Run({"/sbin/ip", "route", "append", "default", "via", gateway, "metric", own});
+    const int status = AddRoute("append", gateway, *interface, metric == INT_MAX ? 0 : metric);
     if (status != 0) return FAIL(kErrCommand, "failed to set default gateway %s (%d).", gateway, status);
   }
   for (const DefaultRoute &route : *routes)
@@ -98,9 +141,9 @@ int TEBONetDefaultGatewaySet(const char *gateway) {
 void UseStoredGateway() {
   const KeepRecord keep;
   const std::string gateway = KeyValue(kStored, kGatewayKey).value_or("");
-  if (gateway.empty() || TEBONetGetAddrType(gateway.c_str()) != AF_INET) return;
+  if (gateway.empty()) return;
   const RoutesLock lock;
   const auto routes = lock ? ReadDefaultRoutes(kUp) : std::nullopt;
-  if (routes && routes->empty() && NotedDefaultMetric() == INT_MAX)
-    Run({"/sbin/ip", "route", "add", "default", "via", gateway});
+  if (!routes || !routes->empty() || NotedDefaultMetric() != INT_MAX) return;
+  if (const auto interface = InterfaceTo(gateway.c_str())) AddRoute("add", gateway.c_str(), *interface, 0);
 }

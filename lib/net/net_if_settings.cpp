@@ -130,6 +130,7 @@ int TLIBNetSetIfCfg(const char *interface, const uint32_t *ip, const uint32_t *n
   const auto change = [&] { return (set(SIOCSIFADDR, *ip) || errno == EEXIST) && set(SIOCSIFNETMASK, *netmask); };
   if (!KeepRoutes(interface, change)) return 0;
   FinishKilledChange();
+  UseStoredGateway();
   return 1;
 }
 

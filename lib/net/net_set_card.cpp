@@ -95,7 +95,10 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
     else
       FAIL(kErrCommand, "system(%s) failed.(strerror=%s)", "/sbin/ifconfig", interface);
     if (isApplied && RefreshHostName()) {
-      if (wasDown) LeadOnceMore(interface);
+      if (wasDown)
+        LeadOnceMore(interface);
+      else
+        UseStoredGateway();  // a client without an answer had led nowhere
       return 0;
     }
     Restore(interface, old, now, before);

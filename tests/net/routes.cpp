@@ -30,7 +30,10 @@ TEST("the default route changes without a moment without one") {
   EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
   EQUAL(TEBONetDefaultGatewayGet(gateway, sizeof gateway), 0);
   EQUAL(gateway, "10.1.0.8");
-  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);      // it can't be reached
+  EQUAL(TEBONetDefaultGatewaySet("10.7.0.1"), -1);                                             // it can't be reached
+  for (const char *nobody : {"10.1.0.2", "10.1.0.0", "10.1.255.255", "127.0.0.1", "0.0.0.0"})  // nor is this one's own
+    EQUAL(TEBONetDefaultGatewaySet(nobody), -1);
+  EQUAL(TEBONetDefaultGatewaySetConf("127.0.0.1"), -1);
   Shell("ip route add default via 10.1.0.7 metric 9");  // for the time when the first one is gone
   EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
   EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \ndefault via 10.1.0.7 dev lan1 metric 9 \n");
@@ -51,6 +54,44 @@ TEST("the default route changes without a moment without one") {
   EQUAL(Shell("ip route show default"), "default dev ppp0 scope link metric 3 linkdown \n");
   EQUAL(TEBONetDefaultGatewaySetConf(""), 0);
   EQUAL(Text("/etc/sysconfig/network"), "");
+}
+
+TEST("the way out leads through the port that has a cable") {
+  PutHosts();
+  Shell(
+      "ip -n other link add lan type bridge; ip -n other addr flush dev port; ip -n other addr add 10.1.0.9/16 dev "
+      "lan; "
+      "ip -n other addr add 192.0.2.1/32 dev lan; ip link add lan2 type veth peer name port2 netns other; "
+      "ip -n other link set lan up; for p in port port2; do ip -n other link set $p up master lan; done");
+  NET_CARD_INFO card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  card = Card("10.1.0.3");
+  CopyText(card.name, sizeof card.name, "lan2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(TEBONetDefaultGatewaySet("10.1.0.9"), 0);
+  const std::string pull =
+      "ip -n other link set port down; until ip link show lan1 | grep -q NO-CARRIER; do sleep 0.1; done";
+  for (const std::string &change : {std::string(":"), pull}) {
+    Shell(change);
+    EQUAL(TEBONetDefaultGatewaySet("10.1.0.9"), 0);
+    EQUAL(Default(), Format("default via 10.1.0.9 dev %s \n", change == pull ? "lan2" : "lan1"));
+    EQUAL(Shell("ping -c 1 -W 2 192.0.2.1 > /dev/null && echo reached || ip route"), "reached\n");
+  }
+}
+
+TEST("the stored way out is in force with an address that follows a client without an answer") {
+  PutHosts();
+  NET_CARD_INFO card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(TEBONetDefaultGatewaySetConf("10.1.0.9"), 0);
+  EQUAL(TEBONetDefaultGatewaySet("10.1.0.9"), 0);
+  Put("/sbin/start", "#!/bin/sh\nip addr flush dev lan1\n");
+  card = Card(nullptr);
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Default(), "");
+  card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Default(), "default via 10.1.0.9 dev lan1 \n");
 }
 
 TEST("of two callers who set the way out at once the last one's is there, alone") {
