@@ -13,6 +13,11 @@ inline std::string_view WithoutSlash(std::string_view folder) {
   return folder;
 }
 
+// Whether a path is a folder or lies below it.
+inline bool IsAtOrBelow(std::string_view path, std::string_view folder) {
+  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
 // Whether a path leads to a folder, also by a link.
 inline bool IsFolder(const std::string &path) {
   struct stat status;

@@ -25,10 +25,6 @@ std::string IdentityOf(const std::string &folder) {
                 static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
 }
 
-bool IsAtOrBelow(std::string_view path, std::string_view folder) {
-  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}
-
 struct Move {
   std::string_view folder, place;
   int code;

@@ -13,6 +13,7 @@
 #include "common/folders.h"
 #include "common/links.h"
 #include "common/move_place.h"
+#include "common/samba/sections.h"
 #include "home/home_internal.h"
 
 namespace {
@@ -98,8 +99,7 @@ int MakeLocalHomes() { return TLIBUserInfoEnum(AUTH_LOCAL, nullptr, 0, -1, MakeL
 // What clients have open would go on in the old folder: so the link goes, and then they do.
 int MoveHomes(const Wanted &wanted) {
   if (PointTo(wanted.Link(), kNoHomes) < 0) return -1;
-  if (TLIBCBlProcessIsAlive("smbd"))
-    for (const char *share : {"home", "homes$", "dirhomes"}) Run({"/usr/bin/smbcontrol", "smbd", "close-share", share});
+  CloseSections({"home", "homes$", "dirhomes"});
   return TLIBServiceShareMoveWraper(wanted.Name(), wanted.folder.c_str(), wanted.first, wanted.second) < 0
              ? FAILED_BY("Failed to move '%s'", wanted.Name())
              : 0;

@@ -158,11 +158,14 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     return ResumeUser(setting), -1;
   }
   const Rest rest = {.since = CopyBegins()};
-  const bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
-  if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
+  bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
   // The old data must be gone before the new one changes: nobody could tell which is which.
-  if (isMoved && TEBOVolumeIsWritable(setting.volumePath) && Retire(setting.target, to.path, rest) < 0)
-    LogLine(LOG_ERR, caller.file, caller.line, "%s stays", setting.target);
+  if (isMoved && TEBOVolumeIsWritable(setting.volumePath) && Retire(setting.target, to.path, rest) < 0) {
+    const KeepRecord keep;
+    isMoved = SetLink(setting, setting.target) < 0;  // else it is where others go on writing
+    if (!isMoved) RemoveTree(to.path);
+  }
+  if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
   const bool runs = ResumeUser(setting) == 0;
   if (!runs) LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't run again", setting.share);
   return isMoved && runs ? 0 : -1;

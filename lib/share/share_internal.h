@@ -4,7 +4,9 @@
 
 #include <tebosdk/share.h>
 
+#include "common/folders.h"
 #include "common/samba/samba_global.h"
+#include "common/samba/sections.h"
 #include "common/samba/shares_to_read.h"
 #include "common/volumes/mapped_share.h"
 
@@ -24,8 +26,6 @@ Listed IsUserInList(const char *user, const char *list);
 
 // The name of a section that is not a share's; nullptr for others.
 const char *ReservedSection(const char *name);
-// A share's section. Samba gives "[homes]" to each user under his own name, too.
-inline std::string SectionName(const char *share) { return strcasecmp(share, "homes") == 0 ? "homes$" : share; }
 // Whether Samba finds the same folder at a path: it replaces "%U" and the like, takes several blanks for one, drops a quote at
 // the end, and goes on in the next line behind a backslash.
 inline bool IsPathForSamba(std::string_view path) {
@@ -43,8 +43,3 @@ int UnpackShare(std::string_view packed, TEBOSHARE **share, Place caller = Here(
 // Before the first change of the database: whoever is killed before it has told Samba leaves the mark (see FinishLeftShares).
 int MarkSharesChanged(Place caller = Here());  // 0, or -1 recorded
 void UnmarkSharesChanged();                    // Samba's configuration is written
-
-// Whether a path is a folder or lies below it.
-inline bool IsAtOrBelow(std::string_view path, std::string_view folder) {
-  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}

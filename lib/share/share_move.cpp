@@ -29,11 +29,6 @@ bool IsInside(std::string path, const std::string &folder) {
   return false;
 }
 
-bool IsHomes(const std::string &path) {
-  const std::string_view name = BaseName(path);
-  return name == BaseName(kLocalHomes) || name == BaseName(kDirectoryHomes);
-}
-
 bool IsDatabase(const std::string &target) {
   return strcmp(BaseName(target), "mysql") == 0 && target.find("@database") != std::string::npos;
 }
@@ -139,7 +134,8 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
     return -1;
   }
   if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
-  const bool isWhole = !inPlace ? Retire(source, target, rest) == 0 : aside.empty() || CarryRest(aside, target, rest);
+  const bool isWhole = !inPlace ? Retire(source, target, rest) == 0
+                                : aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest));
   if (isWhole && inPlace) {
     OpenCopy(aside, target, rest);
     if (!aside.empty()) Discard(aside);

@@ -53,7 +53,7 @@ TEST("homes are switched on, move with their share, and are switched off") {
 
   Put("/volumeUSB1/usbshare/homes/ann/letter", "dear");
   // Clients that come back in the middle of a move don't find the old folder.
-  Put("/usr/bin/smbcontrol", "#!/bin/sh\n[ $3 != home ] || readlink /var/services/homes > /tmp/meanwhile\n");
+  Put("/usr/bin/smbcontrol", "#!/bin/sh\n[ $5 != home ] || readlink /var/services/homes > /tmp/meanwhile\n");
   Shell("cp /bin/sleep /tmp/smbd; /tmp/smbd 100 > /dev/null 2>&1 &");
   EQUAL(TEBOUserHomeEnable("/volumeUSB2/usbshare", nullptr), 0);
   EQUAL(Text("/tmp/meanwhile"), "/volume1/@fake_home_link\n");

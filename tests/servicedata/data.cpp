@@ -42,6 +42,10 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);  // not all has arrived
   EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
   Shell("mv /tmp/cp /bin/cp; ls /volumeUSB1/usbshare/@sharebin/@database/pgsql/data/table");
+  const std::string writer = Shell("sleep 100 > /var/services/pgsql/log 2>&1 & echo $!");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);  // what it will write can't arrive
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+  Shell("kill " + writer);
 
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare/any"), 0);
   EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");

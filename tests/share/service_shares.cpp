@@ -126,6 +126,38 @@ TEST("users find their homes where the share has moved") {
   EQUAL(Shell("readlink /var/services/homes; ls /var/services/homes/"), std::string(kTo) + "/homes\nadmin\nann\nbob\n");
 }
 
+TEST("what is being written to a share or a home while it moves arrives whole, or the client hears that it doesn't") {
+  PutVolumes();
+  StartFileServer();
+  EQUAL(TEBOUserHomeEnable(kFrom, nullptr), 0);
+  EQUAL(Set({{nullptr, "eve"}}), "0 0000");
+  Shell("mkdir -m 777 /volumeUSB1/usbshare/web");
+  EQUAL(StoreShare({.szName = "web", .szPath = "/volumeUSB1/usbshare/web", .szReadWrite = "eve"}), 0);
+  EQUAL(ChangeShares([](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); }), 0);
+  for (const auto &[section, share, film] :
+       {std::tuple("web", "web", "/usbshare/web/film"), {"home", "homes", "/usbshare/homes/eve/film"}}) {
+    // More than the server takes before it has read on.
+    Shell(
+        Format("(head -c 4M /dev/zero; sleep 3; head -c 4M /dev/zero) | smbclient -s /usr/tebo/etc/smb.conf "
+               "//127.0.0.1/%s -U eve%%secret -c 'put - film' > /tmp/%s 2>&1 &",
+               section, section));
+    Shell(Format("until [ -s /volumeUSB1%s ]; do sleep 0.1; done", film));
+    EQUAL(Move(share), 0);
+    Shell(Format("until grep -q 'putting file\\|NT_STATUS' /tmp/%s; do sleep 0.1; done", section));
+    if (Text(Format("/tmp/%s", section)).find("NT_STATUS") == std::string::npos)
+      EQUAL(Shell(Format("stat -c %%s /volumeUSB2%s", film)), "8388608\n");
+  }
+
+  // By other ways than Samba's: one ends in time, and one doesn't.
+  EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), 0);
+  Shell("(sleep 2; echo whole; sleep 1) > /volumeUSB1/usbshare/web/log &");
+  EQUAL(Move("web"), 0);
+  EQUAL(Text("/volumeUSB2/usbshare/web/log"), "whole\n");
+  Shell("(echo $BASHPID > /tmp/writer; exec sleep 100) > /volumeUSB2/usbshare/web/log 2>&1 &");
+  EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), -1);
+  EQUAL(Shell("stat -c %a /volumeUSB2/usbshare/web; ls /volumeUSB1/usbshare"), "777\n@tmp\nlost+found\n");
+}
+
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
   PutVolumes();
   Put("/volumeUSB1/usbshare/@secret@/file", "cipher");

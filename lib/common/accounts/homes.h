@@ -5,11 +5,17 @@
 
 #include "base/change.h"
 #include "common/failure.h"
+#include "common/files.h"
 
 inline constexpr char kLocalHomes[] = "/var/services/homes", kDirectoryHomes[] = "/var/services/dirhomes";
 // Is there while the share with homes moves, and until what a cut-off move has left is put in order.
 inline constexpr char kHomesMove[] = "/var/services/.homes-move";
 inline constexpr char kNoHomes[] = "/volume1/@fake_home_link";  // where these links lead while homes are off
+// Whether a folder is the one of all homes, on any volume.
+inline bool IsHomes(const std::string &folder) {
+  const std::string_view name = BaseName(folder);
+  return name == BaseName(kLocalHomes) || name == BaseName(kDirectoryHomes);
+}
 
 // Held as long as homes move to another volume, which may take hours, and while accounts are renamed or deleted: the
 // copy would miss what that changes in the homes, and the next user of a name would get the files of an earlier one.

@@ -161,6 +161,17 @@ bool IsHeldForGood(const std::string &mountPoint, Place caller) {
   return FAIL_AT(caller, kErrUnmount, "%s is in use: %s", mountPoint.c_str(), holders.front().c_str()), true;
 }
 
+pid_t FindClient(const std::string &folder) {
+  const MountedTree tree{folder, {}, {}};
+  for (const pid_t pid : FindUsers(tree, MountUsers::kAll)) {
+    const std::string process = Format("/proc/%d", pid);
+    // Samba's clients change files that it has open for reading, too: their owners, times and attributes.
+    if (ReadFirstLine(process + "/comm").value_or("").starts_with("smbd") || Uses(process, tree, MountUsers::kWriters))
+      return pid;
+  }
+  return 0;
+}
+
 bool HasWriters(const std::string &path) { return !FindUsers({path, {}, {}}, MountUsers::kWriters).empty(); }
 
 int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller) {

@@ -1,6 +1,8 @@
 // The processes that keep a mounted file system from being unmounted, or from being made read-only.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 #include "common/failure.h"
@@ -17,3 +19,6 @@ bool IsHeldForGood(const std::string &mountPoint, Place caller = Here());
 
 // Whether another process has a file or a device open for writing.
 bool HasWriters(const std::string &path);
+
+// Another process that may go on changing what a folder holds, by what it has open there: 0 when there is none.
+pid_t FindClient(const std::string &folder);
