@@ -1,20 +1,31 @@
 // Stands in for the firmware's library of service shares.
+#include <dirent.h>
 #include <limits.h>
 #include <tebosdk/copy.h>
 
 #include "base/as_root.h"
+#include "base/change.h"
 #include "share/change_share.h"
 #include "teboshare.h"
 
 namespace {
 
-// A process killed while it moved a share may have given up the old folder, on a volume that is there, before it stored
-// the new path.
+// "share.NAME" in it is the note of a share that is leaving its folder: the old path and the new one. Its mover has it locked.
+constexpr char kMoves[] = "/usr/tebo/etc/share_moves", kNote[] = "share.";
+
+std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote + share; }
+
+bool IsFolder(const std::string &path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// Whether the old folder was given up, on a volume that is there, and the new one is open: its copy counts.
 bool IsMoved(const std::string &old, const std::string &target) {
   struct stat system, volume, share;
   return stat("/", &system) == 0 && stat(old.substr(0, old.rfind('/')).c_str(), &volume) == 0 &&
          volume.st_dev != system.st_dev && lstat(old.c_str(), &share) != 0 && errno == ENOENT &&
-         lstat(target.c_str(), &share) == 0 && S_ISDIR(share.st_mode);
+         lstat(target.c_str(), &share) == 0 && S_ISDIR(share.st_mode) && share.st_mode & S_IRWXU;
 }
 
 // Homes are found by a link, which leads nowhere while the library moves them itself.
@@ -27,6 +38,41 @@ bool FollowWithLinks(const std::string &old, const std::string &target) {
     if (symlink(target.c_str(), draft.c_str()) != 0 || rename(draft.c_str(), link.c_str()) != 0) return false;
   }
   return true;
+}
+
+// The folder, then what leads to it. All of it may have been done before, by a process that was killed.
+int Move(const std::string &name, const std::string &old, const std::string &target) {
+  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
+  if (ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target)) return -1;
+  const int changed = ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); });
+  if (changed < 0 && TLIBCErrGet() != kErrNoSuchShare) return -1;
+  if (!FollowWithLinks(old, target)) return RECORD(kErrWrite);
+  return changed < 0 ? int{RECORD(kErrNoSuchShare)} : 0;
+}
+
+// The note stays as long as the share may have no folder.
+int MoveNoted(const std::string &note, const std::string &name, const std::string &old, const std::string &target) {
+  const int result = Move(name, old, target);
+  if (result == 0 || TLIBCErrGet() == kErrNoSuchShare || IsFolder(old)) unlink(note.c_str());
+  return result;
+}
+
+// What killed processes have left. What can't be finished now, as a disk is away, the next one tries again.
+void FinishMoves() {
+  const std::unique_ptr<DIR, int (*)(DIR *)> moves(opendir(kMoves), closedir);
+  while (const dirent *entry = moves ? readdir(moves.get()) : nullptr) {
+    if (!std::string_view(entry->d_name).starts_with(kNote)) continue;
+    const std::string name = entry->d_name + strlen(kNote), note = NoteOf(name.c_str());
+    const ChangeLock lock(note, 0);
+    const auto text = lock.Code() ? std::nullopt : ReadFile(note);
+    const size_t end = text ? text->find('\n') : std::string::npos;
+    if (end == std::string::npos) continue;
+    const std::string old = text->substr(0, end);
+    if (IsFolder(old))
+      unlink(note.c_str());
+    else
+      MoveNoted(note, name, old, text->substr(end + 1));
+  }
 }
 
 }  // namespace
@@ -52,13 +98,17 @@ int TEBOShareDefaultShareCreate(const char *name, const char *path) {
 int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   const AsRoot root;
   TEBOSHARE *found = nullptr;
-  if (!name || !volume || TEBOShareGet(name, &found) < 0) return -1;
+  if (!name || !volume) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  FinishMoves();
+  if (TEBOShareGet(name, &found) < 0) return -1;
   const Heap<TEBOSHARE> share(found);
   if (share->status & SHARE_ENCRYPTED) return RECORD(kErrEncryptedShare);
   const std::string old = share->szPath, target = std::string(volume) + '/' + share->szName;
-  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
-  if (target != old && ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target))
-    return -1;
-  if (ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); }) < 0) return -1;
-  return FollowWithLinks(old, target) ? 0 : int{RECORD(kErrWrite)};
+  if (target == old) return IsFolder(old) ? 0 : int{RECORD(kErrNotFound)};
+  const std::string note = NoteOf(share->szName);
+  if (mkdir(kMoves, 0700) != 0 && errno != EEXIST) return RECORD(kErrWrite);
+  const ChangeLock lock(note, 0);
+  if (lock.Code()) return RECORD(lock.Code());
+  if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
+  return MoveNoted(note, share->szName, old, target);
 }

@@ -158,6 +158,35 @@ TEST("what is being written to a share or a home while it moves arrives whole, o
   EQUAL(Shell("stat -c %a /volumeUSB2/usbshare/web; ls /volumeUSB1/usbshare"), "777\n@tmp\nlost+found\n");
 }
 
+TEST("a share whose move was killed has its folder again as soon as any share moves, and moves on from there") {
+  PutVolumes();
+  const auto prepare = [] {
+    Shell("rm -rf /volumeUSB?/usbshare/* /usr/tebo/etc/share_moves");
+    for (const char *share : {"web", "photo"}) {
+      const std::string path = Format("/volumeUSB1/usbshare/%s", share);
+      Put(path + "/file", share);
+      EQUAL(StoreShare({.szName = share, .szPath = path.c_str()}, ReadShare(share) ? share : nullptr), 0);
+    }
+  };
+  prepare();
+  SpoilEachWrite(
+      kKilled, [] { return Move("web") == 0; },
+      [&](bool, bool) {
+        EQUAL(Move("photo"), 0);
+        const std::string folder = ReadShare("web")->szPath;
+        EQUAL(Text(folder + "/file"), "web");
+        EQUAL(Shell("find /usr/tebo/etc -name 'share.*'"), "");
+        CHECK(Text("/usr/tebo/etc/smb.conf").find("path=" + folder + '\n') != std::string::npos);
+        EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), 0);  // back again
+        EQUAL(Text("/volumeUSB1/usbshare/web/file"), "web");
+        prepare();
+      },
+      2);
+  // Its folder is nowhere.
+  Shell("rm -r /volumeUSB1/usbshare/web");
+  for (const char *volume : {kFrom, kTo}) EQUAL(TLIBServiceShareMoveWraper("web", volume, 0, 0), -1);
+}
+
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
   PutVolumes();
   Put("/volumeUSB1/usbshare/@secret@/file", "cipher");
