@@ -40,10 +40,6 @@ bool HasSameContent(int folder, const char *name, const struct stat &file, const
 }
 
 constexpr TEBO_EA_INDEX kNoIndex = {};
-constexpr int64_t kSecond = 1'000'000'000;
-
-int64_t Nanoseconds(int64_t seconds, int64_t rest) { return seconds * kSecond + rest; }
-
 int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
   struct statx status {};
   if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME)) return 0;
@@ -81,7 +77,7 @@ void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = 
 class Comparison {
  public:
   // Without `rest` it only looks, and adds what copies leave out.
-  Comparison(const std::string &folder, const std::string &copy, const Rest *rest)
+  Comparison(const std::string &folder, const std::string &copy, Rest *rest)
       : from_(Open(folder.c_str(), O_RDONLY | O_DIRECTORY)),
         to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
         path_(folder),
@@ -90,9 +86,7 @@ class Comparison {
         isOurs_(rest && IsClosed(copy)),
         isLast_(rest && rest->isLast),
         toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT),
-        since_(!rest         ? 0
-               : rest->since ? rest->since
-                             : MadeAt(copy)) {
+        clock_(rest ? &*rest->clock : nullptr) {
     options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
     if (!rest || !rest->options) return;
     options_.keepOwner = rest->options->keepOwner;
@@ -107,6 +101,7 @@ class Comparison {
   bool Run() {
     if (!from_ || !to_ || !Begin(false)) return Missing(".");
     while (!levels_.empty()) {
+      if (clock_) clock_->Look();
       Level &level = levels_.back();
       if (level.left.empty()) {
         levels_.pop_back();
@@ -148,17 +143,18 @@ class Comparison {
     if (!entries || fstat(from_.Folder(), &status) != 0) return false;
     if (renews_ && !isNew && HasChanged(status)) {
       if (isOurs_ && !RemoveOthers(*entries)) return false;
-      if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= since_))
+      if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= clock_->Begun()))
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
     if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
-    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(), IsNew(status.st_mtim)});
+    levels_.push_back(
+        {std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(), renews_ && IsNew(status.st_mtim)});
     return true;
   }
 
   // A time in whole seconds may be that of a file system with units of two.
   bool IsNew(const timespec &time) const {
-    return Nanoseconds(time.tv_sec, time.tv_nsec) + (time.tv_nsec ? 0 : 2 * kSecond) >= since_;
+    return Nanoseconds(time.tv_sec + (time.tv_nsec ? 0 : 2), time.tv_nsec) >= clock_->Since();
   }
   bool HasChanged(const struct stat &file) const { return IsNew(file.st_ctim); }
 
@@ -169,7 +165,7 @@ class Comparison {
     const std::string copy = Reach(to_.Folder(), name);
     if (isOurs_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
     return levels_.back().hasNewNames && HasChanged(file) && !IsNew(file.st_mtim) &&
-           (isOurs_ || MadeAt(copy) >= since_);
+           (isOurs_ || MadeAt(copy) >= clock_->Begun());
   }
 
   bool IsGone(const std::string &name) const {
@@ -257,8 +253,9 @@ class Comparison {
     const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!source) return false;
     const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
-    return (S_ISDIR(file.st_mode) ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_)
-                                  : TEBOFileCopy(opened.c_str(), target.c_str(), &options_)) >= 0;
+    return (S_ISDIR(file.st_mode)
+                ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_, LookAtClock, clock_)
+                : TEBOFileCopy(opened.c_str(), target.c_str(), &options_)) >= 0;
   }
 
   bool Missing(const std::string &name) const {
@@ -270,7 +267,7 @@ class Comparison {
   std::string path_;
   int sourceType_;
   bool renews_, isOurs_, isLast_, toFat_;
-  int64_t since_;
+  CopyClock *clock_;
   TEBOCopyArgs options_;
   std::vector<Level> levels_;
 };
@@ -340,16 +337,14 @@ void GiveNameBack(const Leaving &leaving, const std::string &folder) {
 
 void CloseCopy(const std::string &copy) { chmod(copy.c_str(), kClosed); }
 
-int64_t CopyBegins() {
-  timespec now{};
-  clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that files are marked with
-  return Nanoseconds(now.tv_sec, now.tv_nsec);
-}
-
 bool IsWhole(const std::string &folder, const std::string &copy) { return Comparison(folder, copy, nullptr).Run(); }
 
-bool CarryRest(const std::string &folder, const std::string &copy, const Rest &rest) {
-  return Comparison(folder, copy, &rest).Run();
+bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest) {
+  if (!rest.clock) rest.clock = CopyClock::Of(copy);
+  const int64_t begun = rest.clock->Look();
+  if (!Comparison(folder, copy, &rest).Run()) return false;
+  rest.clock->GoOnFrom(begun);
+  return true;
 }
 
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest) {
@@ -364,6 +359,7 @@ void OpenCopy(const std::string &folder, const std::string &copy, const Rest &re
       chmod(copy.c_str(), rest.mode.value_or(own));
   }
   FinishCopy(copy);
+  CopyClock::Forget(copy);
 }
 
 bool EndClients(const std::string &folder, const std::string &now) {

@@ -7,18 +7,19 @@
 #include <optional>
 #include <string>
 
+#include "common/copy_clock.h"
+
 // A copy is closed, so that only root gets in, until it counts: all in it is there by the move.
 void CloseCopy(const std::string &copy);
 
 // How what clients do meanwhile comes into a copy.
 struct Rest {
-  int64_t since = 0;                      // from CopyBegins(); else the copy's folder tells when it was made
+  std::optional<CopyClock> clock = {};    // since the copy was begun; else its note tells
   const TEBOCopyArgs *options = nullptr;  // of the copy: who owns the files. Without, all is as it is
   std::optional<mode_t> mode;             // of the copy, when it is opened; else the folder's own
   bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
   bool isLast = false;                    // clients are out of the folder's way: nothing more will come
 };
-int64_t CopyBegins();
 
 // Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. It puts there what copies
 // leave out.
@@ -26,7 +27,7 @@ bool IsWhole(const std::string &folder, const std::string &copy);
 
 // The same, for a copy that nobody else changes: what has changed since it was begun is copied again, with its rights. What is gone
 // from the folder goes from a closed copy, too.
-bool CarryRest(const std::string &folder, const std::string &copy, const Rest &rest);
+bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
 
 // Opens a copy that was closed, with the rights of its folder: from now on it counts.
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);

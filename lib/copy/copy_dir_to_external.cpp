@@ -82,7 +82,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
     if (IsRetiring(source, target)) return Retire(source, target, rest);
     TakeBack(source);
   }
-  rest.since = CopyBegins();
+  rest.clock.emplace();
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);
   TEBOCopyArgs copied = *rest.options;
@@ -91,6 +91,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   CopyTree tree;
   tree.fillsUp = false;
   tree.isInUse = !keepOld;
+  tree.before = LookAtClock, tree.argument = &*rest.clock;
   const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};
   if (CopyToStaging(copy, source, staging) < 0) {
     Discard(staging);
@@ -103,6 +104,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
+  rest.clock->NoteAt(target);
   if (!keepOld) return Retire(source, target, rest);
   OpenCopy(source, target, rest);
   return 0;

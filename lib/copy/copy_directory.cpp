@@ -77,6 +77,7 @@ class FolderCopy {
     sourcePath_ = tree_.source, targetPath_ = tree_.target;
     if (Begin(source, target) < 0) Failed();
     while (!levels_.empty()) {
+      if (tree_.before) tree_.before(tree_.argument);
       Level &level = levels_.back();
       if (level.folders.empty() || (failure_ && copy_.options->stopOnError) || Job(level).Cancelled()) {
         if (!End(source, target)) Failed();
@@ -195,6 +196,7 @@ class FolderCopy {
         continue;
       }
       if (copy.Cancelled() || (failure_ && copy.options->stopOnError)) break;
+      if (tree_.before) tree_.before(tree_.argument);
       if (CopyEntry(copy, entry) < 0 && !HasGone(entry.name)) Failed();
       if (tree_.written.size() >= tree_.waitTogether && PublishWritten(copy) < 0) Failed();
     }
@@ -322,11 +324,13 @@ int TEBOCopyDirectoryExI(const char *source, const char *destination, const TEBO
                        destination);
 }
 
-int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options) {
+int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options,
+                           void (*before)(void *argument), void *argument) {
   if (INVALID(!source || !destination || !options)) return -1;
   const NoUmask noUmask;
   CopyTree tree;
   tree.isInUse = true;
+  tree.before = before, tree.argument = argument;
   return CopyDirectory({options, nullptr, -1, -1, IsBelowShare(source), &tree}, source, destination);
 }
 

@@ -48,6 +48,8 @@ struct CopyTree {
   struct stat targetTop {};
   bool fillsUp = true;               // false: the target may not exist
   bool isInUse = false;              // what has gone from the source when its turn comes isn't missed
+  void (*before)(void *) = nullptr;  // each file, with this argument
+  void *argument = nullptr;
   std::vector<WrittenFile> written;  // files of one folder that replace others once they are on the disk
   size_t waitTogether = 1;           // so many at most, for each has an open descriptor
   std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them

@@ -157,7 +157,7 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "%s can't be moved while it is in use", setting.target);
     return ResumeUser(setting), -1;
   }
-  const Rest rest = {.since = CopyBegins()};
+  const Rest rest = {.clock = CopyClock()};
   bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
   // The old data must be gone before the new one changes: nobody could tell which is which.
   if (isMoved && TEBOVolumeIsWritable(setting.volumePath) && Retire(setting.target, to.path, rest) < 0) {

@@ -73,14 +73,16 @@ int CopyWhole(const std::string &source, const std::string &target, const TEBOCo
   copy.stopOnError = 1;
   copy.enforceInherit = 1;
   copy.clearArchiveBit = 0;  // would be a change of all files, and they go anyway
-  if (isOurs) copy.overwrite = 0;
+  if (isOurs) {
+    copy.overwrite = 0;
+    rest->clock->NoteAt(target);
+  }
   TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
-  int result = (isOurs ? TEBOCopyDirectoryInUse : TEBOFileCopyDirectory)(source.c_str(), target.c_str(), &copy);
+  int result = isOurs ? TEBOCopyDirectoryInUse(source.c_str(), target.c_str(), &copy, LookAtClock, &*rest->clock)
+                      : TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
   if (isOurs) CloseCopy(target);  // it has got its folder's lists
   if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
-  const int64_t since = CopyBegins();
   if (result == 0 && !(isOurs ? CarryRest(source, target, *rest) : IsWhole(source, target))) result = -1;
-  if (isOurs) rest->since = since;
   if (result == 0) return 0;
   return FAIL(kErrCopy, "Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(),
               target.c_str(), TLIBCErrGet());
@@ -133,6 +135,7 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
     Discard(*staged);
     return -1;
   }
+  if (rest.clock) rest.clock->NoteAt(target);
   if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
   const bool isWhole = !inPlace ? Retire(source, target, rest) == 0
                                 : aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest));
@@ -150,7 +153,7 @@ int CopyStraight(const std::string &source, const std::string &target, const TEB
   if (IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s is there already", source.c_str());
   if (CheckVolume(target) < 0) return -1;
   const bool isLeft = IsUnfinishedCopy(target, source);  // by a try that was cut off
-  if (isLeft) rest->since = 0;
+  if (isLeft) rest->clock = CopyClock::Of(target);
   if (CopyWhole(source, target, options, isLeft || MakeClosed(target, source) == 0, rest) < 0) return -1;
   return Retire(source, target, *rest);
 }
@@ -191,7 +194,7 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
     if (step != SHARE_MOVE_COPY && IsRetiring(source, target)) return Retire(source, target, rest);
     TakeBack(source);
   }
-  if (step != SHARE_MOVE_PLACE) rest.since = CopyBegins();
+  if (step != SHARE_MOVE_PLACE) rest.clock.emplace();
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,

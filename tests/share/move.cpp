@@ -252,3 +252,43 @@ TEST("folders that get other names while their share moves keep what is theirs, 
     EQUAL(Shell(to + " && getfattr -Rdm - ."), "");
   }
 }
+
+TEST("a copy that was begun before the machine's last start gets all that may have changed since") {
+  MountVolumes();
+  Shell(std::string("mkdir ") + kOld + " && cd " + kOld + " && echo old > box && touch -d yesterday box time");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+  Shell("setfattr -n trusted.tebo.copy-begun -v 'another start|9000000000000000000|0' /volumeUSB2/usbshare/@tmp/web");
+  Shell(std::string("cd ") + kOld + " && echo new > box && touch -r time box");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
+  EQUAL(Text(std::string(kNew) + "/box"), "new\n");
+}
+
+KERNEL_TEST("what clients change while a share moves is so in its new place, though the clock is set back meanwhile") {
+  Shell("modprobe -a loop ext4");
+  MountVolumes();
+  const std::string from = std::string("cd ") + kOld, to = std::string("cd ") + kNew;
+  Shell(std::string("mkdir -m 777 ") + kOld + " && " + from +
+        " && mkdir -m 777 private && touch gone && echo old > box && touch -d yesterday box time");
+  sleep(3);
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+  Shell("date -s '-2 hours'; " + from + " && chmod 700 private && rm gone && echo new > box && touch -r time box");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
+  EQUAL(Shell(to + " && stat -c '%a %n' * && cat box"), "644 box\n700 private\n644 time\nnew\n");
+
+  // In one step, and it is right again before that ends.
+  static std::vector<std::string> changes;
+  changes = {"date -s '+2 hours'", "date -s '-2 hours' && chmod 700 /volumeUSB1/usbshare/web/private"};
+  static std::string seen;
+  const TEBOCopyArgs copy = {.keepOwner = 1, .copyACL = 1, .progress = [](uint64_t, uint64_t) {
+                               const std::string now =
+                                   Shell("ls /volumeUSB2/usbshare/@tmp/web/private 2> /dev/null || :");
+                               if (now.empty() || now == std::exchange(seen, now) || changes.empty()) return;
+                               Shell(changes.back());
+                               changes.pop_back();
+                             }};
+  Shell("rm -r /volumeUSB?/usbshare/*; mkdir -m 777 -p /volumeUSB1/usbshare/web/private; " + from +
+        " && for i in 1 2 3 4; do head -c 1M /dev/urandom | tee $i > private/$i; done; sleep 3");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, &copy), 0);
+  CHECK(changes.empty());
+  EQUAL(Shell(to + " && stat -c %a private && ls -A /volumeUSB2/usbshare/@tmp && getfattr -Rdm - ."), "700\n");
+}
