@@ -8,11 +8,15 @@
 // To a member that it knows, the tool copies only what has changed since that left: not what was written over elsewhere. A
 // crashed array may need what such a member has.
 static int Forget(const RAID_INFO &info, const char *device) {
-  return info.status == RAID_CRASHED || RAIDSBClean(device) == 0 ? 0 : -1;
+  if (info.status == RAID_CRASHED) return 0;
+  if (RAIDSBClean(device) < 0) return -1;
+  WaitForDeviceManager();
+  return 0;
 }
 
 int RAIDAdd(const char *mdPath, const char *device) {
   if (!mdPath || !device) return FAIL(kErrBadParameter, "Bad parameters");
+  WaitForDeviceManager();  // it may have the device open, or be about to make it
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
   Arguments command = {"/sbin/mdadm", mdPath, "-a", device};
@@ -22,7 +26,6 @@ int RAIDAdd(const char *mdPath, const char *device) {
     return FAIL(kErrFailure, "Bad raid level to add disk: %d", info->level);
   const AsRoot root;
   if (Forget(*info, device) < 0) return FAILED("Failed to add %s into %s", device, mdPath);
-  WaitForDeviceManager();
   const int status = RunLogged(command, "/tmp/raid_add.log");
   if (status == 0) return 0;
   return FAIL(kErrCommand, "Failed to '%s', WEXITSTATUS(err) = %d, ret = %d", CommandLine(command).c_str(), status,
