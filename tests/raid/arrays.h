@@ -39,6 +39,14 @@ inline int StatusOf(const char *path) {
   return status;
 }
 
+// As the tool gives it to large arrays, with blocks of that size.
+inline void GiveBitmap(const char *path, const char *blocks) {
+  Shell(
+      Format("grep -q none /sys/block/%s/md/bitmap/location || mdadm -q --grow --bitmap=none %s; "
+             "mdadm -q --grow --bitmap=internal --bitmap-chunk=%s %s",
+             path + strlen("/dev/"), path, blocks, path));
+}
+
 // Gives each disk the partitions 1, 2 and 3, of 64 MiB.
 inline void MakeThreePartitions(const char *disks) {
   Shell(

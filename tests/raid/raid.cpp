@@ -59,7 +59,7 @@ KERNEL_TEST("parity on used disks is written, also where an array has grown, and
     EQUAL(StatusOf("/dev/md5"), RAID_NORMAL);  // in use at once
     MountNew("/dev/md5");
     EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);  // no array grows while its parity is written
-    Shell("mdadm -q --grow --bitmap=internal --bitmap-chunk=64M /dev/md5");  // the tool gives large arrays one
+    GiveBitmap("/dev/md5", "64M");
     EQUAL(RAIDExpand("/dev/md5", 0), 0);
     EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
     Shell("cd /sys/block/md5/md && echo check > sync_action && while ! grep -q idle sync_action; do sleep 0.1; done");

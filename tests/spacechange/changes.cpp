@@ -108,7 +108,8 @@ KERNEL_TEST(
   MakeSystemArrays();
   const std::string path = MakeVolume({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, "sdb"});
   Change(path, SPACE_TASK_ADD_DISK, "/dev/sdc", "2 2/2 0");
-  Shell("mdadm -q --grow --bitmap=internal --bitmap-chunk=1M /dev/md2; mkdir /volume1/old");
+  GiveBitmap("/dev/md2", "1M");
+  Shell("mkdir /volume1/old");
   FillFolder("/volume1/old");
   Pull("sdb");
   EQUAL(State(path), "2 1/2 2");
@@ -132,7 +133,7 @@ KERNEL_TEST("a space grows when larger disks have taken the places of all smalle
   SPACE_INFO *space = ReadSpace(path);
   const uint64_t before = space->size;
   TEBOSpaceInfoFree(space);
-  Shell("mdadm -q --grow --bitmap=internal /dev/md2");
+  GiveBitmap("/dev/md2", "64M");
   Pull("sdb");
   LoseNewDisk(path, "sdd");
   Change(path, SPACE_TASK_REPAIR, "/dev/sde", "2 2/2 0");
