@@ -97,6 +97,12 @@ int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool 
   return Create(lun, kBlocks, Format("udev_path=%s,readonly=%d", device.c_str(), readOnly), caller);
 }
 
+// As a file, each write is on the disk when it is answered: initiators that know the LUN from the time when it was one file
+// believe so. A block device would keep it in memory until they ask.
+int CreateOnJoined(const ISCSI_LUN_STRUCT &lun, const std::string &device, Place caller) {
+  return LioCreate(lun, ObjectIn(kFiles, lun), Format("fd_dev_name=%s", device.c_str()), Served(lun), caller, true);
+}
+
 // Only one process at a time makes a LUN's object. One that was left half-made, or serves something else, goes; the
 // kernel keeps it while a target shows it.
 template <class Make>
@@ -115,10 +121,15 @@ int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
 }  // namespace
 
 int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std::string &options,
-              const std::string &served, Place caller) {
+              const std::string &served, Place caller, bool isJoined) {
   const auto create = [&] {
     if (LioMake(object, caller) < 0 || LioWrite(object + "/control", options + "\n", caller) < 0 ||
         SetSerial(lun, object, caller) < 0 || LioWrite(object + "/enable", "1\n", caller) < 0)
+      return -1;
+    // Initiators that were told of a cache ask for writes that the kernel would refuse without one. What they free on a
+    // device may still be read from memory.
+    if (isJoined && (LioWrite(object + "/attrib/emulate_write_cache", "1\n", caller) < 0 ||
+                     LioWrite(object + "/attrib/unmap_zeroes_data", "0\n", caller) < 0))
       return -1;
     if (lun.blocksize == 4096 && !lun.vaai && LioWrite(object + "/attrib/block_size", "4096\n", caller) < 0) return -1;
     const AsRoot root;
@@ -195,7 +206,8 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
                     caller);
     Joined pieces;
     const int count = isWhole ? 1 : static_cast<int>((lun->bytes + piece - 1) / piece);
-    return pieces.Make(*lun, count, readOnly, caller) < 0 ? -1 : CreateOnDevice(*lun, pieces.device, readOnly, caller);
+    if (pieces.Make(*lun, count, readOnly, caller) < 0) return -1;
+    return readOnly ? CreateOnDevice(*lun, pieces.device, true, caller) : CreateOnJoined(*lun, pieces.device, caller);
   });
 }
 

@@ -34,7 +34,8 @@ std::string GrowingObject(const ISCSI_LUN_STRUCT &lun, const ISCSI_LUN_STRUCT &o
   return (changes | ISCSI_LUN_GROWN) == ISCSI_LUN_GROWN && oneFile && !lun.vaai && old.type == ISCSI_LUN_FILE &&
                  TEBOiSCSILunSizeGet(&old, &there) == 0 && there >= old.bytes &&
                  TEBOiSCSIIETLIOSupport() == ISCSI_LIO && TEBOiSCSILIOLunHbaPath(&old, object, sizeof object) == 0 &&
-                 strstr(object, "/fileio_")
+                 ReadFile(std::string(object) + "/info").value_or("").find("File: " + IscsiLunFile(old) + " ") !=
+                     std::string::npos
              ? object
              : "";
 }

@@ -116,6 +116,23 @@ KERNEL_TEST("a file system on a LUN lives through growth, moves, one of them kil
   EQUAL(TEBOiSCSILunDelete(&other), 0);
   EQUAL(TEBOiSCSITargetStatusGet(target.tid, nullptr), 3);
   isWritten();
+
+  // Once it is more than one file, what was flushed is on the volume, though the initiator knows of no cache yet.
+  const auto flushed = [&](const char *text) {
+    Shell(Format("echo %s | dd of=/dev/%s bs=512 conv=sync,fsync oflag=direct 2> /dev/null", text, disk.c_str()));
+    return Trim(Shell("volume=$(awk '$2 == \"/volume1\" { print $1 }' /proc/mounts); place=$(filefrag -b1024 -v "
+                      "/volume1/@iSCSITrg/iSCSI_1_moved_000 | awk '$1 == \"0:\" { print int($4) }'); dd if=$volume "
+                      "bs=1024 count=4 skip=$place iflag=direct 2> /dev/null | head -n 1")) == text;
+  };
+  CHECK(flushed("before"));
+  lun.bytes = (1ULL << 40) + (1 << 20);
+  EQUAL(TEBOiSCSILunUpdate(&lun), 0);
+  CHECK(flushed("after"));
+  isWritten();
+  Shell("iscsiadm -m session -R > /dev/null");
+  EQUAL(TEBOiSCSITargetUpdate(&target), 0);
+  CHECK(flushed("rescanned"));
+  isWritten();
   Shell("touch /tmp/enough");
   Await("[ -e /tmp/done ]");
   Shell("umount /disk; iscsiadm -m node -u > /dev/null; kill $(cat /run/iscsid.pid)");
