@@ -7,7 +7,7 @@
 #include "raid/raid_internal.h"
 
 // The stripes that were at work when an array was stopped during a reshape. The tool passes over another array's.
-static std::string LatestBackup(const char *mdPath) {
+std::string LatestBackup(const char *mdPath) {
   const int number = RaidNumber(mdPath);
   const auto files = number < 0 ? std::nullopt : Glob(Format("%s/md%d_*", kReshapeBackups, number));
   return files && !files->empty() ? files->back() : "";

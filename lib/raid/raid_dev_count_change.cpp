@@ -5,13 +5,16 @@
 #include "common/spaces/bad_stripes.h"
 #include "raid/raid_internal.h"
 
-static std::string BackupFile(int number) {
+// The last one by its name, also when the clock was ahead before.
+static std::string BackupFile(const RAID_INFO &raid) {
   char time_text[32];
   const tm now = LocalTime(time(nullptr));
   strftime(time_text, sizeof time_text, "%Y%m%d_%H%M%S", &now);
   mkdir("/etc/raid", 0755);
   mkdir(kReshapeBackups, 0755);
-  return Format("%s/md%d_%s", kReshapeBackups, number, time_text);
+  const std::string file = Format("%s/md%d_%s", kReshapeBackups, raid.number, time_text),
+                    last = LatestBackup(raid.path);
+  return file > last ? file : last + "_";
 }
 
 int RAIDDevCountChange(const char *mdPath, int added) {
@@ -34,7 +37,7 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   // The stripes at work have room on the new disks, where an assembly after a power failure finds them. Only where they
   // have none does the tool insist on a file.
   if (status != 0 && info->level & (RAID_5 | RAID_6)) {
-    command.push_back("--backup-file=" + BackupFile(info->number));
+    command.push_back("--backup-file=" + BackupFile(*info));
     status = Run(command);
   }
   if (status != 0) return FAIL(kErrCommand, "mdadm failed to [%s], errno=%d", CommandLine(command).c_str(), status);

@@ -28,6 +28,7 @@ struct SystemRaids : RAID_SYSTEM {
 
 // Where the tool keeps the stripes at work while it reshapes an array that has no room for them.
 inline constexpr char kReshapeBackups[] = "/etc/raid/bkp_reshape";
+std::string LatestBackup(const char *mdPath);  // its last file there, if any
 
 // How long a change waits for others of the same array.
 inline constexpr int kRaidLockSeconds = 30;

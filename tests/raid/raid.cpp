@@ -389,6 +389,16 @@ KERNEL_TEST("requests that can't work change nothing") {
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   Shell("head -c 8M /dev/urandom > /dev/md5 && sync /dev/md5");
 
+  // The file that a reshape has used is the one for the next start, also when the clock was ahead before.
+  Shell("mkdir -p /etc/raid/bkp_reshape; touch /etc/raid/bkp_reshape/md5_20990101_000000; cp /sbin/mdadm /opt/");
+  Put("/sbin/mdadm",
+      "#!/bin/bash\n[[ \"$*\" =~ --grow|-A ]] || exec /opt/mdadm \"$@\"\n"
+      "[[ \"$*\" =~ --backup-file=([^ ]*) ]] && echo ${BASH_REMATCH[1]} | tee -a /tmp/used | xargs touch\nexit 1\n");
+  EQUAL(RAIDDevCountChange("/dev/md5", 1), -1);
+  const RAID_ASSEMBLE_INFO assembly = {"/dev/md5", nullptr, 0, devices};
+  EQUAL(RAIDAssemble(&assembly), 0);
+  EQUAL(Shell("mv /opt/mdadm /sbin/mdadm; uniq -c /tmp/used | grep -c ' 2 '"), "1\n");
+
   // A disk that was pulled out of an array without redundancy, and an array of a level that only others use.
   Shell(
       "mdadm -qS /dev/md5 && mdadm --zero-superblock /dev/sd[abc]1 && mdadm -qC /dev/md6 -e 1.2 -R -l4 -n3 "
