@@ -27,8 +27,12 @@ bool Runs(const LVM_VG_SB &group) {
 // What this machine had when its spaces changed last.
 SpaceInfo NewestHistory() {
   SpaceInfo spaces;
-  const auto files = Glob(Format("%s/space_history?*.xml", kHistoryFolder));
-  if (files && !files->empty()) TEBOSpaceMapFileParse(files->back().c_str(), Out(spaces));
+  std::string newest = ReadFirstLine(kNewestHistory).value_or("");
+  if (access(newest.c_str(), F_OK) != 0) {
+    const auto files = Glob(Format("%s/space_history?*.xml", kHistoryFolder));
+    newest = files && !files->empty() ? files->back() : "";
+  }
+  if (!newest.empty()) TEBOSpaceMapFileParse(newest.c_str(), Out(spaces));
   return spaces;
 }
 

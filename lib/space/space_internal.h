@@ -38,7 +38,8 @@ inline bool IsPoolPath(const char *vgPath) {
   return vgPath && LVMPathParse(vgPath, &path) == 0 && path.number < kFirstSingleVolume;
 }
 
-inline constexpr char kHistoryFolder[] = "/etc/space";
+// Lists of the spaces, each with its date. The clock may have been ahead: a file tells which was written last.
+inline constexpr char kHistoryFolder[] = "/etc/space", kNewestHistory[] = "/etc/space/newest_history";
 
 // All groups. Of two with one name, the one that doesn't run gets another name; where that fails, it is left out: its volumes
 // can't be told from the other's.

@@ -316,9 +316,12 @@ int KeepHistory(const std::string &document) {
   strftime(date, sizeof date, "%Y%m%d_%H%M%S", &now);
   const std::string path = Format("%s/space_history_%s.xml", kHistoryFolder, date);
   if (const int code = ReplaceFile(path, document)) return FAIL(code, "Failed to fopen %s, errno=%m", path.c_str());
+  if (const int code = ReplaceFile(kNewestHistory, path))
+    return FAIL(code, "Failed to fopen %s, errno=%m", kNewestHistory);
   const auto files = Glob(Format("%s/space_history?*", kHistoryFolder));  // sorted: the oldest first
   if (!files) return -1;
-  for (size_t i = 0; i + kMost < files->size(); i++) unlink((*files)[i].c_str());
+  for (size_t i = 0; i + kMost < files->size(); i++)
+    if ((*files)[i] != path) unlink((*files)[i].c_str());
   return 0;
 }
 

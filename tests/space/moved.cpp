@@ -79,6 +79,10 @@ KERNEL_TEST("spaces from another machine are told from the own ones, whose group
   MakeVolume("sda", "/dev/md4", "/dev/vg1000", SPACE_REF_VOLUME, 1);
   MakeVolume("sdb", "/dev/md5", "/dev/vg1", SPACE_REF_POOL, 2);
   MakeVolume("sde", "/dev/md7", "", SPACE_REF_VOLUME, 5);
+  // Lists from a time when the clock was years ahead.
+  Shell(
+      "mkdir -p /etc/space; for i in $(seq 100 250); do echo '<spaces></spaces>' > "
+      "/etc/space/space_history_20990101_000$i.xml; done");
   EQUAL(TEBOSpaceMapFileDump(), 3);
   MakeVolume("sdc", "/dev/md2", "/dev/vg1001", SPACE_REF_VOLUME, 3);  // on the other machine
   MakeVolume("sdd", "/dev/md3", "/dev/vg2", SPACE_REF_POOL, 4);
