@@ -167,7 +167,7 @@ void RAIDScanFree(RAID_SB_LIST *node); /* one node and its record */
 int RAIDSizeLimitGet(uint32_t *kibibytes);                      /* 1 when the members' size is limited, else 0 */
 int RAIDExpansible(const RAID_INFO *info, uint64_t *kibibytes); /* 1 with the new component size; 0; -1 */
 int RAIDSizeUnallocGet(const RAID_INFO *info, uint64_t *bytes); /* the array's size after growing; 1, 0 as it is, -1 */
-int RAIDReservedSizeGet(const RAID_INFO *info);                 /* bytes beside each member's component size */
+int RAIDReservedSizeGet(const RAID_INFO *info);                 /* bytes of each member beside its component size */
 int RAIDMdStripeSizeGet(const char *mdPath);                    /* of the full stripe, in KiB; 0 without stripes; -1 */
 
 /* ---- The system arrays ---- */

@@ -56,7 +56,16 @@ int RAIDSizeUnallocGet(const RAID_INFO *info, uint64_t *bytes) {
   return expansible;
 }
 
-int RAIDReservedSizeGet(const RAID_INFO *) { return 65536; }
+// A new member leaves as much free before its data as the others do.
+int RAIDReservedSizeGet(const RAID_INFO *info) {
+  constexpr int kLeast = 65536, kSector = 512;
+  const AsRoot root;
+  const auto starts = info ? Glob(RaidAttribute(info->number, "dev-*/offset")) : std::nullopt;
+  int most = kLeast;
+  for (const std::string &start : starts.value_or(std::vector<std::string>()))
+    most = std::max(most, ParseNumber(ReadFirstLine(start).value_or("")).value_or(0) * kSector);
+  return most;
+}
 
 int RAIDMdStripeSizeGet(const char *mdPath) {
   const AsRoot root;

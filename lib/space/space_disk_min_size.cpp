@@ -7,7 +7,12 @@
 
 namespace {
 
-constexpr uint64_t kMdReserve = 65536, kSector = 512;
+constexpr uint64_t kSector = 512;
+
+// What an array takes of each member.
+uint64_t SizeOfMember(const RAID_INFO &raid) {
+  return raid.componentSize + static_cast<uint64_t>(RAIDReservedSizeGet(&raid));
+}
 
 // On arrays with members of equal rights, the smallest that still holds its part.
 int MinOfArrays(const SPACE_MIN_SIZE_INPUT &request, uint64_t &bytes) {
@@ -16,7 +21,7 @@ int MinOfArrays(const SPACE_MIN_SIZE_INPUT &request, uint64_t &bytes) {
   for (const RAID_LIST &node : Each(request.space->raids)) {
     const RAID_INFO &raid = *node.info;
     if ((request.mdPath && strcmp(request.mdPath, raid.path) != 0) || raid.componentSize == 0) continue;
-    uint64_t size = raid.componentSize + kMdReserve;
+    uint64_t size = SizeOfMember(raid);
     if (raid.number <= kLastOnSystemDisks) {
       const uint64_t reserved = TEBOSpaceDiskReservedSizeGet(&system);
       if (reserved == 0) return -1;
@@ -95,9 +100,9 @@ int TEBOSpaceMinDiskSizeGet(const SPACE_MIN_SIZE_INPUT *request, uint64_t *bytes
   const SPACE_INFO &space = *request->space;
   *bytes = 0;
   if (space.referenceType == SPACE_REF_SSD_CACHE) {
-    constexpr uint64_t kCacheReserve = 2048;
+    constexpr uint64_t kBeforePartition = 2048 * kSector;
     if (!space.raids) return RECORD(kErrBadParameter);
-    *bytes = space.raids->info->componentSize + kCacheReserve + kMdReserve;
+    *bytes = SizeOfMember(*space.raids->info) + kBeforePartition;
     return 0;
   }
   switch (space.deviceType) {

@@ -5,6 +5,7 @@
 
 #include "base/system.h"
 #include "tests/machine/disks.h"
+#include "tests/served_disk.h"
 
 namespace {
 
@@ -165,19 +166,8 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   EQUAL(PartitionLogicalCreate("/dev/sdg", &version, 5, 5'000'000'000, 0xfd), 0);
   EQUAL(RCPartitionConfigs(5, "/dev/sdg", &start, &type), 5'000'000'000);
 
-  // A disk with blocks of 4,096 bytes, which keeps all that is written: a file, served by the kernel's own target.
-  const std::string target =
-      "cd /sys/kernel/config/target && file=$PWD/core/fileio_0/large disk=loopback/naa.5000000000000001; "
-      "port=$disk/tpgt_1; lun=$port/lun/lun_0; ";
-  Shell(
-      "modprobe -a target_core_file tcm_loop; mountpoint -q /sys/kernel/config || mount -t configfs none "
-      "/sys/kernel/config; truncate -s 20G /srv/large; " +
-      target +
-      "mkdir -p $file && echo fd_dev_name=/srv/large,fd_dev_size=$((20 << 30)) > $file/control && "
-      "echo 1 > $file/enable && echo 4096 > $file/attrib/block_size && mkdir -p $lun && "
-      "echo naa.5000000000000002 > $port/nexus && ln -s $file $lun/it && until [ -b /dev/sdi ]; do sleep 0.1; done; "
-      "udevadm settle");
-  const std::string disk = "/dev/sdi";
+  const ServedDisk served(20ULL << 30, 4096);
+  const std::string &disk = served.path;
   EQUAL(PartitionCreate(disk.c_str(), PARTITION_SYSTEM, nullptr), 0);
   EQUAL(PartitionCreate(disk.c_str(), PARTITION_DATA, nullptr), 0);
   EQUAL(BlTEBOCheckPartitionLayout(disk.c_str(), 1, nullptr), 1);
@@ -189,9 +179,6 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   EQUAL(Shell("lsblk -nbo NAME,SIZE,LOG-SEC --list " + disk + " | xargs"),
         "sdi 21474836480 4096 sdi1 2550005760 4096 sdi2 2147483648 4096 sdi3 4096 4096 sdi5 2560000000 4096\n");
   EQUAL(PartitionClean(disk.c_str(), PARTITION_ALL), 0);
-  Shell("udevadm settle; " + target +
-        "rm $lun/it && rmdir $lun $port $disk loopback $file core/fileio_0 2> /dev/null; until [ ! -b /dev/sdi ]; do "
-        "sleep 0.1; done");
 }
 
 KERNEL_TEST("single partitions are made and deleted by a specification") {

@@ -1,5 +1,6 @@
 #include <sys/wait.h>
 
+#include "tests/served_disk.h"
 #include "tests/spacechange/volumes.h"
 
 namespace {
@@ -198,6 +199,33 @@ KERNEL_TEST("a single disk gets a mirror, and another one, and all of them are i
   const std::string path = MakeVolume({"one disk", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"});
   Change(path, SPACE_TASK_ADD_MIRROR, "/dev/sdc", "2 2/2 0");
   Change(path, SPACE_TASK_MORE_MIRRORS, "/dev/sdd", "2 3/3 0");
+}
+
+KERNEL_TEST("a mirror takes a disk that is just large enough") {
+  PrepareDisks();
+  Shell("sed -i 's/0x5f/0x35f/' /etc.defaults/teboinfo.conf");  // sdi and sdj are its own, too
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  Pull("sdc");
+  SPACE_INFO *space = ReadSpace(path);
+  int layout;
+  uint64_t least;
+  EQUAL(PartitionLayoutGet(&layout), 0);
+  const SPACE_MIN_SIZE_INPUT size = {space, nullptr, &layout};
+  EQUAL(TEBOSpaceMinDiskSizeGet(&size, &least), 0);
+  TEBOSpaceInfoFree(space);
+  const auto lose = [](const ServedDisk &disk) {
+    Shell(Format(
+        "mdadm -q /dev/md2 -f %s3; mdadm -q /dev/md2 -r %s3; for i in 0 1; do mdadm -q /dev/md$i -f %s$((i + 1)); "
+        "mdadm -q /dev/md$i -r %s$((i + 1)); done; true",
+        disk.path.c_str(), disk.path.c_str(), disk.path.c_str(), disk.path.c_str()));
+  };
+  {
+    const ServedDisk disk(least, 512);
+    Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
+    lose(disk);
+  }
+  GiveBack("sdc");
 }
 
 KERNEL_TEST("a group of disks is repaired with a disk that is large enough, and gets another array, also after a cut") {
