@@ -14,6 +14,7 @@ bool IsOneListValid(int task, const SPACE_ADD_DISK_INPUT &request) {
   SPACE_DISK_LIMIT limit = {};
   if (TEBOSpaceCanDo(task, &space, &limit) != 1) return RECORD(kErrNotSupported), false;
   if (TEBOSpaceDiskLimitCheck(request.disks, &limit) < 0) return FAILED("disk count is not enough."), false;
+  if (RefuseLargerSectors(space, request.disks) < 0) return false;
   for (const RAID_LIST &node : Each(space.raids))
     if (task == SPACE_TASK_ADD_DISK && RefuseReshape(*node.info, request.disks->count) < 0) return false;
   return true;
@@ -28,7 +29,7 @@ bool IsGroupValid(int task, const SPACE_INFO &space, const SPACE_MULTI_DISKGROUP
   if (target->isNew) {
     if (!space.raids) return FAIL(kErrBadParameter, "bad parameters"), false;
     TEBOSpaceRAIDLimitCount(space.raids->info->level, &limit);
-    if (TEBOSpaceDiskLimitCheck(group.disks, &limit) == 0) return true;
+    if (TEBOSpaceDiskLimitCheck(group.disks, &limit) == 0) return RefuseMixedGroup(space, group.disks) == 0;
     return FAILED("disk count does not meet specification."), false;
   }
   for (const RAID_LIST &node : Each(space.raids)) {
@@ -38,6 +39,7 @@ bool IsGroupValid(int task, const SPACE_INFO &space, const SPACE_MULTI_DISKGROUP
     const SPACE_MIN_SIZE_INPUT need = {&space, target->mdPath, nullptr};  // with what the system has on each disk
     if (TEBOSpaceMinDiskSizeGet(&need, &limit.size) < 0) return false;
     if (TEBOSpaceDiskLimitCheck(group.disks, &limit) < 0) return FAILED("disk size or count is not enough."), false;
+    if (RefuseLargerSectors(space, group.disks) < 0) return false;
     return task != SPACE_TASK_ADD_DISK || RefuseReshape(*node.info, group.disks->count) == 0;
   }
   return FAIL(kErrBadParameter, "RAID [%s] is not of space [%s]", target->mdPath, space.path), false;

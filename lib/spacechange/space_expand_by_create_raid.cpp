@@ -92,7 +92,7 @@ int TEBOSpaceExpandByCreateRAID(SPACE_INFO *space, const char *mdPath, int level
     return FAIL(kErrBadParameter, "bad parameters type");
   const VgLock lock;
   if (!lock) return -1;
-  const int pvCount = PvCount(*space);
+  const int pvCount = RefuseMixedGroup(*space, devices) < 0 ? -1 : PvCount(*space);
   if (pvCount < 0 || RemoveLeftRaids(*space, devices) < 0) return -1;
   if (RAIDIsDetected(mdPath) != 0) return FAIL(kErrExists, "%s runs already", mdPath);
   if (MakeRaid(*space, mdPath, level, devices) < 0 || WriteBlocks(*space, mdPath, pvCount) < 0) {

@@ -26,6 +26,7 @@ int Check(const SPACE_ADD_DISK_INPUT &request, int task) {
     return FAILED("disk size is not enough.");
   if (TEBOSpaceCanDo(task, &space, &limit) != 1) return RECORD(kErrNotSupported);
   if (TEBOSpaceDiskLimitCheck(request.disks, &limit) < 0) return FAILED("disk count is not enough.");
+  if (RefuseLargerSectors(space, request.disks) < 0) return -1;
   return request.raid && IsReshaped(request, task) ? RefuseLostStripes(*request.raid) : 0;
 }
 

@@ -45,6 +45,11 @@ int AppendDisks(const SPACE_ADD_DISK_INPUT &request, StringList &disks);
 int ClaimDisks(const SPACE_ADD_DISK_INPUT &request, DiskClaims &claims);  // until the change is over
 int RefuseDiskTwice(const SPACE_ADD_DISK_INPUT &request);  // it would be partitioned while it is at work already
 
+// -1 when disks that join a space's arrays have larger sectors than what lies there can live with.
+int RefuseLargerSectors(const SPACE_INFO &space, PTLIBSZLIST disks, Place caller = Here());
+// -1 when an array over these devices can't join the space's group: it takes none with sectors that are new to it.
+int RefuseMixedGroup(const SPACE_INFO &space, PTLIBSZLIST devices, Place caller = Here());
+
 // ---- Changes that were cut off ----
 
 // Where a change was cut off, the disk is in the space already, but no array uses it: as an idle spare, or, in a flexible

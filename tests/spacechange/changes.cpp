@@ -1,4 +1,5 @@
 #include <sys/wait.h>
+#include <tebosdk/steps/spacechange.h>
 
 #include "tests/served_disk.h"
 #include "tests/spacechange/volumes.h"
@@ -181,6 +182,14 @@ KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
   EQUAL(RAIDIsDetected("/dev/md1"), 1);
   TEBOSpaceInfoFree(request.space);
   CheckPromise(pool, promised);
+  {
+    const ServedDisk large(8ULL << 30, 4096);  // the group would refuse its blocks
+    const Words device(large.path);
+    space = ReadSpace(pool);
+    EQUAL(TEBOSpaceExpandByCreateRAID(space, "/dev/md9", RAID_1, device), -1);
+    EQUAL(RAIDIsDetected("/dev/md9"), 0);
+    TEBOSpaceInfoFree(space);
+  }
 
   request = {};
   request.space = ReadSpace(path);
@@ -201,7 +210,7 @@ KERNEL_TEST("a single disk gets a mirror, and another one, and all of them are i
   Change(path, SPACE_TASK_MORE_MIRRORS, "/dev/sdd", "2 3/3 0");
 }
 
-KERNEL_TEST("a mirror takes a disk that is just large enough") {
+KERNEL_TEST("a mirror takes a disk that is just large enough, and one with larger blocks where no data is in the way") {
   PrepareDisks();
   Shell("sed -i 's/0x5f/0x35f/' /etc.defaults/teboinfo.conf");  // sdi and sdj are its own, too
   MakeSystemArrays();
@@ -225,6 +234,16 @@ KERNEL_TEST("a mirror takes a disk that is just large enough") {
     Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
     lose(disk);
   }
+  const ServedDisk disk(8ULL << 30, 4096);
+  Shell("umount /volume1; mkfs.ext4 -qF -b1024 " + path);
+  EQUAL(Ask(path, disk.path, TEBOSpaceRepair), -1);
+  EQUAL(Shell("ls " + disk.path + "* | wc -l"), "1\n");
+  Shell("mkfs.ext4 -qF -b4096 " + path + "; mount " + path + " /volume1");
+  FillFolder("/volume1");
+  Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
+  Shell("umount /volume1; mount " + path + " /volume1");
+  CheckFolder("/volume1");
+  lose(disk);
   GiveBack("sdc");
 }
 
