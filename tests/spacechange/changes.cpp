@@ -184,7 +184,9 @@ KERNEL_TEST("a pool gets another array, and a volume in it grows over both") {
   CheckPromise(pool, promised);
   {
     const ServedDisk large(8ULL << 30, 4096);  // the group would refuse its blocks
-    const Words device(large.path);
+    const char *disk = large.path.c_str();
+    CHECK(PartitionCreate(disk, PARTITION_SYSTEM, nullptr) == 0 && PartitionCreate(disk, PARTITION_DATA, nullptr) == 0);
+    const Words device(large.path + "3");
     space = ReadSpace(pool);
     EQUAL(TEBOSpaceExpandByCreateRAID(space, "/dev/md9", RAID_1, device), -1);
     EQUAL(RAIDIsDetected("/dev/md9"), 0);
@@ -212,7 +214,7 @@ KERNEL_TEST("a single disk gets a mirror, and another one, and all of them are i
 
 KERNEL_TEST("a mirror takes a disk that is just large enough, and one with larger blocks where no data is in the way") {
   PrepareDisks();
-  Shell("sed -i 's/0x5f/0x35f/' /etc.defaults/teboinfo.conf");  // sdi and sdj are its own, too
+  Shell("sed -i 's/0x5f/0x35f/' /etc.defaults/teboinfo.conf");  // also what comes as sdi or sdj is its own
   MakeSystemArrays();
   const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
   Pull("sdc");
@@ -234,16 +236,18 @@ KERNEL_TEST("a mirror takes a disk that is just large enough, and one with large
     Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
     lose(disk);
   }
-  const ServedDisk disk(8ULL << 30, 4096);
-  Shell("umount /volume1; mkfs.ext4 -qF -b1024 " + path);
-  EQUAL(Ask(path, disk.path, TEBOSpaceRepair), -1);
-  EQUAL(Shell("ls " + disk.path + "* | wc -l"), "1\n");
-  Shell("mkfs.ext4 -qF -b4096 " + path + "; mount " + path + " /volume1");
-  FillFolder("/volume1");
-  Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
-  Shell("umount /volume1; mount " + path + " /volume1");
-  CheckFolder("/volume1");
-  lose(disk);
+  {
+    const ServedDisk disk(8ULL << 30, 4096);
+    Shell("umount /volume1; mkfs.ext4 -qF -b1024 " + path);
+    EQUAL(Ask(path, disk.path, TEBOSpaceRepair), -1);
+    EQUAL(Shell("ls " + disk.path + "* | wc -l"), "1\n");
+    Shell("mkfs.ext4 -qF -b4096 " + path + "; mount " + path + " /volume1");
+    FillFolder("/volume1");
+    Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
+    Shell("umount /volume1; mount " + path + " /volume1");
+    CheckFolder("/volume1");
+    lose(disk);
+  }
   GiveBack("sdc");
 }
 
