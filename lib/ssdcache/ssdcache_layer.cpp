@@ -3,12 +3,22 @@
 
 #include "ssdcache/ssdcache_internal.h"
 
+// What only another cache has would be forgotten, and the space be used without it.
+static int RefuseSecond(const SPACE_INFO &space, const FLASHCACHE_CONFIG &config) {
+  const auto known = ReadCacheOf(space);
+  if (!known) return -1;
+  const bool isOther = !config.cacheUuid || known->uuid != config.cacheUuid;
+  if (!isOther || !KeepsBlocks(known->mode)) return 0;
+  return FAIL(kErrNotReady, "[%s] lacks what is on its SSD cache [%s]", space.path, known->uuid.c_str());
+}
+
 // A cache must be known to its space before it takes the first block: at the next boot the space says what belongs to it.
 // So the configuration, by which it is loaded, comes after that, and goes before it.
 int CreateCacheLayer(VSPACE_LAYER_CTX *context, char *layer) {
   if (!context || !context->space || !context->device || !layer) return RECORD(kErrBadParameter);
   const auto *config = static_cast<const FLASHCACHE_CONFIG *>(context->config);
   if (!config) return FAIL(kErrKeyAbsent, "No configuration specified [%s]", context->space->path);
+  if (RefuseSecond(*context->space, *config) < 0) return -1;
   CacheLibrary library;
   if (CreateCache(library, context->device, *config, layer) < 0) return -1;
   if (TLIBSpaceCacheInfoSet(context->space, config) == 0 && CALL(library, ConfigSet, config) == 0) return 0;

@@ -7,7 +7,8 @@
 static int BringUp(SPACE_INFO *space, int action, int type, void *config, char *path, int size, Place caller = Here()) {
   OneLayer work(space, action, type, caller);
   char below[128], made[128];
-  if (!work.IsAllowed() || work.Clear(OneLayer::kBelow, below) < 0) return -1;
+  if (!work.IsAllowed() || RefuseWithoutCache(type, *space, caller) < 0 || work.Clear(OneLayer::kBelow, below) < 0)
+    return -1;
   const LayerConfig known(*FindImp(type), space);
   if (!config) config = known.get;
   int result = action == VSPACE_ACT_CREATE ? CreateLayer(type, below, space, config, &work.entry.get, made, sizeof made)

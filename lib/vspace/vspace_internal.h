@@ -23,6 +23,9 @@ struct FromTheTop {
 inline bool IsSupported(const VSPACE_IMP &layer) { return layer.isSupported && layer.isSupported(); }
 bool IsNeeded(const VSPACE_IMP &layer, const SPACE_INFO &space, void *config, int action, bool force = false);
 
+// Over a space that waits for its SSDs no other layer may lie: it would be used in the place of their cache when they are back.
+int RefuseWithoutCache(int type, const SPACE_INFO &space, Place caller = Here());
+
 // What a layer is told about a space: its own configurations, or those that were read already.
 class LayerConfig {
  public:

@@ -1,6 +1,7 @@
 #include "common/common.h"
 
 #include <tebosdk/ha.h>
+#include <tebosdk/ssdcache.h>
 #include <tebosdk/steps/vspace.h>
 
 #include "common/spaces/flash_cache_layer.h"
@@ -58,6 +59,11 @@ LayerConfig::LayerConfig(const VSPACE_IMP &layer, SPACE_INFO *space)
     : layer_(layer), configs_(layer.configGet ? layer.configGet() : nullptr) {
   VSPACE_SEARCH_CTX context = {space, configs_};
   if (configs_) get = FindConfig(layer.type, &context);
+}
+
+int RefuseWithoutCache(int type, const SPACE_INFO &space, Place caller) {
+  if (type == VSPACE_FCACHE || TEBOSpaceCanEnable(space.reference)) return 0;
+  return FAIL_AT(caller, kErrNotReady, "%s lacks what is on its SSD cache", space.reference);
 }
 
 bool IsNeeded(const VSPACE_IMP &layer, const SPACE_INFO &space, void *config, int action, bool force) {

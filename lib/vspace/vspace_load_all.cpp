@@ -14,6 +14,7 @@ int LoadLayers(LayerWork &work, SPACE_INFO *space, const VSPACE_CONF *configs, L
     if (known && (!isChosen || Open(known, O_RDONLY))) {  // a process killed while it unloads layers leaves its entry
       *top = known;
     } else if (isChosen) {
+      if (IsSupported(layer) && RefuseWithoutCache(layer.type, *space, caller) < 0) return -1;
       const VSPACE_CONF *given = configs;
       while (given && given->type && given->type != layer.type) given++;
       void *list = given ? given->configs : IsSupported(layer) ? GetConfig(layer.type) : nullptr;

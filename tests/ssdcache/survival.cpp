@@ -20,33 +20,42 @@ Space ReadSpace(const char *path = "/dev/md2") {
   return {space, TEBOSpaceInfoFree};
 }
 
+// The configuration of a cache on an SSD, which becomes an array.
+struct NewCache {
+  NewCache(SPACE_INFO &space, int mode, const char *disk) {
+    const Words ssd(disk);
+    spaceUuid.reset(TEBOSpaceUUIDGet(&space));
+    const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, spaceUuid.get(), 0, nullptr, mode};
+    EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
+    EQUAL(RAIDUUIDGet(device, uuid, sizeof uuid), 1);
+    config.cacheUuid = uuid;
+    config.cacheDevice = device;
+    config.spaceUuid = spaceUuid.get();
+    config.spaceDevice = space.path;
+    config.reference = space.reference;
+    config.mode = mode;
+  }
+  char device[128], uuid[64];
+  Heap<char> spaceUuid;
+  FLASHCACHE_CONFIG config = {};
+};
+
 // The SSD becomes the cache of a volume, which is not mounted.
 void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev/md3") {
   const Space space = ReadSpace(path);
-  char *uuid = TEBOSpaceUUIDGet(space.get()), device[128], cacheUuid[64], layer[128];
-  const Words ssd("/dev/sdc");
-  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, nullptr, mode};
-  EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
-  EQUAL(device, array);
-  EQUAL(RAIDUUIDGet(device, cacheUuid, sizeof cacheUuid), 1);
-  FLASHCACHE_CONFIG config = {};
-  config.cacheUuid = cacheUuid;
-  config.cacheDevice = device;
-  config.spaceUuid = uuid;
-  config.spaceDevice = space->path;
-  config.reference = space->reference;
-  config.mode = mode;
+  NewCache cache(*space, mode, "/dev/sdc");
+  char layer[128];
+  EQUAL(cache.device, array);
   // What its space can't write down is not loaded by anybody.
   std::string tooLong(1100, 'x');
-  config.cacheUuid = tooLong.data();
-  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), -1);
+  cache.config.cacheUuid = tooLong.data();
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &cache.config, layer, sizeof layer), -1);
   FLASHCACHE_CONFIG *known = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &known), 0);
-  config.cacheUuid = cacheUuid;
-  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &config, layer, sizeof layer), 0);
+  cache.config.cacheUuid = cache.uuid;
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &cache.config, layer, sizeof layer), 0);
   EQUAL(layer, Format("/dev/mapper/cachedev_%s", array + strlen("/dev/")));
   EQUAL(space->topPath, layer);
-  free(uuid);
 }
 
 struct Running {
@@ -91,7 +100,7 @@ void MakeVolume() {
   CheckRefused("/dev/sda");  // the system is on no other
   Shell(
       "mkdir -p /usr/tebo/etc; printf "
-      "'support_ssd_cache=\"yes\"\nsupport_write_cache=\"yes\"\nmem_default_mb=\"1024\"\n' >> "
+      "'support_ssd_cache=\"yes\"\nsupport_write_cache=\"yes\"\nsupportsnapshot=\"yes\"\nmem_default_mb=\"1024\"\n' >> "
       "/etc.defaults/teboinfo.conf");
   EQUAL(Create({"a volume", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"}), "/dev/md2");
   CheckRefused("/dev/sdb");
@@ -103,6 +112,15 @@ void ReturnSsd() {
   Shell(
       "mdadm -qS /dev/md2; echo '- - -' | tee /sys/class/scsi_host/*/scan > /dev/null; "
       "while [ ! -b /dev/sdc1 ]; do sleep 0.1; done; udevadm settle");
+}
+
+// Another cache, or an origin of snapshots, would have the volume used as it is without the first one.
+void CheckWaits() {
+  const Space space = ReadSpace();
+  NewCache other(*space, SSD_CACHE_MODE_BACK, "/dev/sdd");
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &other.config, nullptr, 0), -1);
+  EQUAL(TEBOSpaceSSDCacheDelete(other.device), 0);
+  EQUAL(TEBOSnapOriginCreateAll(), -1);
 }
 
 bool IsMounted() { return Shell("mountpoint -q /volume1 && echo yes || true") == "yes\n"; }
@@ -174,9 +192,11 @@ void RenameInPool() {
   mount();
   EQUAL(TEBOVSpaceUnloadAll(ReadSpace("/dev/vg2/volume_5").get(), nullptr, 0), 0);
 
-  // The SSD becomes another cache: what it held then is nobody's.
+  // Given up, the SSD becomes another cache: what it held then is nobody's.
   Shell("mdadm -qS /dev/md4");
   CHECK(TEBOSpaceMapFileDump() > 0);
+  EQUAL(TLIBSpaceCacheInfoDelete(ReadSpace("/dev/vg2/volume_5").get()), 0);
+  EQUAL(TLIBSpaceSsdCacheConfCheck(0), 0);
   AddCache(SSD_CACHE_MODE_BACK, "/dev/vg2/volume_5", "/dev/md4");
 }
 
@@ -204,6 +224,7 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
     EQUAL(TLIBCErrGet(), kErrNotReady);
   }
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), -1);
+  CheckWaits();
 
   // A cache that is taken for crashed holds its blocks no less.
   FLASHCACHE_CONFIG *config = nullptr;
