@@ -11,22 +11,24 @@ int HandOut(const std::string &layer, char *layerDevice, int size) {
   return CopyText(layerDevice, static_cast<size_t>(size), layer) ? 0 : RECORD(TLIBC_ERR_FAILURE);
 }
 
-std::string PathOf(const std::string &name) { return "/dev/mapper/" + name; }
-
 // A part of the SSDs as a device of its own.
 int MakePart(const std::string &name, const char *cacheDevice, uint64_t start, uint64_t length) {
   return MakeDevice(name, length, Format("linear %s ", cacheDevice) + std::to_string(start));
 }
 
-int MakeBack(const std::string &name, const std::string &cacheDevice, const char *spaceDevice, uint64_t length) {
-  return MakeDevice(name, length, Format("writecache s %s %s 4096 0", spaceDevice, cacheDevice.c_str()));
+int StartBack(const std::string &name, const std::string &cacheDevice, const char *spaceDevice, uint64_t length) {
+  return MakeDevice(CacheName(name), length, Format("writecache s %s %s 4096 0", spaceDevice, cacheDevice.c_str()));
+}
+
+int MakeBack(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length) {
+  return StartBack(name, cacheDevice, spaceDevice, length) < 0 ? -1 : MakeLayer(name, spaceDevice, length);
 }
 
 // The kernel lays a new cache out over the part of the SSDs that it is to have, and keeps to that later.
 int LayOutBack(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length,
                uint64_t cacheLength) {
   const std::string part = name + "-part";
-  if (MakePart(part, cacheDevice, 0, cacheLength) < 0 || MakeBack(name, PathOf(part), spaceDevice, length) < 0)
+  if (MakePart(part, cacheDevice, 0, cacheLength) < 0 || StartBack(name, PathOf(part), spaceDevice, length) < 0)
     return -1;
   return TakeDown(name);
 }
@@ -43,7 +45,7 @@ int MakeAround(const std::string &name, const char *cacheDevice, const char *spa
                              std::to_string(block) + " 1 writethrough smq 0";
   if (MakePart(meta, cacheDevice, 0, records) < 0 || MakePart(data, cacheDevice, records, cacheLength - records) < 0)
     return -1;
-  return MakeDevice(name, length, target);
+  return MakeDevice(CacheName(name), length, target) < 0 ? -1 : MakeLayer(name, spaceDevice, length);
 }
 
 }  // namespace
@@ -85,7 +87,8 @@ int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *l
   const auto contents = ReadContents(cacheDevice);
   if (!contents) return -1;
   if (*contents == Contents::kNone) return RECORD(TLIBC_ERR_READ);  // the kernel would lay out an empty one
-  return MakeBack(name, cacheDevice, spaceDevice, *length) == 0 ? HandOut(layer, layerDevice, size) : -1;
+  if (MakeBack(name, cacheDevice, spaceDevice, *length) == 0) return HandOut(layer, layerDevice, size);
+  return TakeDown(name), RECORD(TLIBC_ERR_EXEC);
 }
 
 int TEBOFlashCacheUnload(const char *layerDevice) {

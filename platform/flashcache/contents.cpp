@@ -9,12 +9,6 @@ namespace {
 constexpr uint32_t kMagic = 0x23489321;
 constexpr size_t kSuperblock = 64, kEntry = 16, kChunk = 1 << 20, kFirstBlock = 4096;
 
-uint64_t Little(const uint8_t *bytes, int size) {
-  uint64_t number = 0;
-  while (size-- > 0) number = number << 8 | bytes[size];
-  return number;
-}
-
 // Reads past the page cache, which the kernel's caches don't know.
 class Reader {
  public:
@@ -31,6 +25,12 @@ class Reader {
 };
 
 }  // namespace
+
+uint64_t Little(const uint8_t *bytes, int size) {
+  uint64_t number = 0;
+  while (size-- > 0) number = number << 8 | bytes[size];
+  return number;
+}
 
 std::optional<uint64_t> SectorsOf(const char *device) {
   uint64_t bytes;

@@ -31,14 +31,19 @@ std::vector<std::string> RunningDevices() {
   return names;
 }
 
+std::string RunningCache(const std::string &name) {
+  const std::string cache = CacheName(name);
+  return access(PathOf(cache).c_str(), F_OK) == 0 ? cache : name;
+}
+
 bool RunsOver(const std::string &name, const char *device) {
   const auto kernelName = [](const std::string &path) {
     const Heap<char> target(realpath(path.c_str(), nullptr));
     return std::string(target ? strrchr(target.get(), '/') + 1 : "none");
   };
-  return access(
-             Format("/sys/block/%s/slaves/%s", kernelName(kFolder + name).c_str(), kernelName(device).c_str()).c_str(),
-             F_OK) == 0;
+  const std::string cache = kernelName(PathOf(RunningCache(name)));
+  return access(PathOf(name).c_str(), F_OK) == 0 &&  // else it is half made
+         access(Format("/sys/block/%s/slaves/%s", cache.c_str(), kernelName(device).c_str()).c_str(), F_OK) == 0;
 }
 
 int MakeDevice(const std::string &name, uint64_t length, const std::string &target) {

@@ -29,7 +29,7 @@ Stats ReadStat(const std::string &name) {
   if (!stat) return RECORD(TLIBC_ERR_NO_MEMORY);
   stat->layerDevice = strdup(("/dev/mapper/" + name).c_str());
   stat->cacheDevice = strdup(("/dev/" + name.substr(name.find('_') + 1)).c_str());
-  FILE *output = TLIBCPopen("/sbin/dmsetup", "status", name.c_str(), nullptr);
+  FILE *output = TLIBCPopen("/sbin/dmsetup", "status", RunningCache(name).c_str(), nullptr);
   if (!output) return nullptr;
   const auto text = ReadAll(fileno(output));
   if (TLIBCPclose(output) != 0 || !text) return RECORD(TLIBC_ERR_EXEC);
@@ -84,10 +84,13 @@ void TEBOFlashCacheStatFree(FLASHCACHE_STAT **list) {
 int TEBOFlashCacheDoSysctlSet(int setting, int value, const char *cacheDevice, const char *) {
   if (setting != FLASHCACHE_SYSCTL_FAST_REMOVE || !cacheDevice) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   if (value) return 0;
-  const std::string name = NameOf(LayerOf(cacheDevice).c_str());
+  const std::string layer = LayerOf(cacheDevice), cache = RunningCache(NameOf(layer.c_str()));
+  // What was written has to reach the cache first.
+  const Fd written = Open(layer.c_str(), O_RDONLY);
+  if (!written || fsync(written.Get()) != 0) return RECORD(TLIBC_ERR_WRITE);
   // The first message keeps new blocks out, the second one waits for the last that is written back.
   for (const char *message : {"cleaner", "flush"})
-    if (TLIBCExec("/sbin/dmsetup", "message", name.c_str(), "0", message, nullptr) != 0) return RECORD(TLIBC_ERR_EXEC);
+    if (TLIBCExec("/sbin/dmsetup", "message", cache.c_str(), "0", message, nullptr) != 0) return RECORD(TLIBC_ERR_EXEC);
   return 0;
 }
 

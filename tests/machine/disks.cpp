@@ -38,9 +38,11 @@ void DescribeMachine() {
 
 void PrepareDisks() {
   DescribeMachine();
-  // Starting a program takes long in an emulated machine: none runs where nothing is left.
+  // Starting a program takes long in an emulated machine: none runs where nothing is left. A loop device keeps what is below
+  // it until what is above it has gone.
   Shell(
-      "ls /dev/mapper 2> /dev/null | grep -qv control && dmsetup remove_all; for md in /dev/md?*; do "
+      "for i in 1 2 3; do ls /dev/mapper 2> /dev/null | grep -qv control && dmsetup remove_all; done; for md in "
+      "/dev/md?*; do "
       "[ ! -b $md ] || mdadm -qS $md; done");
   // A case that failed may have left disks pulled out, or under the names that they got when they came back.
   for (int look = 0; !AllThere() && look < 20; look++)

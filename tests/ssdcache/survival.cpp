@@ -40,6 +40,8 @@ struct NewCache {
   FLASHCACHE_CONFIG config = {};
 };
 
+std::string SectorOf(const std::string &device) { return Shell("blockdev --getss " + device); }
+
 // The SSD becomes the cache of a volume, which is not mounted.
 void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev/md3") {
   const Space space = ReadSpace(path);
@@ -56,6 +58,7 @@ void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev
   EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &cache.config, layer, sizeof layer), 0);
   EQUAL(layer, Format("/dev/mapper/cachedev_%s", array + strlen("/dev/")));
   EQUAL(space->topPath, layer);
+  EQUAL(SectorOf(layer), SectorOf(path));  // else small file systems couldn't be mounted, nor partitions be found
 }
 
 struct Running {
@@ -63,7 +66,7 @@ struct Running {
 };
 
 // From one moment on nothing reaches the disks any more, in the middle of writing, and nothing in memory is left.
-void CutThePower(const Running &all = {"/volume1", "sdb sdc", "cachedev_md3", "/dev/md2 /dev/md3"}) {
+void CutThePower(const Running &all = {"/volume1", "sdb sdc", "cachedev_md3 cachedev_md3-cache", "/dev/md2 /dev/md3"}) {
   Shell(
       Format("dd if=/dev/zero of=%s/growing bs=1M count=200 2> /dev/null & sleep 1; "
              "for d in %s; do echo offline > /sys/block/$d/device/state; done; wait; "
@@ -182,7 +185,8 @@ void RenameInPool() {
   mount();
 
   TEBOVolumeMountAll();
-  CutThePower({"/volume5", "sdc sdd", "cachedev_md4 vg1-volume_5 vg1-tebo_vg_reserved_area", "/dev/md3 /dev/md4"});
+  CutThePower({"/volume5", "sdc sdd", "cachedev_md4 cachedev_md4-cache vg1-volume_5 vg1-tebo_vg_reserved_area",
+               "/dev/md3 /dev/md4"});
   Shell(
       "mdadm -qA --run /dev/md3 /dev/sdd3; mdadm -qA --run /dev/md4 /dev/sdc1; lvm vgrename vg1 vg2 > /dev/null; "
       "udevadm settle");
@@ -250,6 +254,26 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
   EQUAL(VolumeMount("/dev/md2", "/volume1"), 0);
   CheckFolder("/volume1");
+}
+
+KERNEL_TEST("partitions are found over a cache, in whichever sectors they were made") {
+  MakeVolume();
+  AddCache(SSD_CACHE_MODE_BACK);
+  for (const char *label : {"gpt", "dos"}) {
+    for (const char *sector : {"4096\n", "512\n"}) {
+      EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+      // The table is on the SSD alone.
+      Shell(
+          Format("dmsetup create c --table \"0 $(blockdev --getsz /dev/md2) writecache s /dev/md2 /dev/md3 4096 0\"; "
+                 "loop=$(losetup --find --show --sector-size %s /dev/mapper/c); "
+                 "printf 'label: %s\\n,,L\\n' | sfdisk -q --no-reread $loop; sync; losetup -d $loop; "
+                 "dmsetup remove --retry c",
+                 std::string(Trim(sector)).c_str(), label));
+      EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+      EQUAL(SectorOf("/dev/mapper/cachedev_md3"), sector);
+      EQUAL(Shell("sfdisk -d /dev/mapper/cachedev_md3 | grep -c start="), "1\n");
+    }
+  }
 }
 
 KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration follows disks and names") {

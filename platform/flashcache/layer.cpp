@@ -1,0 +1,70 @@
+// The device by which a cached space is used. It has the sectors of the space, where the kernel's cache has larger ones:
+// whoever has partitioned the space wouldn't find anything any more, and small file systems couldn't be mounted.
+#include <linux/fs.h>
+#include <linux/loop.h>
+#include <sys/ioctl.h>
+
+#include "flashcache/flashcache_internal.h"
+
+namespace {
+
+std::optional<uint32_t> SectorSize(const char *device) {
+  int size;
+  const Fd file = Open(device, O_RDONLY);
+  if (!file || ioctl(file.Get(), BLKSSZGET, &size) != 0) return RECORD(TLIBC_ERR_OPEN);
+  return static_cast<uint32_t>(size);
+}
+
+// Whether partitions are counted in such sectors, which older versions showed to the clients of a LUN.
+std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) {
+  constexpr size_t kTable = 446, kEntry = 16, kSignature = 510;
+  constexpr uint32_t kGpt = 0xEE, kMebibyte = 1 << 20;
+  std::vector<uint8_t> start(size_t{2} * sector);
+  const Fd file = Open(device.c_str(), O_RDONLY);
+  if (!file || pread(file.Get(), start.data(), start.size(), 0) != static_cast<ssize_t>(start.size()))
+    return RECORD(TLIBC_ERR_READ);
+  if (Little(&start[kSignature], 2) != 0xAA55) return false;
+  uint64_t first = 0;
+  for (const uint8_t *entry = &start[kTable]; entry < &start[kSignature]; entry += kEntry) {
+    if (entry[0] & 0x7F) return false;  // a file system's code
+    if (entry[4] == kGpt) return memcmp(&start[sector], "EFI PART", 8) == 0;
+    const uint64_t place = entry[4] ? Little(entry + 8, 4) : 0;
+    if (place && (!first || place < first)) first = place;
+  }
+  // All tools begin at a whole mebibyte.
+  return first && first % (kMebibyte / sector) == 0 && first % (kMebibyte / 512) != 0;
+}
+
+// A loop device with such sectors. It goes with its last user, which is this process at first.
+Fd MakeLoop(uint32_t sector, const std::string &device, std::string &path) {
+  constexpr char kControl[] = "/dev/loop-control";
+  if (access(kControl, F_OK) != 0) TLIBCExec("/sbin/modprobe", "loop", nullptr);
+  const Fd file = Open(device.c_str(), O_RDWR), control = Open(kControl, O_RDWR);
+  loop_config config = {};
+  config.fd = static_cast<uint32_t>(file.Get());
+  config.block_size = sector;
+  config.info.lo_flags = LO_FLAGS_AUTOCLEAR;
+  for (int attempt = 0; file && control && attempt < 100; attempt++) {
+    path = Format("/dev/loop%d", ioctl(control.Get(), LOOP_CTL_GET_FREE));
+    Fd loop = Open(path.c_str(), O_RDWR);
+    if (loop && ioctl(loop.Get(), LOOP_CONFIGURE, &config) == 0) return loop;
+    if (errno != EBUSY) break;  // else another process was faster
+  }
+  return TLIBCErrSetEx(TLIBC_ERR_OPEN, __FILE_NAME__, __LINE__), Fd();
+}
+
+}  // namespace
+
+int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length) {
+  const std::string cache = PathOf(CacheName(name));
+  std::string below = cache;
+  const auto wanted = SectorSize(spaceDevice), made = SectorSize(cache.c_str());
+  if (!wanted || !made) return -1;
+  Fd loop;
+  if (*made > *wanted) {
+    const auto areKnown = IsPartitionedIn(*made, cache);
+    if (!areKnown) return -1;
+    if (!*areKnown && !(loop = MakeLoop(*wanted, cache, below))) return -1;
+  }
+  return MakeDevice(name, length, Format("linear %s 0", below.c_str()));
+}
