@@ -10,8 +10,11 @@
 
 namespace {
 
+// Its own layers are no users.
+int RefuseSpaceInUse(SPACE_INFO &space) { return RefuseInUse(*space.topPath ? space.topPath : space.path); }
+
 int RemoveLayers(SPACE_INFO &space) {
-  if (RefuseInUse(*space.topPath ? space.topPath : space.path) < 0) return -1;
+  if (RefuseSpaceInUse(space) < 0) return -1;
   return TEBOVSpaceDeleteAll(&space, nullptr, 0) == 0 ? 0
                                                       : FAILED_BY("failed to delete virtual space on %s.", space.path);
 }
@@ -30,12 +33,12 @@ int RemoveAllLayers(SPACE_INFO &space) {
       return FAIL(kErrBadParameter, "unknown space type : %d of space %s", space.referenceType, space.path);
   }
   if (!space.vg) return FAIL(kErrBadParameter, "space %s has no VG", space.path);
-  for (const LVM_LV &lv : Each(space.vg->lvs))  // judge all, then change
-    if (RefuseInUse(lv.path) < 0) return -1;
-  for (const LVM_LV &lv : Each(space.vg->lvs)) {
-    SpaceInfo volume;
-    const int found = TEBOSpaceInfoGet(lv.path, Out(volume));
-    if (found < 0 || (found > 0 && RemoveLayers(*volume) < 0)) return -1;
+  for (const auto step : {RefuseSpaceInUse, RemoveLayers}) {  // judge all, then change
+    for (const LVM_LV &lv : Each(space.vg->lvs)) {
+      SpaceInfo volume;
+      const int found = TEBOSpaceInfoGet(lv.path, Out(volume));
+      if (found < 0 || (found ? step(*volume) : RefuseInUse(lv.path)) < 0) return -1;
+    }
   }
   return 0;
 }

@@ -202,6 +202,7 @@ void RenameInPool() {
   EQUAL(TLIBSpaceCacheInfoDelete(ReadSpace("/dev/vg2/volume_5").get()), 0);
   EQUAL(TLIBSpaceSsdCacheConfCheck(0), 0);
   AddCache(SSD_CACHE_MODE_BACK, "/dev/vg2/volume_5", "/dev/md4");
+  EQUAL(TEBOSpaceDelete("/dev/vg2"), 0);
 }
 
 }  // namespace
