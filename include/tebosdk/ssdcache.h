@@ -33,7 +33,8 @@ TEBO_API_BEGIN
 int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, int size);
 /* Gives each disk a single partition for a cache, and a new list of them, released with TLIBCSzListFree. */
 int TEBOSpaceSSDCacheDiskInit(PTLIBSZLIST disks, PTLIBSZLIST *partitions);
-/* Refused as long as the SSDs hold blocks that their space lacks: deleting the layer writes those back. */
+/* Refused as long as the SSDs hold blocks that their space lacks: deleting the layer writes those back, and with the space
+ * they are nobody's. */
 int TEBOSpaceSSDCacheDelete(const char *path);
 int TEBOSpaceSSDCacheInfoGet(const SSD_CACHE_QUERY *query, SPACE_INFO **space); /* released with TEBOSpaceInfoFree */
 

@@ -61,6 +61,7 @@ void ConfigCheck::AddSpace(const SPACE_INFO &space) {
   if (!cache || cache->mode == SSD_CACHE_MODE_NONE) return void((cache ? uncached_ : unread_).Push(uuid.get()));
   CacheConfigs config = NewRecord(*cache, uuid.get());
   if (!config) return;
+  ForgetGivenUp(library_, config->cacheUuid);  // the space was to be deleted, and is still there
   SetConfigText(config->reference, space.reference);
   SetConfigText(config->spaceDevice, space.path);
   config->isCacheMissing = 1;
@@ -81,8 +82,8 @@ FLASHCACHE_CONFIG *ConfigCheck::AddUnnamed(const SPACE_INFO &cache, const char *
   const Block block(TEBOSpaceBlockAlloc());
   if (!block || TEBOSpaceBlockGet(&cache, block.get()) != 1)
     return FAILED("Fail to get SSD config from teboblock of space [%s]", cache.path);
-  const bool isBound = *block->cache, keepsBlocks = KeepsBlocks(block->cacheMode);
-  if (isBound && !keepsBlocks && block->cacheMode != SSD_CACHE_MODE_AROUND)
+  const bool isBound = *block->cache, keepsBlocks = KeepsBlocks(block->cacheMode) && IsGivenUp(library_, uuid) != 1;
+  if (isBound && !KeepsBlocks(block->cacheMode) && block->cacheMode != SSD_CACHE_MODE_AROUND)
     return FAIL(kErrMalformed, "Invalid cache mode [%d] from SSD cache teboblock", block->cacheMode);
   CacheConfigs config = NewRecord({keepsBlocks ? block->cacheMode : int{SSD_CACHE_MODE_AROUND}, uuid}, cache.reference);
   if (!config) return nullptr;

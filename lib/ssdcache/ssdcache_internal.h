@@ -71,6 +71,12 @@ inline void SetConfigText(char *&field, const char *text) {
 // Where the members of a cache's array are, "0-5,0-6": container and slot; nothing, recorded, when one can't be told.
 std::optional<std::string> CacheDisks(const RAID_INFO &raid);
 
+// An array of SSDs whose space was deleted while they were away, or not in use: what only they have is nobody's. The
+// configuration notes it in a record of the array's own UUID, which is no space's. 1 or 0, or -1.
+int IsGivenUp(CacheLibrary &library, const char *cacheUuid);
+int GiveUp(CacheLibrary &library, const char *cacheUuid);
+int ForgetGivenUp(CacheLibrary &library, const char *cacheUuid);  // it is gone, or wanted again
+
 // What a space says of its cache; nothing, recorded, when that can't be read.
 struct CacheOfSpace {
   int mode = SSD_CACHE_MODE_NONE;

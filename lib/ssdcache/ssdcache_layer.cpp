@@ -86,5 +86,10 @@ int DeleteCacheLayerConfig(VSPACE_CONFDEL_CTX *context) {
   if (!context || !context->uuid) return FAIL(kErrBadParameter, "Bad parameters");
   CacheLibrary library;
   const FLASHCACHE_QUERY query = OfSpace(context->uuid);
-  return CALL(library, ConfigDelete, &query) < 0 ? FAILED("Fail to delete SSD cache config") : 0;
+  CacheConfigs config;
+  if (CALL(library, ConfigGet, &query, Out(config)) < 0 ||
+      (config && config->cacheUuid && GiveUp(library, config->cacheUuid) < 0) ||
+      CALL(library, ConfigDelete, &query) < 0)
+    return FAILED("Fail to delete SSD cache config");
+  return 0;
 }

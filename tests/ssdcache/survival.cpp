@@ -205,6 +205,31 @@ void RenameInPool() {
   EQUAL(TEBOSpaceDelete("/dev/vg2"), 0);
 }
 
+// What only an SSD has is kept for a space that isn't there, and nobody's once that was deleted.
+void DeleteWithoutSsd() {
+  const auto look = [] {
+    CHECK(TEBOSpaceMapFileDump() > 0);
+    EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
+  };
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  Shell("mdadm -qS /dev/md2");
+  look();
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), -1);
+  Shell("mdadm -qS /dev/md3");
+  PullSsd();
+  Assemble();
+  look();
+  EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
+  ReturnSsd();
+  Shell("mdadm -q -A --run /dev/md3 /dev/sdc1");
+  look();
+  FLASHCACHE_CONFIG *known = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &known), 0);
+  const Words ssd("/dev/sdc");
+  PTLIBSZLIST partitions = nullptr;
+  EQUAL(TEBOSpaceSSDCacheDiskInit(ssd, &partitions), 0);
+}
+
 }  // namespace
 
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
@@ -257,7 +282,8 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
   CheckFolder("/volume1");
 }
 
-KERNEL_TEST("partitions are found over a cache, in whichever sectors they were made") {
+KERNEL_TEST(
+    "partitions are found over a cache, in whichever sectors they were made; a volume is deleted without its SSD") {
   MakeVolume();
   AddCache(SSD_CACHE_MODE_BACK);
   for (const char *label : {"gpt", "dos"}) {
@@ -275,6 +301,7 @@ KERNEL_TEST("partitions are found over a cache, in whichever sectors they were m
       EQUAL(Shell("sfdisk -d /dev/mapper/cachedev_md3 | grep -c start="), "1\n");
     }
   }
+  DeleteWithoutSsd();
 }
 
 KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration follows disks and names") {
