@@ -36,7 +36,7 @@ enum {
 
 /* What is wrong with a space: bits; 0 is normal. */
 enum {
-  SPACE_STATUS_CRASHED = 1, /* an array is */
+  SPACE_STATUS_CRASHED = 1, /* an array is, or the SSD cache above it */
   SPACE_STATUS_DEGRADED = 2,
   SPACE_STATUS_VG_CRASHED = 4,
   SPACE_STATUS_TASK_LOCKED = 8

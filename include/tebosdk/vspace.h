@@ -172,8 +172,9 @@ extern const VSPACE_IMP gVSpaceImp[]; /* from the bottom up */
 /* The buffers of this group may be NULL, but for those of the staged ones. */
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size); /* those that the model and the settings ask for */
 int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size); /* the buffer gets the path of the space */
-int TEBOVSpaceLoadAll(SPACE_INFO *space, VSPACE_CONF *configs, char *path, int size); /* the configurations, or NULL */
-int TEBOVSpaceUnloadAll(SPACE_INFO *space, char *path, int size);                     /* as with DeleteAll */
+/* The configurations, or NULL. What has died and isn't in use is loaded anew, or left out where nothing is lost with it. */
+int TEBOVSpaceLoadAll(SPACE_INFO *space, VSPACE_CONF *configs, char *path, int size);
+int TEBOVSpaceUnloadAll(SPACE_INFO *space, char *path, int size); /* as with DeleteAll */
 int TEBOVSpaceLoadInStage(SPACE_INFO *space, int stage, int type, VSPACE_CONF *configs, char *path, int size);
 int TEBOVSpaceUnLoadInStage(SPACE_INFO *space, int stage, int type, char *path, int size);
 int TEBOVSpaceResizeAll(const VSPACE_RESIZE_REQ *request, char *path, int size); /* after the space has grown */
@@ -192,7 +193,7 @@ int TEBOVSpaceReload(SPACE_INFO *space, int type, char *path, int size);
  * for VSPACE_ACT_RESIZE_ALL, whether the space must go off for it. */
 int TEBOVSpaceCanDo(SPACE_INFO *space, int action, int type, int *answer);
 
-int TEBOVSpaceInfoCheck(SPACE_INFO *space);                                /* fills topPath and originPath */
+int TEBOVSpaceInfoCheck(SPACE_INFO *space);                                /* fills topPath, originPath, status */
 int TEBOVSpaceLayerNumGet(SPACE_INFO *space, int *mask);                   /* the layers that it has */
 int TEBOVSpaceLayerSpacePathGet(const char *device, char *path, int size); /* the space below a layer's device */
 int TEBOVSpaceLayerPathGet(int type, const VSPACE_PATH_KEY *key, char *path, int size); /* a layer's device */

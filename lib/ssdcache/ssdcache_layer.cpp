@@ -44,7 +44,10 @@ int IsCacheLayerAlive(VSPACE_ALIVE_CTX *context, int *alive) {
   const FLASHCACHE_QUERY query = OfLayer(context->layer);
   const int found = CALL(library, StatGet, &query, Out(running));
   if (found < 1) return FAIL(kErrQuery, "no flashcache found for [%s], ret=%d", context->layer, found);
-  return *alive = 1, 0;
+  // The kernel notices dead SSDs only when it needs them.
+  RaidInfo raid;
+  if (RAIDInfoGet(running->cacheDevice, Out(raid)) < 0) return -1;
+  return *alive = !running->hasFailed && !(raid && raid->status == RAID_CRASHED), 0;
 }
 
 int InitCacheLayer(int) { return 0; }

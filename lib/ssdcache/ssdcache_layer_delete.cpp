@@ -32,5 +32,7 @@ int DeleteCacheLayer(VSPACE_DELETE_CTX *context) {
   if (TLIBSpaceCacheInfoDelete(context->space) < 0) return -1;
   if (cache->mode == SSD_CACHE_MODE_BACK && CALL(library, Destroy, cache->cacheDevice) < 0)
     return FAILED_BY("failed to destory cache [%s].", layer);
-  return TEBOSpaceSSDCacheDelete(cache->cacheDevice) < 0 ? FAILED_BY("Fail to delete SSD cache space.") : 0;
+  if (TEBOSpaceSSDCacheDelete(cache->cacheDevice) == 0) return 0;
+  if (RAIDIsDetected(cache->cacheDevice) != 0) return FAILED_BY("Fail to delete SSD cache space.");
+  return TEBOSpaceMapFileDump() < 0 ? -1 : 0;  // the array of dead SSDs has ended with its last user
 }

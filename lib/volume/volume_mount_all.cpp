@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/vspace.h>
+
 #include <set>
 
 #include "common/spaces/identity.h"
@@ -17,7 +19,10 @@ void TEBOVolumeMountAll() {
   Spaces spaces;
   if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) LOG(LOG_ERR, "Fail to enum volume");
   std::set<std::string_view> taken;  // also by one that can't be mounted now: what is shared there is its own
-  for (const SPACE_INFO *space = spaces.get(); space; space = space->next) {
+  for (SPACE_INFO *space = spaces.get(); space; space = space->next) {
+    // It may be whole without a cache that has died, or was left half taken down.
+    if (*space->topPath && (space->status & SPACE_STATUS_CRASHED || access(space->topPath, F_OK) != 0))
+      TEBOVSpaceLoadAll(space, nullptr, nullptr, 0);
     const std::string device = DeviceOfSpace(*space);
     if (!IsPlaceOfVolume(space->reference))
       LOG(LOG_ERR, "No volume is mounted on [%s]", space->reference);

@@ -5,7 +5,12 @@
 #include "vspace/vspace_internal.h"
 
 static int DeleteOrForget(const VSPACE_IMP &layer, LayerWork &work, SPACE_INFO &space) {
-  if (const char *device = work.Device(layer)) {
+  const char *device = work.Device(layer);
+  // All that only a dead layer had goes with the space. One that has gone already may still be named.
+  const bool hasDied = device && HasDied(layer, device, &space);
+  if (hasDied && UnLoadLayerByImp(&layer, device, &space, work.entry.get) < 0) return -1;
+  if (hasDied || (device && layer.configDelete && access(device, F_OK) != 0)) device = nullptr;
+  if (device) {
     char below[256];
     if (GetUnderDevPath(layer.type, work.entry.get, below, sizeof below) < 0)
       return FAILED("Fail to get under dev path");

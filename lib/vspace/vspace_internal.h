@@ -21,6 +21,7 @@ struct FromTheTop {
   std::reverse_iterator<const VSPACE_IMP *> end() const { return std::make_reverse_iterator(gVSpaceImp); }
 };
 inline bool IsSupported(const VSPACE_IMP &layer) { return layer.isSupported && layer.isSupported(); }
+bool HasDied(const VSPACE_IMP &layer, const char *device, SPACE_INFO *space);  // it runs, and can't be used any more
 bool IsNeeded(const VSPACE_IMP &layer, const SPACE_INFO &space, void *config, int action, bool force = false);
 
 // Over a space that waits for its SSDs no other layer may lie: it would be used in the place of their cache when they are back.

@@ -35,9 +35,13 @@ int TEBOVSpaceInfoCheck(SPACE_INFO *space) {
   if (!lines) return -1;
   const LayerLine *line = LineOf(*lines, *space);
   StringHash entry;
-  const bool isFilled =
-      !line || (LayerConfEntryParse(line->text.c_str(), &entry.get, nullptr) == 0 && FillVSpace(entry.get, space) == 0);
-  return isFilled ? 0 : FAILED("Failed to fill virtual space [%s]", space->path);
+  if (!line) return 0;
+  if (LayerConfEntryParse(line->text.c_str(), &entry.get, nullptr) < 0 || FillVSpace(entry.get, space) < 0)
+    return FAILED("Failed to fill virtual space [%s]", space->path);
+  for (const VSPACE_IMP &layer : Layers())
+    if (const char *device = Value(entry.get, layer.name); device && HasDied(layer, device, space))
+      space->status |= SPACE_STATUS_CRASHED;
+  return 0;
 }
 
 int CommonOutput(const char *key, PTLIBSZHASH entry, SPACE_INFO *space, char *path, int size) {

@@ -61,6 +61,13 @@ LayerConfig::LayerConfig(const VSPACE_IMP &layer, SPACE_INFO *space)
   if (configs_) get = FindConfig(layer.type, &context);
 }
 
+bool HasDied(const VSPACE_IMP &layer, const char *device, SPACE_INFO *space) {
+  const KeepRecord keep;
+  VSPACE_ALIVE_CTX context = {space, device};
+  int isAlive = 1;
+  return layer.isAlive && access(device, F_OK) == 0 && layer.isAlive(&context, &isAlive) == 0 && !isAlive;
+}
+
 int RefuseWithoutCache(int type, const SPACE_INFO &space, Place caller) {
   if (type == VSPACE_FCACHE || TEBOSpaceCanEnable(space.reference)) return 0;
   return FAIL_AT(caller, kErrNotReady, "%s lacks what is on its SSD cache", space.reference);

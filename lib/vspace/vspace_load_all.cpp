@@ -32,10 +32,23 @@ int LoadLayers(LayerWork &work, SPACE_INFO *space, const VSPACE_CONF *configs, L
   return 0;
 }
 
+// A layer that can't be used any more goes with all above it, to be loaded anew; not while the space is in use.
+static void TakeDownDead(LayerWork &work, SPACE_INFO *space) {
+  const VSPACE_IMP *dead = nullptr;
+  for (const VSPACE_IMP &layer : Layers())
+    if (const char *device = work.Device(layer); device && HasDied(layer, device, space)) dead = &layer;
+  for (const VSPACE_IMP &layer : FromTheTop()) {
+    const char *device = dead ? work.Device(layer) : nullptr;
+    if (device && UnLoadLayerByImp(&layer, device, space, work.entry.get) < 0) return;
+    if (&layer == dead) return;
+  }
+}
+
 int TEBOVSpaceLoadAll(SPACE_INFO *space, VSPACE_CONF *configs, char *path, int size) {
   const AsRoot root;
   LayerWork work(space);
   if (!work || !TEBOVSpaceCanDo(space, VSPACE_ACT_LOAD_ALL, 0, nullptr)) return -1;
+  TakeDownDead(work, space);
   std::string top;
   if (LoadLayers(work, space, configs, {}, &top) < 0) return -1;
   if (work.Store() < 0) return FAILED_BY("Failed to write layer status [%s] (UUID: %s)", space->reference, work.Uuid());

@@ -1,9 +1,33 @@
 // What the kernel tells about caches that run.
+#include <linux/dm-ioctl.h>
+#include <sys/ioctl.h>
+
 #include "flashcache/flashcache_internal.h"
 
 namespace {
 
 constexpr uint64_t kBlock = 4096;
+
+// As "dmsetup status" prints it: whoever lists volumes asks, and can't start a program each time.
+std::optional<std::string> StatusOf(const std::string &name) {
+  struct {
+    dm_ioctl header;
+    char answer[4096];
+  } request = {};
+  request.header.version[0] = DM_VERSION_MAJOR;
+  request.header.data_size = sizeof request;
+  request.header.data_start = sizeof request.header;
+  request.header.flags = DM_NOFLUSH_FLAG;
+  const Fd control = Open("/dev/mapper/control", O_RDWR);
+  if (!control || !CopyText(request.header.name, sizeof request.header.name, name) ||
+      ioctl(control.Get(), DM_TABLE_STATUS, &request) != 0 || request.header.target_count != 1)
+    return RECORD(TLIBC_ERR_READ);
+  const char *answer = reinterpret_cast<const char *>(&request) + request.header.data_start;
+  dm_target_spec target;
+  memcpy(&target, answer, sizeof target);
+  return Format("0 %llu %s %s", static_cast<unsigned long long>(target.length), target.target_type,
+                answer + sizeof target);
+}
 
 struct FreeStats {
   void operator()(FLASHCACHE_STAT *list) const { TEBOFlashCacheStatFree(&list); }
@@ -19,7 +43,9 @@ void ReadStatus(std::string_view text, FLASHCACHE_STAT &stat) {
   };
   const bool isBack = words.size() > 2 && words[2] == "writecache";
   stat.mode = isBack ? SSD_CACHE_MODE_BACK : SSD_CACHE_MODE_AROUND;
-  stat.hasFailed = isBack ? number(3) != 0 : words.size() < 7;
+  // One that can't write down what it holds, "ro" at the end, refuses to write anything.
+  const bool isReadOnly = std::find(words.begin(), words.end(), "ro") != words.end();
+  stat.hasFailed = isBack ? number(3) != 0 : words.size() < 7 || isReadOnly;
   stat.size = isBack ? number(4) * kBlock : number(5) * 512 * number(6);
   stat.dirty = isBack ? (number(4) - number(5)) * kBlock : 0;
 }
@@ -29,11 +55,9 @@ Stats ReadStat(const std::string &name) {
   if (!stat) return RECORD(TLIBC_ERR_NO_MEMORY);
   stat->layerDevice = strdup(("/dev/mapper/" + name).c_str());
   stat->cacheDevice = strdup(("/dev/" + name.substr(name.find('_') + 1)).c_str());
-  FILE *output = TLIBCPopen("/sbin/dmsetup", "status", RunningCache(name).c_str(), nullptr);
-  if (!output) return nullptr;
-  const auto text = ReadAll(fileno(output));
-  if (TLIBCPclose(output) != 0 || !text) return RECORD(TLIBC_ERR_EXEC);
-  ReadStatus(*text, *stat);
+  const auto status = StatusOf(RunningCache(name));
+  if (!status) return nullptr;
+  ReadStatus(*status, *stat);
   return stat;
 }
 

@@ -128,6 +128,17 @@ void CheckWaits() {
 
 bool IsMounted() { return Shell("mountpoint -q /volume1 && echo yes || true") == "yes\n"; }
 
+// The volume is used without its only SSD from the next mounting on.
+void LoseSsd() {
+  PullSsd();
+  EQUAL(ReadSpace()->status, SPACE_STATUS_CRASHED);
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  TEBOVolumeMountAll();
+  EQUAL(ReadSpace()->status, 0);
+  EQUAL(ReadSpace()->topPath, "");
+  CheckFolder("/volume1");
+}
+
 // Its layers are made anew over the larger space, while nobody uses the volume.
 void GrowSpace() {
   const Space space = ReadSpace();
@@ -330,8 +341,8 @@ KERNEL_TEST("what a cache passes on at once needs no SSD, and the configuration 
   CheckFolder("/volume1");
   FillFolder("/volume1");
 
+  LoseSsd();
   shutDown();
-  PullSsd();
   EQUAL(Boot(), 0);
   EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &config), 0);
   CheckFolder("/volume1");
