@@ -82,8 +82,9 @@ FLASHCACHE_CONFIG *ConfigCheck::AddUnnamed(const SPACE_INFO &cache, const char *
   const Block block(TEBOSpaceBlockAlloc());
   if (!block || TEBOSpaceBlockGet(&cache, block.get()) != 1)
     return FAILED("Fail to get SSD config from teboblock of space [%s]", cache.path);
-  const bool isBound = *block->cache, keepsBlocks = KeepsBlocks(block->cacheMode) && IsGivenUp(library_, uuid) != 1;
-  if (isBound && !KeepsBlocks(block->cacheMode) && block->cacheMode != SSD_CACHE_MODE_AROUND)
+  const bool isBound = *block->cache, keepsBlocks = KeepsBlocks(block->cacheMode);
+  if (keepsBlocks && IsGivenUp(library_, uuid) == 1) return nullptr;  // whoever wants the SSDs deletes it
+  if (isBound && !keepsBlocks && block->cacheMode != SSD_CACHE_MODE_AROUND)
     return FAIL(kErrMalformed, "Invalid cache mode [%d] from SSD cache teboblock", block->cacheMode);
   CacheConfigs config = NewRecord({keepsBlocks ? block->cacheMode : int{SSD_CACHE_MODE_AROUND}, uuid}, cache.reference);
   if (!config) return nullptr;

@@ -234,6 +234,7 @@ void DeleteWithoutSsd() {
   ReturnSsd();
   Shell("mdadm -q -A --run /dev/md3 /dev/sdc1");
   look();
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), 0);
   FLASHCACHE_CONFIG *known = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheConfigGet)(nullptr, &known), 0);
   const Words ssd("/dev/sdc");
