@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "base/pause.h"
+#include "base/deadline.h"
 #include "common/directory/domain_download.h"
 #include "common/directory/domain_tools.h"
 #include "common/time_limit.h"
@@ -29,7 +29,7 @@ std::string FqdnIn(std::string_view text) {
 //   LAB             LAB.TEST         ...
 std::optional<std::vector<Domain>> DomainsOfWinbind() {
   constexpr size_t kNameWidth = 16, kFqdnWidth = 65;
-  const ToolOutput answer = RunForOutput({"/usr/bin/wbinfo", "-m", "--verbose"});
+  const ToolOutput answer = RunForOutput(WithinSeconds(30, {"/usr/bin/wbinfo", "-m", "--verbose"}));
   if (answer.status != 0) return std::nullopt;
   std::vector<Domain> domains;
   for (const std::string_view line : answer.Lines()) {
@@ -91,8 +91,8 @@ int UpdateDomains() {
     return SambaGlobal("workgroup") == own || (RECORD(kErrWrongDomain), false);
   };
   auto domains = DomainsOfWinbind();
-  for (int seconds = 120; !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
-    if (seconds-- == 0) return FAILED("Can't get domain trust info");
+  for (const Deadline end(120); !domains; domains = DomainsOfWinbind()) {  // winbind needs a while after its start
+    if (end.IsOver()) return FAILED("Can't get domain trust info");
     Pause(1'000'000);
   }
   if (TEBOWinADSJoined() && !AddTrusted(*domains) && access(kListable, F_OK) == 0)

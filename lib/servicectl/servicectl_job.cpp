@@ -3,7 +3,7 @@
 #include <signal.h>
 #include <tebosdk/servicectl.h>
 
-#include "base/pause.h"
+#include "base/deadline.h"
 #include "common/outlive_caller.h"
 #include "common/processes.h"
 #include "common/services/service_jobs.h"
@@ -31,12 +31,13 @@ bool Order(const char *verb, const char *job, std::initializer_list<std::string_
 
 // Waits until a job that has its goal already is there: 1, for the job's own scripts at once; 0 when it has the other goal; -1.
 int WaitFor(const char *job, int wantedGoal, int wantedState, int *state, int seconds) {
-  for (int waited = 0;; waited++) {
+  const Deadline end(seconds);
+  for (bool isFirst = true;; isFirst = false) {
     int goal;
     if (TLIBServicectlStatus(job, &goal, state) < 0) return errno = 0, -1;
     if (goal != wantedGoal) return 0;
-    if (*state == wantedState || (waited == 0 && JobAround() == job)) return 1;
-    if (waited == seconds) return errno = ETIMEDOUT, -1;
+    if (*state == wantedState || (isFirst && JobAround() == job)) return 1;
+    if (end.IsOver()) return errno = ETIMEDOUT, -1;
     Pause(1'000'000);
   }
 }

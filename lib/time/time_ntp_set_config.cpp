@@ -9,7 +9,7 @@
 
 namespace {
 
-// Public time services with an include file of their own, which is named after them.
+// Public time services, for which the system image may have an include file that is named after them.
 constexpr const char *kPublicServices[] = {"pool.ntp.org", "time.nist.gov"};
 
 // A host name or an address: anything else could bring further words or lines into the configuration.
@@ -23,9 +23,11 @@ bool IsServer(const std::string &server) {
 
 std::string Source(const NtpSettings &ntp) {
   if (ntp.isClient) {
-    for (const char *service : kPublicServices)
-      if (strncasecmp(ntp.server.c_str(), service, strlen(service)) == 0)
-        return Format("includefile /usr/share/ntp/%s.conf", service);
+    for (const char *service : kPublicServices) {
+      const std::string path = Format("/usr/share/ntp/%s.conf", service);
+      if (strncasecmp(ntp.server.c_str(), service, strlen(service)) == 0 && TLIBCFileExist(path.c_str()))
+        return "includefile " + path;
+    }
   }
   constexpr char kLocalClock[] = "127.127.1.0";
   return Format("server %s minpoll 6 maxpoll 10 iburst prefer", ntp.isClient ? ntp.server.c_str() : kLocalClock);

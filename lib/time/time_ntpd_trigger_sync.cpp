@@ -2,6 +2,7 @@
 
 #include <tebosdk/time.h>
 
+#include "base/deadline.h"
 #include "time/time_ntp_internal.h"
 
 int IsTimeUp(long seconds, long fraction, long thanSeconds, long thanFraction) {
@@ -26,21 +27,15 @@ static int ApplyAgain() {
 
 int TEBONtpdTriggerSync(int seconds) {
   const AsRoot root;
-  constexpr long kPause = 100'000'000, kSecond = 1'000'000'000;
   if (const int begun = ApplyAgain(); begun < 1) return begun;
-  for (timespec waited = {}; seconds < 0 || !IsTimeUp(waited.tv_sec, waited.tv_nsec, seconds, 0);) {
+  const Deadline end = seconds < 0 ? Deadline::Never() : Deadline(seconds);
+  do {
     TEBONTPDSTATUS status;
     if (TEBONtpdStatusGet(&status) < 0) return -1;
     const int isSynchronised = TEBOIsNtpdStatusSync(status.leap);
     if (isSynchronised < 0) return FAIL(kErrQuery, "Fail to check ntpd sync status");
     if (isSynchronised) return 0;
-    const timespec pause = {0, kPause};
-    timespec left = {};
-    if (nanosleep(&pause, &left) != 0 && errno != EINTR)
-      return FAIL(kErrStep, "Fail to nanosleep, error code: %d", errno);
-    waited.tv_nsec += kPause - left.tv_nsec;
-    waited.tv_sec += waited.tv_nsec / kSecond;
-    waited.tv_nsec %= kSecond;
-  }
+    Pause(100'000);
+  } while (!end.IsOver());
   return seconds > 0;
 }

@@ -215,7 +215,7 @@ TEST("a time server is a host name or an address and nothing else") {
   }
   memset(ntp.server, 'x', sizeof ntp.server);  // no end: the next field would follow
   CHECK(TEBONtpSetConfig(&ntp) < 0 && TEBONtpSet(&ntp) < 0);
-  for (const char *server : {"time.example.org", "10.0.0.1", "fe80::1"}) {
+  for (const char *server : {"time.example.org", "10.0.0.1", "fe80::1", "pool.ntp.org"}) {
     CopyText(ntp.server, sizeof ntp.server, server);
     for (const int isServer : {0, 1}) {
       ntp.serverEnabled = isServer;
@@ -226,6 +226,9 @@ TEST("a time server is a host name or an address and nothing else") {
                                     server, isServer ? "on" : "off")));
     }
   }
+  Put("/usr/share/ntp/pool.ntp.org.conf", "pool 0.pool.ntp.org\n");  // some systems know more of a public service
+  EQUAL(TEBONtpSetConfig(&ntp), 0);
+  CHECK(Text("/etc/ntp.conf").starts_with("includefile /usr/share/ntp/pool.ntp.org.conf\n"));
 }
 
 KERNEL_TEST("ntpd takes the configuration and answers") {
@@ -278,6 +281,10 @@ TEST("the clock's synchronisation is waited for") {
   EQUAL(TEBONtpSet(&ntp), 1);
   EQUAL(TEBONtpdTriggerSync(0), 0);
   EQUAL(TEBONtpdTriggerSync(1), 1);
+  Put("/usr/sbin/ntpq", "#!/bin/sh\nsleep 1\necho \"associd=0 status=$(cat /tmp/status) leap_none,\"\n");
+  const Deadline end(10);
+  EQUAL(TEBONtpdTriggerSync(2), 1);  // the time counts, not how often it has asked
+  CHECK(!end.IsOver());
   Shell("(sleep 0.5; echo 0615 > /tmp/status) > /dev/null 2>&1 &");
   EQUAL(TEBONtpdTriggerSync(-1), 0);
   // A name too long for the record stays whole, and is not handed out cut.

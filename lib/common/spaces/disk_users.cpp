@@ -4,7 +4,7 @@
 
 #include <tebosdk/disk.h>
 
-#include "base/pause.h"
+#include "base/deadline.h"
 #include "common/kernel/mounts.h"
 #include "common/volumes/mount_users.h"
 
@@ -91,7 +91,7 @@ DeviceHold::DeviceHold(const std::string &device) : device_(Open(device.c_str(),
 }
 
 bool IsReleased(const std::string &device) {
-  for (int i = 0; i < 20; i++, Pause(100'000))
-    if (DeviceHold(device).isFree) return true;
-  return false;
+  for (const Deadline end(2); !DeviceHold(device).isFree; Pause(100'000))
+    if (end.IsOver()) return false;
+  return true;
 }

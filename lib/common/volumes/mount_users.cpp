@@ -8,6 +8,7 @@
 #include <signal.h>
 #include <sys/socket.h>
 
+#include "base/deadline.h"
 #include "common/kernel/mounts.h"
 
 namespace {
@@ -181,8 +182,7 @@ int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller)
   for (const int signal : {SIGTERM, SIGKILL}) {
     users = FindUsers(*tree, which);
     for (const pid_t pid : users) kill(pid, signal);
-    constexpr int kTries = 50;
-    for (int i = 0; i < kTries && !users.empty(); i++) {
+    for (const Deadline end(5); !users.empty() && !end.IsOver();) {
       Pause(100'000);
       users = FindUsers(*tree, which);
     }
