@@ -67,10 +67,12 @@ std::string ShadowLine(const char *name, const spwd &entry) {
 
 std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, const StoredPassword &password,
                                               Place caller) {
-  const time_t now = time(nullptr);
+  constexpr time_t kDay = 86400;
+  const time_t now =
+      std::max(time(nullptr), kDay);  // day 0, as an empty battery has it, would say that the password has ended
   std::string hash = password.hash;
   entry.sp_pwdp = hash.data();
-  entry.sp_lstchg = static_cast<long>(now / 86400);
+  entry.sp_lstchg = static_cast<long>(now / kDay);
   auto lines = Lines(user, entry, caller);
   if (lines)
     lines->smb = SmbPasswdLine(user, hash.c_str(), password.lm.c_str(), password.nt.c_str(),

@@ -139,6 +139,13 @@ TEST("accounts that somebody else has put in the place of the caches count for n
   EQUAL(isFound(), 0);
 }
 
+KERNEL_TEST("a password that is set while the clock stands at the first day of all doesn't end at once") {
+  PutMachine({"ann"});
+  Shell("date -s '1970-01-01 23:00 UTC'");
+  EQUAL(Set({{"ann", "ann", "new"}, {nullptr, "bob", "new"}}), "0 0000 0000");
+  EQUAL(Shell("grep -E 'ann|bob' /etc/shadow | cut -d: -f1,3"), "ann:1\nbob:1\n");
+}
+
 TEST("equal passwords have hashes of their own, and an ended account is shut out by Samba") {
   PutMachine({"ann", "bob"});
   EQUAL(Set({{"ann", "ann", "same"}, {"bob", "bob", "same", 20}}), "0 0000 0000");
