@@ -18,7 +18,7 @@ bool IsNoService(const char *service, Place caller = Here()) {
   return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), true;
 }
 
-// Those that wait for one which is on now start with the system again.
+// Those that wait for one which was off, and is on or waits itself now, start with the system again.
 void LetWaitingComeBack(const std::string &service) {
   const KeepRecord record;
   for (const std::string &name : DependantsOf(service).value_or(Names())) {
@@ -35,6 +35,7 @@ int SetPaused(const char *service, int why, bool wasOff) {
   else
     LOG(LOG_INFO, "teboservice: required resource/service is not ready, change [%s] status to pause.[0x%04X]", service,
         why);
+  if (wasOff) LetWaitingComeBack(service);
   return -2;
 }
 

@@ -151,6 +151,18 @@ TEST("a service whose start was refused doesn't run without what it requires aft
   EQUAL(TLIBServiceStart("pgsql", 0), 0);
   Shell("rm -r /run/teboservice");
   EQUAL(access("/etc/init/photo.override", F_OK), -1);  // now it may
+
+  // Or it waits for one that waits itself.
+  for (const char *service : {"photo", "pgsql"}) EQUAL(TLIBServiceStop(service, 1), 0);
+  EQUAL(TLIBServicePauseByReason("pgsql", "no-volume"), 0);
+  EQUAL(TLIBServiceStart("photo", 0), -2);
+  EQUAL(access("/etc/init/photo.override", F_OK), 0);
+  EQUAL(TLIBServiceStart("pgsql", 0), -2);
+  Shell("rm -r /run/teboservice");
+  for (const char *job : {"photo", "pgsql"}) {
+    EQUAL(TLIBServiceIsEnabled(job), 1);
+    EQUAL(access(Format("/etc/init/%s.override", job).c_str(), F_OK), -1);
+  }
 }
 
 TEST("a service can be paused when the system's disk is full") {
