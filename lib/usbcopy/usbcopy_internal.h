@@ -2,13 +2,15 @@
 
 #include <tebosdk/usbcopy.h>
 
+#include "common/volumes/external_disks.h"
+
 // A disk and a memory card can each be the source of a copy of its own.
 struct CopyKeys {
   const char *folder;         // in the settings: where it goes
   const char *device, *path;  // in kApplying: its source
 };
-inline constexpr CopyKeys kCopies[] = {{"usbcopyfolder", "usbcopydev", "usbcopypath"},
-                                       {"sdcopyfolder", "sdcopydev", "sdcopypath"}};
+inline constexpr CopyKeys kCopies[] = {{"usbcopyfolder", kCopySources[0], "usbcopypath"},
+                                       {"sdcopyfolder", kCopySources[1], "sdcopypath"}};
 
 enum CopyLight { kCopyReady = 10, kCopyNotReady = 12 };
 

@@ -69,6 +69,18 @@ static void PutBack(const char *disk, const EXT_DISK_VOL_INFO &info, bool isUsb)
       TEBOServiceStartbyVolume(info.parts[i].path);
 }
 
+static bool IsCopySource(const char *disk) {
+  return std::any_of(std::begin(kCopySources), std::end(kCopySources),
+                     [disk](const char *key) { return OwnKeyValue(kApplying, key) == disk; });
+}
+
+// The button at the front knows it again. A copy that was ended isn't begun anew.
+static void MakeCopySource(const char *disk) {
+  const KeepRecord keep;
+  USB_DEV_INFO info;
+  if (TEBOUSBDevGetInfo(disk, &info) == 0) TLIBUSBCopyStartup(disk, &info);
+}
+
 int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   const AsRoot root;
   if (INVALID(!disk)) return -1;
@@ -80,12 +92,14 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
   std::optional<ChangeLock> lock;  // else one mounts again what the other has just let go
   if (removing && lock.emplace(PartitionPath(disk, 0), kSeconds).Code())
     return FAIL(lock->Code(), "Others unmount %s, errno=%m", disk);
+  const bool wasCopySource = isUsb && removing && IsCopySource(disk);
   if (isUsb) TLIBUSBCopyDevRemove(disk);
 
   const auto info = std::make_unique<EXT_DISK_VOL_INFO>();
   if (TEBODiskDevPartsGetVolInfo(disk, info.get(), isUsb) < 0) return FAILED_BY("TEBODiskDevPartsGetVolInfo failed");
   if (removing && IsUsedOtherwise(disk, *info)) {  // judged before anything is stopped for a disk that has to stay
     TEBOLogSet1(1, 1, 0x12300003, info->name, "", "", "");
+    if (wasCopySource) MakeCopySource(disk);
     return FAIL(kErrUnmount, "%s is in use", disk);
   }
   int inUse = 0;
@@ -96,6 +110,7 @@ int TLIBVolumeExternalUnmount(const char *disk, int removing) {
     inUse++;
   }
   if (inUse > 0 && removing && announce) PutBack(disk, *info, isUsb);
+  if (inUse > 0 && wasCopySource) MakeCopySource(disk);
   if (announce && info->count > 0) TLIBServiceTypeReload(SERVICE_TYPE_FILE_PROTOCOL);
   if (info->status == 2) TellOfBadEject(info->name);
   if (inUse > 0) return RECORD(kErrUnmount);  // and nobody else gets the number

@@ -196,6 +196,11 @@ KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port
   Shell("mount -o remount,size=8M /srv/copy");  // less than the disk keeps back for root
   EQUAL(TLIBUSBCopyStartup("sdh", &info), 0);
   Shell("umount /srv/copy");
+  // An image that lies there is attached as a drive: the disk has to stay, and is as useful as it was.
+  Shell("modprobe loop; truncate -s 1M /volumeUSB2/usbshare/image && losetup /dev/loop7 /volumeUSB2/usbshare/image");
+  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), -1);
+  EQUAL(KeyOf("usbcopydev"), "sdh");
+  Shell("losetup -d /dev/loop7; rm /volumeUSB2/usbshare/image");
   CHECK(TLIBCFileSetKeyValue("/tmp/usbdiskapplying", "sdh", "usbcopy", "%s=\"%s\"\n") > 0);
   Shell("/tmp/copy > /dev/null 2>&1 & until [ -e /srv/copy/photo ]; do sleep 0.1; done");
   const pid_t writer = StartWriter("/volumeUSB2/usbshare/growing");

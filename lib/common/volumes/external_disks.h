@@ -21,6 +21,8 @@ inline constexpr ExternalTables kEsataTables = {"/tmp/satatab", "/tmp/esataguidt
 
 // What is being done with which disk, and more.
 inline constexpr char kApplying[] = "/tmp/usbdiskapplying";
+// Its keys for the disk and the memory card that the button at the front copies.
+inline constexpr const char *kCopySources[] = {"usbcopydev", "sdcopydev"};
 
 inline bool IsUsbPort(int portType) { return portType == EXTERNAL_USB_DEVICE || portType == OTHER_SD_DEVICE; }
 inline const ExternalTables *TablesOfPort(int portType) {
