@@ -182,6 +182,11 @@ std::optional<uid_t> EffectiveUser(pid_t pid) {
                                                                                            : std::nullopt;
 }
 
+bool AddAfp(StringList &lines) {
+  const KeepRecord keep;
+  return TEBOCurConnCheckLog(kAfpLog, nullptr) != 1 || AddLog(lines, kAfpLog, TEBOCurConnProcApp);
+}
+
 // Not every FTP server keeps the log.
 bool AddFtp(StringList &lines) {
   const KeepRecord keep;
@@ -268,9 +273,8 @@ int TEBOCurConnGet(TEBO_CURCONN **connections) {
   if (INVALID(!connections)) return -1;
   StringList lines;
   if (!lines || !AddSmb(lines) || !AddLog(lines, kNfsLog, TEBOCurConnProcNfs) ||
-      TEBOCurConnNFS4CurConGet(&lines.get) < 0 ||
-      (TEBOCurConnCheckLog(kAfpLog, nullptr) == 1 && !AddLog(lines, kAfpLog, TEBOCurConnProcApp)) || !AddFtp(lines) ||
-      !AddSftp(lines) || !AddSessions(lines) || !AddLogins(lines))
+      TEBOCurConnNFS4CurConGet(&lines.get) < 0 || !AddAfp(lines) || !AddFtp(lines) || !AddSftp(lines) ||
+      !AddSessions(lines) || !AddLogins(lines))
     return -1;
   TEBO_CURCONN *const records = Pack(lines);
   if (!records) return FAIL(kErrNoMemory, "malloc error");

@@ -10,6 +10,7 @@ namespace {
 
 int Keep(const char *log, const std::optional<std::string> &old, const std::string &kept) {
   const int code = old == kept ? 0 : ReplaceFile(log, kept, 0644, Links::kReplace);
+  if (code && !old && errno == ENOENT) return RECORD(code);  // nor is there its folder: no such server was ever here
   return code ? int{FAIL(code, "Failed to write %s, errno=%m", log)} : 0;
 }
 

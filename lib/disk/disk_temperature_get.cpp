@@ -6,7 +6,8 @@
 int TEBODiskTemperatureGet(const char *path) {
   if (!TEBODiskIsRunning(path)) return RECORD(kErrNotFound);
   uint8_t values[512];
-  if (SmartDataRead(path, values, nullptr) < 0) return FAILED("read value %s fail", path);
+  if (SmartDataRead(path, values, nullptr) < 0)
+    return TLIBCErrGet() == kErrNotSupported ? -1 : FAILED("read value %s fail", path);
   int temperature = SmartTemperatureGet(values);
   if (temperature < 0) temperature = SmartAirflowTempGet(values);
   if (temperature < 0) return RECORD(kErrNotFound);

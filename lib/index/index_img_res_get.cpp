@@ -63,9 +63,9 @@ Outcome ReadJpeg(FILE *file, Size *size) {
   JpegErrors errors = {};
   image.err = library->stdError(&errors.manager);
   errors.manager.error_exit = [](j_common_ptr common) {
-    common->err->output_message(common);
     longjmp(reinterpret_cast<JpegErrors *>(common->err)->back, 1);
   };
+  errors.manager.output_message = [](j_common_ptr) {};  // descriptor 2 may be a file of the caller's
   volatile Outcome outcome = Outcome::kFailed;
   if (setjmp(errors.back) == 0) {
     library->create(&image, JPEG_LIB_VERSION, sizeof image);

@@ -15,6 +15,12 @@ int SuitableIdentify(int fd, int command) {
   return packet ? SMART_CMD_IDENTIFY + SMART_CMD_IDENTIFY_PACKET - command : command;
 }
 
+// Whether the disk only refuses what it was asked for.
+bool Answers(int fd) {
+  uint8_t identify[4 + 512] = {0xEC, 0, 0, 1};
+  return errno != EIO || ioctl(fd, HDIO_DRIVE_CMD, identify) == 0;
+}
+
 }  // namespace
 
 int ata_command_interface(int fd, int command, void *data) {
@@ -29,7 +35,8 @@ int ata_command_interface(int fd, int command, void *data) {
   if (answers && !data) return RECORD(kErrBadParameter);
 
   uint8_t block[4 + 512] = {ata->command, ata->lbaLow, ata->features, ata->count};
-  if (ioctl(fd, HDIO_DRIVE_CMD, block) != 0) return RECORD(kErrDevice);
+  if (ioctl(fd, HDIO_DRIVE_CMD, block) != 0)
+    return RECORD(ata->command == kAtaSmart && Answers(fd) ? kErrNotSupported : kErrDevice);
   if (command == SMART_CMD_CHECK_POWER)
     memcpy(data, block + 2, 1);
   else if (answers)

@@ -12,6 +12,7 @@ int SmartDataRead(const char *disk, void *values, void *thresholds) {
   const Fd fd = Open(disk, O_RDONLY | O_NONBLOCK);
   if (!fd) return FAIL(kErrOpen, "open device %s fail", disk);
   if (SmartValuesRead(disk, fd.Get(), values) != 0 && SmartValuesRead(disk, fd.Get(), values) != 0) {
+    if (TLIBCErrGet() == kErrNotSupported) return -1;  // many disks have none, and callers ask all of them
     return FAILED("read value %s fail", disk);
   }
   if (!thresholds) return 0;

@@ -26,6 +26,9 @@ int sat_command_interface(int fd, int command, void *data) {
 
   ScsiSense sense;
   const bool sent = SendScsiCommand(fd, cdb, sizeof cdb, data, reads ? 512 : 0, &sense);
+  constexpr int kIllegalRequest = 5, kAborted = 11;
+  if (!sent && ata->command == kAtaSmart && (sense.Key() == kIllegalRequest || sense.Key() == kAborted))
+    return RECORD(kErrNotSupported);
   const bool registersMissing = asksPower && !sense.HasAtaRegisters();
   if (!sent || registersMissing) return FAIL(kErrDevice, "sat ioctl HDIO_DRIVE_CMD error \n");
   if (asksPower) *static_cast<uint8_t *>(data) = sense.AtaCount();

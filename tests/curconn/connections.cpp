@@ -1,7 +1,7 @@
 #include <tebosdk/curconn.h>
 
 #include "base/deadline.h"
-#include "tests/test.h"
+#include "tests/system_log.h"
 
 namespace {
 
@@ -82,6 +82,18 @@ TEST("clients of inetd's servers are found when they have logged in") {
       "sleep 100 | curl -s telnet://127.0.0.1:21 & /tmp/telnet &");
   ExpectConnections(CURCONN_FTP, "ann 127.0.0.1 FTP Service\n");
   ExpectConnections(CURCONN_TELNET, "ann 127.0.0.1 -\n");
+}
+
+TEST("servers that were never there are nothing to tell the log") {
+  Shell("rm -rf /tmp/apple /var/tmp/*_cur_con.log");
+  const SystemLog log;
+  TEBO_CURCONN *connections = nullptr;
+  for (int i = 0; i < 2; i++) {
+    CHECK(TEBOCurConnGet(&connections) >= 0);
+    free(connections);
+  }
+  EQUAL(log.Lines(), "");
+  EQUAL(TLIBCErrGet(), 0);
 }
 
 TEST("servers' logs lose the connections that have ended") {

@@ -2,7 +2,8 @@
 #include <tebosdk/disk.h>
 
 #include "tests/ebox/expansion_units.h"
-#include "tests/test.h"
+#include "tests/machine/played_disk.h"
+#include "tests/system_log.h"
 
 namespace {
 
@@ -46,6 +47,19 @@ KERNEL_TEST("disks are listed by what holds them") {
   PutChip(5, "/dev/sdf", "deviceid=\"3726\"\nEMID=\"0\"\nUnique=\"EU5\"\n");
   EQUAL(Names(nullptr), "sda sdb sdc sdd sde sdg sdf sdh");
   EQUAL(NamesIn(DISK_CONTAINER_EUNIT), "sdf");
+}
+
+KERNEL_TEST("a disk that has no S.M.A.R.T. is nothing to tell the log, but one that fails is") {
+  PutModel();
+  const SystemLog log;
+  EQUAL(NamesIn(DISK_CONTAINER_USB), "sdh");  // its bridge passes no such command on
+  EQUAL(log.Lines(), "");
+  EQUAL(TLIBCErrGet(), 0);
+  for (const bool answers : {true, false}) {
+    PlayDisk([answers](const uint8_t *registers, uint8_t *) { return answers && registers[0] == 0xEC; });
+    CHECK(Names(nullptr).starts_with("sda "));
+    EQUAL(log.Lines().empty(), answers);
+  }
 }
 
 KERNEL_TEST("a machine without internal disks is a failure unless it has two heads") {

@@ -12,6 +12,19 @@ TEST("the size of an image is that which ImageMagick tells") {
     Shell("truncate -s 9 " + file);
     EQUAL(TEBOIndexImgResGet(file.c_str(), &width, &height), -1);
   }
+
+  // Nothing is said of a broken one: what a daemon has open as 2 may be a file of its data.
+  Put("/tmp/data", "");
+  const Fd data = Open("/tmp/data", O_WRONLY), errors(fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3));
+  dup2(data.Get(), STDERR_FILENO);
+  for (const char *bytes : {"xx", "\xFF\xD8\xFF\xC0", "\xFF\xD8 garbage \xFF\xD9"}) {
+    Put("/tmp/broken.jpg", bytes);
+    int size;
+    TEBOIndexImgResGet("/tmp/broken.jpg", &size, &size);
+  }
+  dup2(errors.Get(), STDERR_FILENO);
+  EQUAL(Text("/tmp/data"), "");
+
   int width = 1, height = 2;
   Shell("touch /tmp/notes.txt /tmp/README; mkfifo /tmp/pipe.png");
   EQUAL(TEBOIndexImgResGet("/tmp/pipe.png", &width, &height), -1);
