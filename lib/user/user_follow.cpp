@@ -155,16 +155,29 @@ int DeleteGroupRights(Chores &chores) {
   return chores.empty() ? 0 : FAILED_BY("Failed to delete the privileges of groups");
 }
 
-int RemoveLimits(Chores &chores) {
+constexpr float kNoLimit = 0;
+
+int RemoveLimit(const Chore &chore, const char *device) { return TEBOQuotaSetByUID(IdIn(chore), device, &kNoLimit, 0); }
+
+int MoveLimit(const Chore &chore, const char *device) {
+  TEBO_QUOTA old{};
+  const auto now = ParseNumber<uint32_t>(chore[2]);
+  if (!now || TEBOQuotaGetByUID(IdIn(chore), device, &old) < 0) return now ? -1 : 0;
+  if (old.quota == kNoLimit) return 0;
+  return TEBOQuotaSetByUID(*now, device, &old.quota, 0) < 0 ? -1 : RemoveLimit(chore, device);
+}
+
+// On each volume that has limits.
+template <int (*kChange)(const Chore &chore, const char *device)>
+int ChangeLimits(Chores &chores) {
   const KeepRecord keep;
-  constexpr float kNone = 0;
   const auto volumes = ReadVolumes();
   if (!volumes) return -1;
   for (const MOUNT_VOL_INFO *volume = volumes->get(); volume; volume = volume->next) {
     if (!volume->writable || volume->fsType == FS_BTRFS || volume->fsType == FS_ZFS) continue;
     for (const Chore &each : chores)
-      if (TEBOQuotaSetByUID(IdIn(each), volume->device, &kNone, 0) < 0 && TLIBCErrGet() != kErrQuotaOff)
-        FAILED_BY("Failed to clean quota of uid %u on %s", IdIn(each), volume->device);
+      if (kChange(each, volume->device) < 0 && TLIBCErrGet() != kErrQuotaOff)
+        FAILED_BY("Failed to change quota of uid %u on %s", IdIn(each), volume->device);
     TEBOQuotaSync(0, volume->device);
   }
   chores.clear();
@@ -185,7 +198,9 @@ constexpr ChoreStep kSteps[] = {{"shells", ChangeShells},
                                 {"new gid", MoveRights<APPPRIV_GROUP>},
                                 {"rights", DeleteRights},
                                 {"group rights", DeleteGroupRights},
-                                {"limits", RemoveLimits},
+                                {"limits", ChangeLimits<RemoveLimit>},
+                                {"new limits", ChangeLimits<MoveLimit>},
+                                {kNewOwner, ForgetGivenHomes},
                                 {"vpn", SetVpnPrivileges},
                                 {"backup", SetBackupAccounts}};
 
@@ -270,7 +285,9 @@ AccountsLock::AccountsLock(Place caller) {
   const KeepRecord keep;
   const bool isLeft = access(kAccountChores, F_OK) == 0;
   FollowAccounts(caller);
-  if (isLeft) RemoveHomes(false);
+  if (!isLeft) return;
+  RemoveHomes(false);
+  GiveLeftHomes();
 }
 
 int FinishAccounts(Place caller) {

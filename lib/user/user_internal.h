@@ -60,6 +60,18 @@ void UnmountFromHome(const char *name);  // what users have mounted there is kno
 inline constexpr char kDeletedHome[] = "@del_users_home_";
 void RemoveDeletedHomes();
 
+// ---- A user who gets another number ----
+struct NewNumber {
+  std::string name;
+  uid_t old, now;
+};
+// Gives him what has his old one in his home, and his preferences. That may take long: callers have no locks. 0; -1, recorded.
+int GiveBelongings(const NewNumber &number, Place caller = Here());
+// Until then it is noted. The home itself is given last, and tells that all is done.
+inline constexpr char kNewOwner[] = "new owner";
+int ForgetGivenHomes(Chores &chores);
+void GiveLeftHomes();  // in a process of its own, where that was cut off
+
 // ---- What programs beside this library keep of accounts ----
 // Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays, also
 // while the user's account has ended or is locked.

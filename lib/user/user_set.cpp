@@ -72,6 +72,9 @@ class UserSet {
     HashPasswords();
     WaitForSamba();
     if (ChangeAccounts() < 0) return -1;
+    for (const NewNumber &each : numbers_)
+      if (GiveBelongings(each) < 0) batch_.NoteFailure();
+    if (!numbers_.empty()) FinishAccounts();
     if (changesBackups_) CloseBackupConnections();
     return batch_.Succeeded() ? 0 : -1;
   }
@@ -123,9 +126,12 @@ class UserSet {
     Chores &chores = db->changes->chores;
     const char *name = item.user->szName;
     if (!item.oldName && HomesAreOn()) chores.push_back(AccountChore("home", "", name));
-    if (item.oldName && item.storedUid != item.user->uid)
-      chores.push_back(
-          AccountChore("new uid", std::to_string(item.storedUid), std::to_string(item.user->uid), item.storedUid));
+    if (item.oldName && item.storedUid != item.user->uid) {
+      const std::string old = std::to_string(item.storedUid), now = std::to_string(item.user->uid);
+      for (const char *step : {"new uid", "new limits", kNewOwner})
+        chores.push_back(AccountChore(step, old, now, item.storedUid));
+      numbers_.push_back({name, item.storedUid, item.user->uid});
+    }
     if (item.IsRenamed()) {
       const bool isNew = std::erase(chores, AccountChore("home", "", item.storedName)) > 0;
       for (const char *step : {"home", "folders"}) chores.push_back(AccountChore(step, item.storedName, name));
@@ -205,6 +211,7 @@ class UserSet {
   const bool onlyShells_;
   std::set<std::string> changed_;  // accounts by their old names
   std::set<std::string> left_;     // names whose homes go elsewhere
+  std::vector<NewNumber> numbers_;
   std::optional<HomesFolder> homes_;
   bool follows_ = false, changesBackups_ = false;
 };

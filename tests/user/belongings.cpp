@@ -107,3 +107,49 @@ KERNEL_TEST("the limit of a deleted user doesn't wait for the next one of his nu
   }
   Shell("umount /volume1");
 }
+
+KERNEL_TEST("who gets another number keeps his files, his preferences and his limit") {
+  PrepareDisks();
+  PutMachine({"ann", "bob"});
+  PutHomes();
+  Put("/etc.defaults/teboinfo.conf", "supportquota=\"yes\"\n");
+  Put("/run/tebostorage/volumetab", "/dev/sda1 /volume1 normal not-building loc-internal cnr-internal\n");
+  TLIBCSzListFree(MakePartitions("sda", 100));
+  Shell("mkfs.ext4 -q -O quota /dev/sda1 && mkdir -p /volume1 && mount /dev/sda1 /volume1");
+  constexpr float kLimit = 10;
+  EQUAL(TEBOQuotaSet("bob", "/dev/sda1", &kLimit, 1), 0);
+  Put("/volume1/homes/bob/a/b/letter", "dear diary\n");
+  Put("/volume1/homes/bob/a/ann's", "");
+  Put("/volume1/other", "");
+  Shell(
+      "cd /volume1 && chown 1027 other && ln -s /volume1/other homes/bob/link; "
+      "mkdir homes/bob/disk && mount -t tmpfs none homes/bob/disk && echo > homes/bob/disk/file; "
+      "chown -hR 1027:100 homes/bob; chown 1026 homes/bob/a/ann*; chmod 700 homes/bob");
+  char preferences[256];
+  EQUAL(TEBOUserPreferenceDirGet("bob", preferences, sizeof preferences), 0);
+
+  EQUAL(Set({{"bob", "rob", "x", -1, 1050}}), "0 0000");
+  EQUAL(
+      Shell(
+          "cd /volume1 && stat -c '%u %n' other homes/rob homes/rob/* homes/rob/a/* homes/rob/a/b/* homes/rob/disk/*"),
+      "1027 other\n1050 homes/rob\n1050 homes/rob/a\n1027 homes/rob/disk\n1050 homes/rob/link\n"
+      "1026 homes/rob/a/ann's\n1050 homes/rob/a/b\n1050 homes/rob/a/b/letter\n1027 homes/rob/disk/file\n");
+  EQUAL(Shell("stat -c %u /usr/tebo/etc/preference/rob"), "1050\n");
+  CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+  for (const auto &[uid, limit] : {std::pair(1027, 0), {1050, 10}}) {
+    TEBO_QUOTA quota{};
+    EQUAL(TEBOQuotaGetByUID(static_cast<uint32_t>(uid), "/dev/sda1", &quota), 0);
+    EQUAL(static_cast<int>(quota.quota), limit);
+  }
+
+  // What a process that is killed has left is done by the next one.
+  Shell("chown 1050 /volume1/homes/rob/a/ann*");
+  Put("/etc/.tebouser.chores", "new owner\t1050\t1060\t1050\n");
+  Shell("sed -i 's/^rob:x:1050/rob:x:1060/' /etc/passwd");
+  EQUAL(Set({{"ann", "ann", "x"}}), "0 0000");
+  Shell("for i in $(seq 300); do [ $(stat -c %u /volume1/homes/rob) = 1050 ] || exit 0; sleep 0.1; done; exit 1");
+  EQUAL(Shell("stat -c %u /volume1/homes/rob/a/*"), "1060\n1060\n");
+  EQUAL(Set({{"ann", "ann", "x"}}), "0 0000");
+  CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+  Shell("umount /volume1/homes/rob/disk /volume1");
+}
