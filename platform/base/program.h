@@ -30,10 +30,13 @@ struct Program {
 #define IN_CALLERS_MEMORY __attribute__((no_sanitize("address")))
 
 IN_CALLERS_MEMORY inline void GiveFiles(const Program &program) {
-  const int null = fcntl(open("/dev/null", O_RDWR), F_DUPFD, STDERR_FILENO + 1);  // the caller may have closed 0 to 2
+  const int opened = open("/dev/null", O_RDWR);
+  const int null = fcntl(opened, F_DUPFD, STDERR_FILENO + 1);    // the caller may have closed 0 to 2
   dup2(program.input < 0 ? null : program.input, STDIN_FILENO);  // what the caller reads is not the program's
   dup2(program.output < 0 ? null : program.output, STDOUT_FILENO);
   dup2(program.errors < 0 ? null : program.errors, STDERR_FILENO);
+  close(null);
+  if (opened > STDERR_FILENO) close(opened);
 }
 
 // Becomes the program, with standard signals. Returns when that fails.

@@ -74,6 +74,44 @@ FILE *OpenOutput(Program program) {
   return nullptr;
 }
 
+// What the caller has that a program in his place doesn't get. He has it again when none takes that place.
+class CallersOwn {
+ public:
+  CallersOwn() {
+    sigprocmask(SIG_BLOCK, nullptr, &mask_);
+    for (int number = 1; number < NSIG; number++) sigaction(number, nullptr, &actions_[number]);
+    for (int fd = 0; fd <= STDERR_FILENO; fd++) {
+      flags_[fd] = fcntl(fd, F_GETFD);
+      standard_[fd].Reset(fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    }
+    const Dir open(opendir("/proc/self/fd"));
+    while (const dirent *entry = open ? readdir(open.get()) : nullptr) {
+      const int fd = atoi(entry->d_name), flags = fcntl(fd, F_GETFD);
+      if (fd > STDERR_FILENO && flags == 0) inherited_.push_back(fd);
+    }
+  }
+  ~CallersOwn() {
+    const int saved = errno;
+    for (int fd = 0; fd <= STDERR_FILENO; fd++) {
+      if (standard_[fd]) dup3(standard_[fd].Get(), fd, flags_[fd] & FD_CLOEXEC ? O_CLOEXEC : 0);
+      if (flags_[fd] < 0) close(fd);
+    }
+    for (const int fd : inherited_) fcntl(fd, F_SETFD, 0);
+    for (int number = 1; number < NSIG; number++) sigaction(number, &actions_[number], nullptr);
+    sigprocmask(SIG_SETMASK, &mask_, nullptr);
+    errno = saved;
+  }
+  CallersOwn(const CallersOwn &) = delete;
+  CallersOwn &operator=(const CallersOwn &) = delete;
+
+ private:
+  Fd standard_[STDERR_FILENO + 1];
+  int flags_[STDERR_FILENO + 1];  // negative: it was closed
+  std::vector<int> inherited_;
+  struct sigaction actions_[NSIG] = {};
+  sigset_t mask_;
+};
+
 }  // namespace
 
 int TLIBCExec(const char *path, ...) {
@@ -98,6 +136,7 @@ int TLIBCExecl(const char *path, int flags, ...) {
   const Program program{path, Arguments(path, list)};
   va_end(list);
   if (flags == TLIBC_EXEC_WAIT) return Run(program);
+  const CallersOwn own;
   GiveFiles(program);
   if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0)  // a kernel before 5.11
     for (int fd = 3, end = static_cast<int>(sysconf(_SC_OPEN_MAX)); fd < end; fd++) fcntl(fd, F_SETFD, FD_CLOEXEC);

@@ -328,3 +328,34 @@ TEST("a forked child can become a program, whose status its parent gets") {
   EQUAL(waitpid(child, &status, 0), child);
   EQUAL(WEXITSTATUS(status), 42);
 }
+
+TEST("who can't become a program because there is none stays as he was") {
+  const auto state = [] {
+    std::string text = Shell(Format("ls -l /proc/%d/fd | cut -d' ' -f9- | grep -v pipe:", getpid()));
+    for (int fd = 0; fd < 20; fd++) text += Format("%d ", fcntl(fd, F_GETFD));
+    struct sigaction action;
+    for (const int number : {SIGTERM, SIGCHLD, SIGHUP})
+      text +=
+          sigaction(number, nullptr, &action) == 0 ? Format("%p ", reinterpret_cast<void *>(action.sa_handler)) : "";
+    sigset_t mask;
+    sigprocmask(SIG_BLOCK, nullptr, &mask);
+    return text + std::to_string(sigismember(&mask, SIGUSR2));
+  };
+  Put("/tmp/file", "");
+  const Fd inherited(open("/tmp/file", O_RDWR)), own = Open("/tmp/file", O_RDWR),
+                                                 output(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3));
+  close(STDIN_FILENO);
+  CHECK(dup3(own.Get(), STDOUT_FILENO, O_CLOEXEC) == STDOUT_FILENO);
+  signal(SIGTERM, [](int) {});
+  sigset_t blocked;
+  sigemptyset(&blocked);
+  sigaddset(&blocked, SIGUSR2);
+  sigprocmask(SIG_BLOCK, &blocked, nullptr);
+  const std::string before = state();
+  const int result = TLIBCExecl("/no/program", TLIBC_EXEC_REPLACE, "x", nullptr);
+  const std::string after = state();
+  dup2(output.Get(), STDOUT_FILENO);
+  EQUAL(result, -1);
+  EQUAL(TLIBCErrGet(), TLIBC_ERR_EXEC);
+  EQUAL(after, before);
+}
