@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "common/foreign_files.h"
 #include "common/tmp_files.h"
 #include "common/tree.h"
 
@@ -99,25 +100,23 @@ bool IsEnd(std::string_view line, const Totals &totals) {
          fields.NextNumber() == totals.sums;
 }
 
-int CheckAll(const Fd &top, std::string_view rest, int strict, std::string *last) {
+int CheckAll(const Fd &top, ShortLines &list, int strict, std::string *last) {
   Totals totals;
   bool hasFiles = false;
-  while (!rest.empty()) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    if (line.starts_with('#')) return hasFiles && IsEnd(line, totals) ? 0 : kErrMismatch;
-    if (const int code = CheckFile(top, line, &totals, last)) return code;
+  while (const auto line = list.Next()) {
+    if (line->starts_with('#')) return hasFiles && IsEnd(*line, totals) ? 0 : kErrMismatch;
+    if (const int code = CheckFile(top, *line, &totals, last)) return code;
     hasFiles = true;
   }
-  return hasFiles && !strict ? 0 : kErrMismatch;
+  return hasFiles && !strict && list.IsAtEnd() ? 0 : kErrMismatch;
 }
 
 // A device or FIFO that another user put in the list's place could be read without end.
-std::optional<std::string> ReadList(const Fd &top) {
-  const Fd file(openat(top.Get(), "checksum.tebo", O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+Fd OpenList(const Fd &top) {
+  Fd file(openat(top.Get(), "checksum.tebo", O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
-  if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-  return ReadAll(file.Get());
+  if (!file || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return Fd();
+  return file;
 }
 
 }  // namespace
@@ -159,10 +158,11 @@ int ErrTEBOIParseTwoCols(const char *crc, const char *size) {
 int ErrTEBOICheckDir(const char *folder, int strict) {
   if (!folder || !*folder) return kErrEmptyPath;
   const Fd top = Open(folder, O_PATH | O_DIRECTORY);
-  const auto list = top ? ReadList(top) : std::nullopt;
+  constexpr size_t kLongestLine = 511;
+  ShortLines list(top ? OpenList(top) : Fd(), kLongestLine);
   if (!list) return kErrOpen;
   std::string last;
-  const int code = CheckAll(top, *list, strict, &last);
+  const int code = CheckAll(top, list, strict, &last);
   // Only for those who go on comparing with ErrTEBOIParseTwoCols.
   if (!last.empty()) ReplaceFile(kLast, last + '\n', 0644, Links::kReplace);
   return code;

@@ -3,6 +3,7 @@
 #include <endian.h>
 
 #include "common/draft.h"
+#include "common/foreign_files.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
@@ -11,6 +12,7 @@ namespace {
 // Older releases had a folder for each file, with a file for each attribute, and "TEBO:Resource".
 enum { kConverted = 0, kIsCurrent = 1, kNothing = 2 };
 constexpr char kOlderResource[] = "TEBO:Resource";
+constexpr off_t kMostConverted = 16 << 20;  // no real attributes are as large
 
 int RemoveOlderFolder(const char *path) {
   const EAPlace older = EAPlace::OlderFolder(path);
@@ -57,8 +59,8 @@ int UpgradeResource(const char *path) {
   return RemoveOlderFolder(path);
 }
 
-// The attribute files of a folder with the time of the last change.
-std::vector<std::string> OlderAttributes(const Fd &folder, time_t *latest) {
+// The attribute files of a folder with the time of the last change and their size.
+std::vector<std::string> OlderAttributes(const Fd &folder, time_t *latest, off_t *size) {
   std::vector<std::string> names;
   for (const FolderEntry &entry :
        folder ? ListFolder(folder.Get()).value_or(std::vector<FolderEntry>()) : std::vector<FolderEntry>()) {
@@ -67,6 +69,7 @@ std::vector<std::string> OlderAttributes(const Fd &folder, time_t *latest) {
         fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
       continue;
     *latest = std::max(*latest, status.st_mtime);
+    *size += std::min(status.st_size, kMostConverted + 1);
     names.push_back(entry.name);
   }
   return names;
@@ -76,7 +79,8 @@ int UpgradeAttributes(const char *path) {
   if (EAPlace::Stream(path, EA_STREAM).Is(S_IFREG)) return kIsCurrent;
   const EAPlace olderFolder = EAPlace::OlderStream(path, "");
   time_t olderTime = 0, appleTime = 0;
-  const std::vector<std::string> names = OlderAttributes(olderFolder.folder, &olderTime);
+  off_t size = 0;
+  const std::vector<std::string> names = OlderAttributes(olderFolder.folder, &olderTime, &size);
   if (EAFilePath(path).name.size() > kLongestWithAppleDouble) return kConverted;
   const EAPlace apple = EAPlace::AppleDouble(path);
   struct stat status;
@@ -89,12 +93,14 @@ int UpgradeAttributes(const char *path) {
     if (Move(apple, EAPlace::Stream(path, EA_STREAM, true)) < 0) return -1;
     return RemoveOlderFolder(path);
   }
+  if (size > kMostConverted)
+    return LOG(LOG_ERR, "The older attributes of %s are too large, and stay as they are", path), int{kNothing};
   const auto write = [&](int file) {
     const AttributeStream stream(TEBOEASOpen(file, EAS_LOCK_WRITE));
     if (!stream) return -1;
     for (const std::string &name : names) {
       const Fd older = EAPlace::OlderStream(path, name.c_str()).Open(O_RDONLY);
-      const auto value = older ? ReadAll(older.Get()) : std::nullopt;
+      const auto value = older ? ReadAtMost(kMostConverted, older.Get()) : std::nullopt;
       if (!value) return int{RECORD(older ? kErrRead : kErrOpen)};
       if (TEBOEASWrite(stream.get(), name.c_str(), value->data(), value->size(), 0, EAS_REPLACE) < 0)
         return int{FAILED_BY("TEBOEASWrite error")};

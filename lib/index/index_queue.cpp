@@ -5,6 +5,7 @@
 #include "base/deadline.h"
 #include "base/forks.h"
 #include "base/lock_file.h"
+#include "common/foreign_files.h"
 #include "index/index_internal.h"
 
 bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line) {
@@ -35,10 +36,9 @@ bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, con
 bool IsQueued(const std::string &queue, std::string_view line) {
   for (const std::string &path : {queue + ".tmp", queue}) {
     // Users may have put anything where a share's queue lies.
-    const Fd file = Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-    const std::string text = (file ? ReadAll(file.Get()) : std::nullopt).value_or("");
-    for (const std::string_view queued : Split(text, "\n"))
-      if (queued == line) return true;
+    ShortLines lines(Open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK), 1 << 16);
+    while (const auto queued = lines.Next())
+      if (*queued == line) return true;
   }
   return false;
 }

@@ -24,6 +24,8 @@ TEST("a copied folder is compared with its list") {
       {Format("%s 10 deep/photo 9 %d\n", crc.c_str(), sum), kErrBadPosition, kErrBadPosition},  // in front of the file
       {"1 10 gone 10 1\n", kErrStat, kErrStat},
       {"\n" + photo, kErrMismatch, kErrMismatch},
+      {std::string(400, ' ') + photo, kErrMismatch, 0},
+      {std::string(500, ' ') + photo, kErrMismatch, kErrMismatch},  // no list has such a line
       {"", kErrMismatch, kErrMismatch},
   };
   Shell("mkdir /tmp/cksum.tmp");  // the result is the same when nothing can be written down
@@ -47,6 +49,8 @@ TEST("a copied folder is compared with its list") {
       "print(zlib.crc32(bytes(300000)), "
       "\"300000 large 300000 0\")' > checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), 0);
+  Shell("truncate -s 1T /tmp/copy/checksum.tebo");
+  EQUAL(ErrTEBOUpdateCksum1("/tmp/copy"), kErrMismatch);
   Shell("rm /tmp/copy/checksum.tebo");
   EQUAL(ErrTEBOUpdateCksum("/tmp/copy"), kErrOpen);
   Shell("mkfifo /tmp/copy/checksum.tebo");

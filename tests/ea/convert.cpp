@@ -288,6 +288,16 @@ TEST("streams of older releases become today's when they are needed") {
   EQUAL(Shell("strings -n 3 /tmp/@eaDir/c@TeboEAStream | grep -c color"), "1\n");
 }
 
+TEST("a file of gigabytes among the attributes of an older release goes with its file as it is") {
+  CallAsItself();
+  Shell("mkdir -p /tmp/@eaDir/a && cd /tmp && touch a @eaDir/a/user.small && truncate -s 1T @eaDir/a/user.large");
+  EQUAL(TEBOEAUpgrade("/tmp/a", EA_STREAM), 2);
+  CHECK(rename("/tmp/a", "/tmp/b") == 0);
+  EQUAL(TEBOEARename("/tmp/a", "/tmp/b", -1, nullptr), 0);
+  EQUAL(Shell("cd /tmp/@eaDir && find -type f -printf '%p %s\\n' | sort"),
+        "./b/user.large 1099511627776\n./b/user.small 0\n");
+}
+
 TEST("two processes that need a file's older streams at once both keep what they add") {
   CallAsItself();
   const auto add = [](const char *name) {

@@ -50,6 +50,9 @@ TEST("the index of files hears of what happens in its shares") {
     queue += each.line;
     EQUAL(Text("/volume1/@eaDir/docs/TEBO@file_index_queue"), queue);
   }
+  Shell("cd /volume1/@eaDir/docs && rm *.tmp && truncate -s 1T TEBO@file_index_queue.tmp");
+  TLIBTeboFileIndexAdd("/volume1/docs", nullptr, INDEX_REBUILD);
+  EQUAL(Text("/volume1/@eaDir/docs/TEBO@file_index_queue"), queue);
   EQUAL(Shell("stat -c %a /volume1/@eaDir/docs/TEBO@file_index_queue"), "644\n");
   EQUAL(TEBOFileIndexIsEnabled("/volume1/docs/x"), 1);
   EQUAL(TEBOFileIndexIsEnabled("/volume1/plain/x"), 0);
