@@ -1,8 +1,8 @@
 /* Plug-in events: other programs hook into the changes that this library makes.
  *
  * A plug-in of an event is an executable in the folder of the event's name below /usr/libexec or /usr/local/libexec.
- * For "--sdk-mod-ver" it prints the interface version it was made for, "1.0", within 10 seconds; it runs with "--pre" before the change
- * and with "--post" after it. Its environment holds PATH and the facts of the change, nothing else.
+ * For "--sdk-mod-ver" it prints the interface version it was made for, "1.0", within 10 seconds; it runs with "--pre"
+ * before the change and with "--post" after it. Its environment holds PATH and the facts of the change, nothing else.
  *
  * A change opens a run, sets the facts, runs the pre stage, does its work, adds what came of it and runs the post
  * stage. But where noted, the functions leave the error record as it was, so that a plug-in never hides the change's

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include "base/deadline.h"
 #include "common/tmp_files.h"
 #include "printer/printer_internal.h"
 
@@ -15,7 +16,7 @@ void TEBOStartupPapd(const char *printerId) {
     if (!MakeOwnFile(kLater)) LOG(LOG_ERR, "Failed to create %s, errno=%m", kLater);
     return;
   }
-  while (IsOwnFile(kStarting)) Pause(1'000'000);
+  for (Deadline end(300); IsOwnFile(kStarting) && end.Sleep();) continue;  // a start that was killed has left it
   if (Run({"/usr/tebo/sbin/papd", "-f", "/usr/tebo/etc/papd.conf", "-p", "/usr/tebo/etc/printcap"}) < 0)
     LOG(LOG_ERR, "Failed to papd");
 }

@@ -50,7 +50,7 @@ static bool IsJobRunning(const std::string &job, const std::optional<Names> &run
 
 static int Runs(const ServiceConfig &config, const std::optional<Names> &running) {
   const std::string hook = config.Text("status_hook");
-  if (!hook.empty() && Run({hook, "status"}) != 0) return 0;
+  if (!hook.empty() && Run(WithinSeconds(60, {hook, "status"})) != 0) return 0;
   for (const std::string &job : config.List(TLIB_SERVICECFG_UPSTART))
     if (hook.empty() ? !IsJobRunning(job, running) : !TLIBServicectlIsJobEnabled(job.c_str())) return 0;
   for (const int category : {TLIB_SERVICECFG_VOLUME, TLIB_SERVICECFG_SHARE})
