@@ -85,7 +85,7 @@ class Comparison {
         renews_(rest),
         isOurs_(rest && IsClosed(copy)),
         isLast_(rest && rest->isLast),
-        toFat_(to_ && TEBOGetFSTypeByFd(to_.Folder()) == FS_VFAT),
+        targetType_(to_ ? TEBOGetFSTypeByFd(to_.Folder()) : -1),
         clock_(rest ? &*rest->clock : nullptr) {
     options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
     if (!rest || !rest->options) return;
@@ -104,6 +104,7 @@ class Comparison {
       if (clock_) clock_->Look();
       Level &level = levels_.back();
       if (level.left.empty()) {
+        if (HasLostNames(level)) return errno = EEXIST, Missing(level.carried.front());
         levels_.pop_back();
         if (!levels_.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
         continue;
@@ -117,6 +118,7 @@ class Comparison {
         if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
       }
+      if (targetType_ != FS_EXT4 && targetType_ != FS_EXT3 && targetType_ != FS_BTRFS) level.carried.push_back(name);
       if (!isNew && level.hasNewMetadata && (isOurs_ || HasMetadata(entry.name))) CarryMetadata(entry.name, name);
       if (entry.type != DT_DIR) continue;
       if (!from_.Enter(entry.name)) {
@@ -131,9 +133,10 @@ class Comparison {
  private:
   struct Level {
     std::vector<FolderEntry> left;
-    bool isNew;           // copied just now
-    bool hasNewMetadata;  // of something in it
-    bool hasNewNames;     // something came to it, left it or was renamed there
+    bool isNew;                             // copied just now
+    bool hasNewMetadata;                    // of something in it
+    bool hasNewNames;                       // something came to it, left it or was renamed there
+    std::vector<std::string> carried = {};  // names in the copy, where some may be one to its file system
   };
 
   // Begins with the entries of the folder that it stands in.
@@ -206,7 +209,21 @@ class Comparison {
 
   std::string CopiedName(const std::string &name) const {
     char safe[PATH_MAX];
-    return toFat_ && TEBOStrReplaceFATReservedChar(name.c_str(), safe, sizeof safe) == 0 ? safe : name;
+    const bool isOther =
+        targetType_ == FS_VFAT && TEBOStrReplaceFATReservedChar(("/" + name).c_str(), safe, sizeof safe) == 0;
+    return isOther ? safe + 1 : name;
+  }
+
+  // Whether the copy's file system takes some names for one: of what they stand for, only the last has arrived.
+  bool HasLostNames(const Level &level) const {
+    if (level.carried.empty()) return false;
+    std::unordered_set<std::string> listed, found;
+    for (const FolderEntry &entry : ListFolder(to_.Folder()).value_or(std::vector<FolderEntry>()))
+      listed.insert(entry.name);
+    return std::any_of(level.carried.begin(), level.carried.end(), [&](const std::string &name) {
+      const std::string own = listed.contains(name) ? name : NameInFolder(to_.Folder(), name);
+      return !own.empty() && !found.insert(own).second;
+    });
   }
 
   // What is in the copy alone was in the folder when it was copied.
@@ -266,7 +283,8 @@ class Comparison {
   Descent from_, to_;
   std::string path_;
   int sourceType_;
-  bool renews_, isOurs_, isLast_, toFat_;
+  bool renews_, isOurs_, isLast_;
+  int targetType_;
   CopyClock *clock_;
   TEBOCopyArgs options_;
   std::vector<Level> levels_;

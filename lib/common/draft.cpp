@@ -2,6 +2,8 @@
 
 #include "common/draft.h"
 
+#include "common/tree.h"
+
 int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std::string &to) {
   const char *old = from.c_str(), *name = to.c_str();
   if (renameat2(fromFolder, old, toFolder, name, RENAME_NOREPLACE) == 0) return 0;
@@ -12,6 +14,19 @@ int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std
   struct stat status;
   if (fstatat(toFolder, name, &status, AT_SYMLINK_NOFOLLOW) == 0) return errno = EEXIST, -1;
   return renameat(fromFolder, old, toFolder, name);
+}
+
+std::string NameInFolder(int folder, const std::string &name) {
+  // While it is open, its inode has one number, also on file systems that make them up.
+  const Fd here(openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct stat wanted {
+  }, status{};
+  const auto entries = here && fstat(here.Get(), &wanted) == 0 ? ListFolder(folder) : std::nullopt;
+  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>()))
+    if (fstatat(folder, entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && status.st_ino == wanted.st_ino &&
+        status.st_dev == wanted.st_dev)
+      return entry.name;
+  return {};
 }
 
 bool IsOtherCase(int fromFolder, const std::string &from, int toFolder, const std::string &to) {

@@ -31,6 +31,9 @@ bool MakeInPlace(int folder, const std::string &name, bool replace, const Make &
 
 // Renames, and never replaces anything: EEXIST then. 0 or -1, as the next one.
 int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std::string &to);
+// The name under which a folder lists what a name leads to: another one where names that differ in case, or otherwise, are one. ""
+// when it lists none.
+std::string NameInFolder(int folder, const std::string &name);
 // Whether two names are one to a file system that ignores case, and lead to the same file.
 bool IsOtherCase(int fromFolder, const std::string &from, int toFolder, const std::string &to);
 // Renames, and replaces what has the new name. To the kernel a name that differs in case alone is there already: it changes, too.

@@ -2,24 +2,6 @@
 
 #include "copy/copy_internal.h"
 
-namespace {
-
-// The name under which the folder lists what a name leads to; "" when it lists none.
-std::string ListedName(const Spot &target) {
-  // While it is open, its inode has one number, also on file systems that make them up.
-  const Fd here(openat(target.folder, target.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  struct stat wanted {
-  }, status{};
-  const auto entries = here && fstat(here.Get(), &wanted) == 0 ? ListFolder(target.folder) : std::nullopt;
-  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>()))
-    if (fstatat(target.folder, entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-        status.st_ino == wanted.st_ino && status.st_dev == wanted.st_dev)
-      return entry.name;
-  return {};
-}
-
-}  // namespace
-
 Spot Named(const std::string &path) {
   const size_t end = path.find_last_not_of('/') + 1, name = path.rfind('/', end ? end - 1 : 0) + 1;
   Fd folder = Open(FolderOf(path).c_str(), O_PATH | O_DIRECTORY);
@@ -37,14 +19,16 @@ bool IsTaken(const CopyJob &copy, const Spot &target) {
   if (!copy.into || copy.into->isNew) return copy.into;
   if (copy.into->ours.contains(target.name)) return true;
   if (copy.into->old.contains(target.name)) return false;
-  const std::string listed = ListedName(target);
+  const std::string listed = NameInFolder(target.folder, target.name);
   return listed.empty() || copy.into->ours.contains(listed);
 }
 
 void Claim(const CopyJob &copy, const Spot &target, bool exists) {
   if (!copy.into || copy.into->isNew) return;
-  if (exists && !copy.into->old.contains(target.name)) copy.into->ours.insert(ListedName(target));
+  if (exists && !copy.into->old.contains(target.name)) copy.into->ours.insert(NameInFolder(target.folder, target.name));
   copy.into->ours.insert(target.name);
+  if (copy.targetType == FS_VFAT)  // which leaves out dots at the end
+    copy.into->ours.insert(target.name.substr(0, target.name.find_last_not_of('.') + 1));
 }
 
 int NameIsTaken(const Spot &source, Place caller) {

@@ -292,3 +292,25 @@ KERNEL_TEST("what clients change while a share moves is so in its new place, tho
   CHECK(changes.empty());
   EQUAL(Shell(to + " && stat -c %a private && ls -A /volumeUSB2/usbshare/@tmp && getfattr -Rdm - ."), "700\n");
 }
+
+KERNEL_TEST("a share moves to a FAT disk, and stays where some of its names would be one there") {
+  Shell("modprobe -a loop ext4 vfat");
+  MountNew("ext4", "/volumeUSB1/usbshare", "40M");
+  MountNew("vfat", "/volumeUSB2/usbshare", "40M");
+  Put(std::string(kOld) + "/a: folder/why?.txt", "text");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Text(std::string(kNew) + "/a- folder/why-.txt"), "text");
+  for (const auto &[name, other] :
+       {std::pair("README", "readme"), {"why?", "why*"}, {"why?", "why-"}, {"end.", "end"}, {"end", "end."}})
+    for (const bool isLate : {false, true}) {  // it comes while the share moves
+      Shell("rm -rf /volumeUSB?/usbshare/web*");
+      Put(std::string(kOld) + "/sub/" + name, "one");
+      if (!isLate) Put(std::string(kOld) + "/sub/" + other, "another");
+      EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), isLate ? 0 : -1);
+      if (isLate) {
+        Put(std::string(kOld) + "/sub/" + other, "another");
+        EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), -1);
+      }
+      EQUAL(Text(std::string(kOld) + "/sub/" + name) + Text(std::string(kOld) + "/sub/" + other), "oneanother");
+    }
+}
