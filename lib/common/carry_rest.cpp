@@ -40,6 +40,7 @@ bool HasSameContent(int folder, const char *name, const struct stat &file, const
 }
 
 constexpr TEBO_EA_INDEX kNoIndex = {};
+
 int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
   struct statx status {};
   if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME)) return 0;
@@ -118,7 +119,7 @@ class Comparison {
         if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
       }
-      if (targetType_ != FS_EXT4 && targetType_ != FS_EXT3 && targetType_ != FS_BTRFS) level.carried.push_back(name);
+      if (targetType_ == FS_VFAT || targetType_ == FS_UNKNOWN /* as exFAT */) level.carried.push_back(name);
       if (!isNew && level.hasNewMetadata && (isOurs_ || HasMetadata(entry.name))) CarryMetadata(entry.name, name);
       if (entry.type != DT_DIR) continue;
       if (!from_.Enter(entry.name)) {
@@ -136,7 +137,7 @@ class Comparison {
     bool isNew;                             // copied just now
     bool hasNewMetadata;                    // of something in it
     bool hasNewNames;                       // something came to it, left it or was renamed there
-    std::vector<std::string> carried = {};  // names in the copy, where some may be one to its file system
+    std::vector<std::string> carried = {};  // names in a copy on FAT, where some may be one
   };
 
   // Begins with the entries of the folder that it stands in.
@@ -214,7 +215,7 @@ class Comparison {
     return isOther ? safe + 1 : name;
   }
 
-  // Whether the copy's file system takes some names for one: of what they stand for, only the last has arrived.
+  // Whether FAT takes some names for one: of what they stand for, only the last has arrived.
   bool HasLostNames(const Level &level) const {
     if (level.carried.empty()) return false;
     std::unordered_set<std::string> listed, found;

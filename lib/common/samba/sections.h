@@ -12,7 +12,7 @@
 // Samba gives "[homes]" to each user under his own name, too.
 inline std::string SectionName(const char *share) { return strcasecmp(share, "homes") == 0 ? "homes$" : share; }
 
-// Cuts off the clients that have shares open: they would go on in the old folder. It goes on for a moment after this.
+// Cuts off the clients of shares, who would go on in a folder that has moved. It takes Samba a moment to close their files.
 inline void CloseSections(const std::vector<std::string> &sections) {
   if (!TLIBCBlProcessIsAlive("smbd")) return;
   for (const std::string &section : sections)
