@@ -208,7 +208,7 @@ std::set<std::string> AllFiles() {
       "-not -path '*/usbshare/homes' -not -path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' "
       "-not -path '/run/teboservice*' -not -path '/tmp/space*' -not -path '/etc/space/*' -not -path '/tmp/done' "
       "-not -name @tmp -not -name '.*.new[0-9]*' -not -name '.db.*.tmp.*' -not -path '*/@tmp/@*' "
-      "-not -path '/usr/tebo/etc/preference*' -not -path '/tmp/partition*'");
+      "-not -path '/usr/tebo/etc/preference*' -not -path '/usr/tebo/etc/share_moves*' -not -path '/tmp/partition*'");
 }
 
 void TryLogin(const Thing &user) {
