@@ -92,7 +92,6 @@ class Comparison {
     if (!rest || !rest->options) return;
     options_.keepOwner = rest->options->keepOwner;
     options_.copyACL = rest->options->copyACL;
-    options_.eaOption = rest->options->eaOption;
     options_.uid = rest->options->uid;
     options_.gid = rest->options->gid;
     options_.eaMode = rest->options->eaMode;
@@ -120,7 +119,8 @@ class Comparison {
         return Missing(entry.name);
       }
       if (targetType_ == FS_VFAT || targetType_ == FS_UNKNOWN /* as exFAT */) level.carried.push_back(name);
-      if (!isNew && level.hasNewMetadata && (isOurs_ || HasMetadata(entry.name))) CarryMetadata(entry.name, name);
+      if (!isNew && NeedsMetadata(level, entry.name, name) && !CarryMetadata(entry.name, name) && !IsGone(entry.name))
+        return Missing(entry.name);
       if (entry.type != DT_DIR) continue;
       if (!from_.Enter(entry.name)) {
         if (renews_ && errno == ENOENT) continue;
@@ -193,19 +193,27 @@ class Comparison {
     });
   }
 
-  // In a copy that others use already, a file may have got its first.
-  bool HasMetadata(const std::string &entry) const {
-    const std::string source = Reach(from_.Folder(), entry);
+  static bool HasMetadata(const std::string &file) {
     char path[PATH_MAX];
-    return std::ranges::any_of(std::array{EA_RESOURCE, EA_STREAM}, [&](const char *stream) {
-      return TEBOEAPathNoADFS(EA_LAYOUT_FILE, source.c_str(), stream, path, sizeof path) == 0 && TLIBCFileExist(path);
-    });
+    return std::ranges::any_of(std::array{EA_RESOURCE, EA_STREAM},
+                               [&](const char *stream) {
+                                 return TEBOEAPathNoADFS(EA_LAYOUT_FILE, file.c_str(), stream, path, sizeof path) ==
+                                            0 &&
+                                        TLIBCFileExist(path);
+                               }) ||
+           (TEBOEADirPath(EA_LAYOUT_FOLDER, file.c_str(), path, sizeof path) == 0 && TLIBCFileExist(path));
   }
 
-  void CarryMetadata(const std::string &entry, const std::string &name) const {
+  // In a copy that others use already, a file may have got its first, or have been there before without any.
+  bool NeedsMetadata(const Level &level, const std::string &entry, const std::string &name) const {
+    if (isOurs_ || (renews_ && !level.hasNewMetadata)) return level.hasNewMetadata;
+    return HasMetadata(Reach(from_.Folder(), entry)) && (renews_ || !HasMetadata(Reach(to_.Folder(), name)));
+  }
+
+  bool CarryMetadata(const std::string &entry, const std::string &name) const {
     const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
     if (isOurs_) TEBOEARemove(target.c_str(), -1, &kNoIndex);
-    TEBOEACopy(source.c_str(), target.c_str(), 0, options_.eaOption, -1, -1, 0, 0);
+    return TEBOCopyWholeMetadata(source.c_str(), target.c_str()) == 0;
   }
 
   std::string CopiedName(const std::string &name) const {
@@ -257,8 +265,7 @@ class Comparison {
     if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
     *isNew = true;
     if (exists && !Remove(name)) return false;
-    if (!CopyEntry(entry.name, file, name)) return false;
-    CarryMetadata(entry.name, name);
+    if (!CopyEntry(entry.name, file, name) || !CarryMetadata(entry.name, name)) return false;
     // A client may have gone on writing to it meanwhile.
     return fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
   }
@@ -273,7 +280,7 @@ class Comparison {
     const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
     return (S_ISDIR(file.st_mode)
                 ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_, LookAtClock, clock_)
-                : TEBOFileCopy(opened.c_str(), target.c_str(), &options_)) >= 0;
+                : TEBOCopyWhole(opened.c_str(), target.c_str(), &options_)) >= 0;
   }
 
   bool Missing(const std::string &name) const {

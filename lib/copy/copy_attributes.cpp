@@ -3,6 +3,7 @@
 #include <linux/limits.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <teboacl.h>
 #include <tebosdk/ea.h>
@@ -51,9 +52,18 @@ mode_t WithoutList(mode_t mode, std::string &list) {
   return mode;
 }
 
+// Whether an attribute that could not be set has found no room. On a disk with room it is more than a file may have there.
+bool IsOutOfRoom(const CopyJob &copy, int target) {
+  struct statvfs room;
+  return errno == EDQUOT ||
+         (errno == ENOSPC && (copy.SourceGoes() || (fstatvfs(target, &room) == 0 && room.f_bavail == 0)));
+}
+
 // Attributes that the target's file system doesn't know are left out. False when there was no room for one. The mode is changed to
 // what the file gives without its list, where that can't go along.
-bool CopyExtendedAttributes(const CopyJob &copy, int source, int target, bool sameOwner, mode_t *mode, bool *hasList) {
+template <class MayAct>
+bool CopyExtendedAttributes(const CopyJob &copy, int source, int target, const MayAct &mayAct, mode_t *mode,
+                            bool *hasList) {
   std::string names, value;
   ssize_t size = flistxattr(source, nullptr, 0);
   names.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
@@ -63,14 +73,13 @@ bool CopyExtendedAttributes(const CopyJob &copy, int source, int target, bool sa
   for (const char *name = names.c_str(); *name; name += strlen(name) + 1) {
     const std::string_view key = name;
     const bool isList = key == kAccessList, leftOut = key.starts_with("system.") && !copy.options->copyACL;
-    // Like the bits of the mode, it lets a program act for its owner.
-    if ((leftOut && !isList) || (!sameOwner && key == "security.capability")) continue;
+    if ((leftOut && !isList) || (key == "security.capability" && !mayAct())) continue;
     const ssize_t length = fgetxattr(source, name, nullptr, 0);
     if (length < 0) continue;
     value.resize(static_cast<size_t>(length));
     if (fgetxattr(source, name, value.data(), value.size()) != length) continue;
     const bool set = !leftOut && fsetxattr(target, name, value.data(), value.size(), 0) == 0;
-    if (!set && !leftOut && (errno == ENOSPC || errno == EDQUOT)) room = false;
+    if (!set && !leftOut && IsOutOfRoom(copy, target)) room = false;
     if (isList && set) *hasList = true;
     if (isList && !set) *mode = WithoutList(*mode, value);
   }
@@ -111,13 +120,16 @@ bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int 
   const Owner owner = NewOwner(copy, from.uid, from.gid).value_or(Owner{now.st_uid, now.st_gid});
   const bool owned = (owner.uid == now.st_uid && owner.gid == now.st_gid) || fchown(target, owner.uid, owner.gid) == 0;
   if (!owned) LOG(LOG_ERR, "failed to fchown destination to uid=%u, gid=%u, errno=%d/%m", owner.uid, owner.gid, errno);
-  // Only with its owner does a program keep the right to act as that. A folder's group goes on to what is made in it.
   const bool sameOwner = owned && copy.options->keepOwner == 1;
-  mode_t mode = from.mode & (sameOwner ? 07777 : S_ISDIR(from.mode) ? 03777 : 01777);
+  // Only with its owner does a program keep the right to act as that, by its mode or an attribute.
+  const auto mayAct = [&] { return sameOwner; };
+  // A folder's group goes on to what is made in it.
+  mode_t mode = from.mode & (S_ISDIR(from.mode) ? (sameOwner ? 07777 : 03777) : 01777);
+  if (!S_ISDIR(from.mode) && from.mode & 06000 && mayAct()) mode = from.mode & 07777;
   if (S_ISDIR(from.mode) && !sameOwner) mode |= now.st_mode & S_ISGID;
   // Before the mode, which may forbid it.
   bool hasList = false;
-  const bool room = CopyExtendedAttributes(copy, source, target, sameOwner, &mode, &hasList);
+  const bool room = CopyExtendedAttributes(copy, source, target, mayAct, &mode, &hasList);
   for (const auto &dos : kDosAttributes)
     if (from.attributes & dos.attribute && fcntl(target, dos.command) != 0)
       LOG(LOG_DEBUG, "%s: (errno:%d %m)", dos.name, errno);
@@ -150,19 +162,25 @@ static bool HasFinderInfo(const CopyJob &copy, const Spot &source) {
          TEBOEAFileEAAdoubleRead(source.Reach().c_str(), &adouble) == 0;
 }
 
+// What TEBOEACopyEx() and TEBOEACopyLock() answer.
+enum { kIsSpoiled = -2, kNameTooLong = -3, kNowhereToKeep = -4, kKnowsNone = -2 };
+
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
   if (!copy.hasMetadata && !HasFinderInfo(copy, source)) return true;
   const TEBOCopyArgs &options = *copy.options;
   // That of a copied source goes with it, when all is on the disk. Then the index still hears of a move.
   const bool moved = options.move && !renamed && !copy.tree;
+  const int fromType = copy.sourceType < 0 ? FS_OTHER : copy.sourceType;  // that of a file system without metadata
+  const int toType = copy.targetType < 0 ? FS_OTHER : copy.targetType;
   const std::string from = source.Reach(), to = target.Reach();
   const int fileIndex = copy.belowShare, mediaIndex = options.eaMode != 1;
-  const int result =
-      TEBOEACopyEx(from.c_str(), to.c_str(), renamed, options.move || options.eaOption, copy.sourceType,
-                   copy.targetType, fileIndex, mediaIndex && !moved, copy.steps ? copy.steps->CopyEA : nullptr);
+  const int result = TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || options.eaOption, fromType,
+                                  toType, fileIndex, mediaIndex && !moved, copy.steps ? copy.steps->CopyEA : nullptr);
   if (moved && mediaIndex) {
     const KeepRecord record;
     TEBOIndex(to.c_str(), from.c_str(), INDEX_RENAMED);
   }
-  return result >= 0;
+  if (result == kNowhereToKeep)  // or none that could be lost
+    return renamed || !copy.SourceGoes() || TEBOEACopyLock(from.c_str(), to.c_str(), fromType, toType) == kKnowsNone;
+  return result >= 0 || (!copy.SourceGoes() && (result == kNameTooLong || result == kIsSpoiled));
 }

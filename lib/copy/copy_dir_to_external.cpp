@@ -19,6 +19,11 @@ int Clear(const std::string &path) {
   return RECORD(kErrUnlink);
 }
 
+void Discard(const std::string &path) {
+  const KeepRecord keep;
+  if (Clear(path) < 0) LOG(LOG_ERR, "Failed to remove the dir which path = %s and type = [0]", path.c_str());
+}
+
 int CopyToStaging(const CopyJob &copy, const std::string &source, const std::string &staging) {
   const std::string folder = FolderOf(staging);
   if (TEBOShareSetDestFolder(folder.c_str(), 1, 0777) < 0) {  // others may have copies there, too
@@ -49,15 +54,13 @@ int MoveIntoPlace(const std::string &source, const std::string &staging, const s
     return -1;
   }
   constexpr TEBO_EA_INDEX kNone = {};
-  TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone);
+  const bool described = TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone) >= 0;
   // The old folder may go only when the new one is on the disk.
-  if (syncfs(copied) == 0) return 0;
-  return FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
-}
-
-void Discard(const std::string &path) {
-  const KeepRecord keep;
-  if (Clear(path) < 0) LOG(LOG_ERR, "Failed to remove the dir which path = %s and type = [0]", path.c_str());
+  if (described && syncfs(copied) == 0) return 0;
+  FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
+  Discard(target);
+  if (!aside.empty()) PutBack(aside, target);
+  return -1;
 }
 
 }  // namespace
@@ -92,7 +95,8 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   tree.fillsUp = false;
   tree.isInUse = !keepOld;
   tree.before = LookAtClock, tree.argument = &*rest.clock;
-  const CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};
+  CopyJob copy{&copied, nullptr, -1, -1, IsBelowShare(source.c_str()), &tree};
+  copy.leaves = true;  // who keeps the old folder removes it later
   if (CopyToStaging(copy, source, staging) < 0) {
     Discard(staging);
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,

@@ -4,7 +4,6 @@
 #include <sys/xattr.h>
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
-#include <tebosdk/steps/copy.h>
 
 #include "common/kernel/mounts.h"
 #include "common/move_place.h"
@@ -37,12 +36,12 @@ int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
     return FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", source.path.c_str(), target.path.c_str(), errno);
   }
   Claim(copy, target, exists);
+  if (!CarryRenamed(copy, source, target)) return -1;
   if (copy.options->progress) {
     const TEBO_COPY_DIR_SIZE size = copy.steps ? copy.steps->GetDirSize : nullptr;
     copy.Progress(size ? size(source.path.c_str(), target.path.c_str()) : TLIBGetFullDirSize(target.Reach().c_str()),
                   0);
   }
-  CopyMetadata(copy, source, target, true);
   return 0;
 }
 
@@ -186,7 +185,7 @@ class FolderCopy {
   void CopyFiles(Level *level, std::vector<FolderEntry> entries) {
     const auto isMetadata = [](const std::string &name) { return name == "@eaDir" || name.starts_with("._"); };
     level->hasMetadata =
-        std::any_of(level->into.old.begin(), level->into.old.end(), isMetadata) ||
+        copy_.sourceType == FS_HFSPLUS || std::any_of(level->into.old.begin(), level->into.old.end(), isMetadata) ||
         std::any_of(entries.begin(), entries.end(), [&](const FolderEntry &entry) { return isMetadata(entry.name); });
     const CopyJob copy = Job(*level);
     for (FolderEntry &entry : entries) {
@@ -243,9 +242,11 @@ class FolderCopy {
   bool Finish(const CopyJob &copy, const Spot &source, const Spot &target, const Level &level, bool whole) const {
     const bool described = CopyMetadata(copy, source, target);
     if (level.failed) return false;
-    if (!copy.options->move) return true;
     if (!whole || !described)
-      return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.path.c_str()), false;
+      return FAIL(whole ? MetadataErrorCode() : int{kErrNoSpace}, "[%s] stays: its metadata did not arrive",
+                  source.path.c_str()),
+             false;
+    if (!copy.options->move) return true;
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
     if (!level.into.isNew && copy.options->overwrite != 1) return true;
     return RemoveMoved(copy, source, level.status, target) == 0;
@@ -322,16 +323,6 @@ int TEBOCopyDirectoryExI(const char *source, const char *destination, const TEBO
   CopyTree tree;
   return CopyDirectory({options ? options : &none, steps, sourceType, destinationType, belowShare, &tree}, source,
                        destination);
-}
-
-int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options,
-                           void (*before)(void *argument), void *argument) {
-  if (INVALID(!source || !destination || !options)) return -1;
-  const NoUmask noUmask;
-  CopyTree tree;
-  tree.isInUse = true;
-  tree.before = before, tree.argument = argument;
-  return CopyDirectory({options, nullptr, -1, -1, IsBelowShare(source), &tree}, source, destination);
 }
 
 int TEBOCopyDirectoryI(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,

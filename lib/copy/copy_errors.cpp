@@ -40,6 +40,11 @@ int TargetErrorCode(int error, int missing) {
   }
 }
 
+int MetadataErrorCode() {
+  const int code = TLIBCErrGet();
+  return code == kErrNoSpace || code == kErrQuota ? code : int{kErrCopy};
+}
+
 bool FindCopyType(const std::string &path, int *type) {
   if (*type >= 0) return true;
   *type = TEBOGetFSType(path.c_str(), 0);

@@ -3,6 +3,7 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/statfs.h>
+#include <tebosdk/ea.h>
 
 #include "copy/copy_internal.h"
 
@@ -53,12 +54,24 @@ bool LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target
                      [&](const char *name) { return LinkOpenFile(twin.Get(), target.folder, name); });
 }
 
+// Removes a new file again, unless somebody has changed it already: the next try would take it for done.
+void TakeBack(const CopyJob &copy, const Spot &target, const struct stat &from) {
+  const KeepRecord keep;
+  constexpr TEBO_EA_INDEX kNone = {};
+  struct stat now;
+  if (!target.Stat(&now) || now.st_size != from.st_size || std::abs(now.st_mtim.tv_sec - from.st_mtim.tv_sec) > 2 ||
+      unlinkat(target.folder, target.name.c_str(), 0) != 0)
+    return;
+  TEBOEARemove(target.Reach().c_str(), copy.targetType, &kNone);
+}
+
 // What can be done only under the name.
-int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from) {
-  const bool move = copy.options->move;
-  if (!CopyMetadata(copy, source, target) && move)
-    return FAIL(kErrCopy, "[%s] stays: its metadata did not arrive", source.path.c_str());
-  return move ? RemoveMoved(copy, source, from, target) : 0;
+int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from, bool replaced) {
+  if (!CopyMetadata(copy, source, target)) {
+    if (!replaced) TakeBack(copy, target, from);
+    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
+  }
+  return copy.options->move ? RemoveMoved(copy, source, from, target) : 0;
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {
@@ -71,7 +84,7 @@ int Publish(const CopyJob &copy, const WrittenFile &file) {
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
     copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};
-  return Finish(copy, file.source, target, file.from);
+  return Finish(copy, file.source, target, file.from, file.replaces);
 }
 
 // Writes the new file, which has no name yet. 1, 0 when the copy was cancelled, -1.
@@ -85,7 +98,7 @@ int Write(const CopyJob &copy, const Spot &source, const struct stat &from, cons
   Fd *out = &(*draft)->file;
   if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
   if (CopyContent(copy, source.path, target.path, from, in, out) < 0) return copy.Cancelled() ? 0 : -1;
-  if (!CopyAttributes(copy, record, in->Get(), out->Get()) && copy.options->move)
+  if (!CopyAttributes(copy, record, in->Get(), out->Get()))
     return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
   if (S_ISREG(old.st_mode)) KeepAccess(copy, target, old.st_mode, out->Get());
   return 1;
@@ -111,7 +124,7 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
 
   const bool exists = old.st_mode != 0;
   if (copy.tree && !copy.tree->twins.empty() && LinkToTwin(copy, from, target, exists))
-    return Finish(copy, source, target, from);
+    return Finish(copy, source, target, from, exists);
 
   std::unique_ptr<Draft> draft;
   int written = Write(copy, source, from, target, old, &in, &draft);
@@ -123,7 +136,7 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
     written = Write(copy, source, from, target, old, &in, &draft);
   }
   if (written < 1) return written;
-  WrittenFile file{std::move(source), std::move(target), from, std::move(draft)};
+  WrittenFile file{std::move(source), std::move(target), from, exists, std::move(draft)};
   // What replaces something, or is to be the only copy, must be on the disk first. The files of a folder share the wait.
   if (exists && copy.tree && from.st_nlink == 1) {
     copy.tree->written.push_back(std::move(file));

@@ -33,6 +33,7 @@ inline std::string Reach(int file) { return Format("/proc/self/fd/%d", file); }
 struct WrittenFile {
   Spot source, target;
   struct stat from;
+  bool replaces;  // something stood there
   std::unique_ptr<Draft> draft;
 };
 
@@ -74,6 +75,7 @@ struct CopyJob {
   CopyTree *tree;                // NULL for a single file
   TargetFolder *into = nullptr;  // the same
   bool hasMetadata = true;       // the source's folder may hold some
+  bool leaves = false;           // the caller removes the source when all has arrived
 
   // Stays so in a tree; the record tells the caller, since the result of a cancelled copy is 0.
   bool Cancelled() const {
@@ -90,6 +92,8 @@ struct CopyJob {
     if (options->failed) options->failed(path.c_str(), TLIBCErrGet());
     return -1;
   }
+  // Then what the target can't hold is lost, which a mere copy does without.
+  bool SourceGoes() const { return leaves || options->move; }
   // In a new folder only this copy can have put something.
   bool MayReplace() const { return options->overwrite == 1 && !(into && into->isNew); }
 };
@@ -121,6 +125,8 @@ std::string FatPath(const std::string &path);
 // The codes of failed calls on a source and on a target; a missing path has a code of its own at each step.
 int SourceErrorCode(int error, int missing = kErrStep, int other = kErrStep);
 int TargetErrorCode(int error, int missing = kErrStep);
+// That of metadata which did not arrive: the recorded one when there was no room.
+int MetadataErrorCode();
 
 // Fills in a type that is not known yet; false when the path can't be examined.
 bool FindCopyType(const std::string &path, int *type);
@@ -128,6 +134,8 @@ bool FindCopyType(const std::string &path, int *type);
 // Opens a file; a pipe would wait for its other end, and doesn't.
 Fd OpenWithoutWaiting(int folder, const char *name, int flags, mode_t mode = 0);
 
+// Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target);
 // Moves a file, link or device within its file system. 0 done, 1 when it must be copied, -1.
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target);
 
@@ -150,12 +158,12 @@ int CopyNode(const CopyJob &copy, const Spot &source, Spot target);
 int CopyDirectory(CopyJob copy, const std::string &source, const std::string &target);
 
 // Owner, extended attributes, mode, lists and times of an open file or folder. False when there was no room for an
-// attribute.
+// attribute that the target could hold; when the source goes, for any.
 bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int target, bool isNew = true);
 // A file that takes another's place may be read and written by those who could do that with both.
 void KeepAccess(const CopyJob &copy, const Spot &old, mode_t mode, int target);
 void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const char *name);
-// The metadata beside the file. False when that did not arrive.
+// The metadata beside the file. False when that did not arrive, though the target can hold it or the source goes.
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
 // Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.

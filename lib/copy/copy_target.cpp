@@ -1,5 +1,7 @@
 #include "common/common.h"
 
+#include <tebosdk/ea.h>
+
 #include "copy/copy_internal.h"
 
 Spot Named(const std::string &path) {
@@ -50,6 +52,17 @@ static int FindFreeName(const CopyJob &copy, Spot *target) {
 
 int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0; }
 
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
+  if (CopyMetadata(copy, source, target, true)) return true;
+  const int code = MetadataErrorCode();
+  // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
+  constexpr TEBO_EA_INDEX kNone = {};
+  TEBOEARename(target.Reach().c_str(), source.Reach().c_str(), copy.sourceType, &kNone);
+  if (RenameToNew(target.folder, target.name, source.folder, source.name) != 0)
+    LOG(LOG_ERR, "[%s] is [%s] now, errno=%m", source.path.c_str(), target.path.c_str());
+  return FAIL(code, "[%s] stays: its metadata can't go along", source.path.c_str()), false;
+}
+
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   const char *from = source.path.c_str(), *to = target.path.c_str();
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
@@ -77,9 +90,9 @@ int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   if (!target.Stat(&status))
     return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", to, errno);
   copy.targetType = copy.sourceType;
+  if (!CarryRenamed(copy, source, target)) return -1;
   if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
   copy.Progress(static_cast<uint64_t>(status.st_size), 0);
-  CopyMetadata(copy, source, target, true);
   return 0;
 }
 

@@ -129,6 +129,16 @@ bool EAIsForSystem(std::string_view attribute) {
   return attribute.starts_with("security.") || attribute.starts_with("trusted.") || attribute.starts_with("system.");
 }
 
+bool EAIsSpoiled(const EAPlace &place, bool isResource) {
+  const KeepRecord record;
+  const Fd file = place.Open(O_RDONLY);
+  errno = 0;
+  if (!file || EAIsEmpty(file.Get())) return false;
+  const bool isSound = FindResource(isResource ? file.Get() : -1, isResource ? -1 : file.Get(), nullptr) &&
+                       TEBOEASEntryNumGet(file.Get()) >= 0;
+  return !isSound && errno == 0;
+}
+
 int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t target) {
   char piece[16384];
   for (uint64_t done = 0; done < length;) {

@@ -7,7 +7,6 @@
 
 #include "common/draft.h"
 #include "common/kernel/appliance_kernel.h"
-#include "common/tree.h"
 #include "ea/ea_internal.h"
 
 namespace {
@@ -168,37 +167,6 @@ int CarryStreams(Carrier &carrier) {
   return 0;
 }
 
-// The folder of what other programs keep of a file, and of older streams. What was at the destination was another file's.
-int CarryFolder(const Carrier &carrier) {
-  const EAPlace from = EAPlace::OlderFolder(carrier.source);
-  if (!from.Is(S_IFDIR)) return 0;
-  const EAPlace to = EAPlace::OlderFolder(carrier.destination, true);
-  if (from.IsSame(to))
-    return !carrier.move || RenameOver(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0
-               ? 0
-               : FAIL(kErrRename, "Failed to rename %s. %m", from.path.c_str());
-  if (!to.folder || RemoveTree(to.folder.Get(), to.name) < 0) return -1;
-  if (carrier.move && RenameToNew(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0) return 0;
-  if (mkdirat(to.folder.Get(), to.name.c_str(), 0777) != 0)
-    return FAIL(kErrMakeFolder, "Failed to mkdir %s. %m", to.path.c_str());
-  const Fd old = OpenBelow(from.folder.Get(), from.name), copy = OpenBelow(to.folder.Get(), to.name);
-  if (!old || !copy) return FAIL(kErrOpen, "Failed to opendir %s, reason = %m.", (old ? to : from).path.c_str());
-  const TEBOCopyArgs options = {.overwrite = 1, .keepOwner = 1};
-  if (TEBOCopyDirectoryI(Format("/proc/self/fd/%d/.", old.Get()).c_str(),
-                         Format("/proc/self/fd/%d/.", copy.Get()).c_str(), &options, -1, -1, 0) < 0)
-    return -1;
-  if (!carrier.move) return 0;
-  const Fd synced(openat(copy.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!synced || syncfs(synced.Get()) != 0) return FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
-  // Out of its name first: a repeated move must not take what is left of it for all.
-  const std::string gone =
-      MakeBeside([&](const char *name) { return RenameToNew(from.folder.Get(), from.name, from.folder.Get(), name); });
-  if (gone.empty()) return FAIL(kErrRename, "Failed to rename %s. %m", from.path.c_str());
-  const KeepRecord keep;
-  if (RemoveTree(from.folder.Get(), gone) < 0) LOG(LOG_ERR, "%s stays in %s", from.path.c_str(), gone.c_str());
-  return 0;
-}
-
 // Asked for every file that is copied.
 bool HasMetadata(const char *path, EAHome home) {
   const EAFilePath file(path);
@@ -209,6 +177,14 @@ bool HasMetadata(const char *path, EAHome home) {
       if (fstatat(older.folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return true;
   return lstat((file.folder + "._" + file.name).c_str(), &status) == 0 ||
          (home == EAHome::kExt4 && lgetxattr(path, kAppleMetadata, nullptr, 0) > 0);
+}
+
+// Whether what has to be read, to be kept in another form, can't be.
+bool IsSpoiled(const Carrier &carrier) {
+  if (carrier.from == carrier.to || (IsFiles(carrier.from) && IsFiles(carrier.to))) return false;
+  if (carrier.from == EAHome::kAppleDouble) return EAIsSpoiled(EAPlace::AppleDouble(carrier.source), true);
+  return IsFiles(carrier.from) && (EAIsSpoiled(EAPlace::Stream(carrier.source, EA_RESOURCE), true) ||
+                                   EAIsSpoiled(EAPlace::Stream(carrier.source, EA_STREAM), false));
 }
 
 int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFolder) {
@@ -224,22 +200,36 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
         HasMetadata(source, carrier->from) || TEBOEACopyLock(source, destination, sourceType, destinationType) < 0;
     return stays ? (FAILED("EACopy fail: from [%s] to [%s]", source, destination), -4) : 0;
   }
+  const bool hasNone = carrier->from != EAHome::kItself && !HasMetadata(source, carrier->from);
   for (const auto &[path, home] : {std::pair(source, carrier->from), std::pair(destination, carrier->to)})
-    if (home == EAHome::kAppleDouble && EAFilePath(path).name.size() > kLongestWithAppleDouble)
+    if (home == EAHome::kAppleDouble && EAFilePath(path).name.size() > kLongestWithAppleDouble) {
+      if (hasNone) return TEBOEACopyLock(source, destination, sourceType, destinationType), 0;
       return FAIL(kErrNameTooLong, "filename too long: [%s].", path), -3;
+    }
   const bool areFiles = IsFiles(carrier->from) && IsFiles(carrier->to);
-  if (areFiles && !IsApplianceKernel() && !HasMetadata(source, carrier->from)) return 0;
+  if (areFiles && !IsApplianceKernel() && hasNone) return 0;
   const int result = CarryStreams(*carrier);
-  if (result < 0) return FAILED_BY("EACopy fail: from [%s] to [%s] %m", source, destination), result;
-  if (TEBOEACopyLock(source, destination, sourceType, destinationType) < 0) return 0;
+  if (result < 0) {
+    FAILED_BY("EACopy fail: from [%s] to [%s] %m", source, destination);
+    return !carrier->move && IsSpoiled(*carrier) ? -2 : result;
+  }
+  TEBOEACopyLock(source, destination, sourceType, destinationType);
   const bool apple = carrier->from == EAHome::kAppleDouble || carrier->to == EAHome::kAppleDouble;
-  if ((streamFolder || carrier->hasOlder || (carrier->move && !apple)) && CarryFolder(*carrier) < 0) return -1;
+  if ((streamFolder || carrier->hasOlder || (carrier->move && !apple)) &&
+      EACarryFolder(source, destination, carrier->move) < 0)
+    return -1;
   if (carrier->move) EARemoveEmptyFolder(source);
   EASetSmbArchive(destination);
   return 0;
 }
 
 }  // namespace
+
+int EAMoveFile(const EAPlace &from, const EAPlace &to) {
+  const Carrier carrier = {nullptr, nullptr, true, nullptr, EAHome::kNowhere, EAHome::kNowhere};
+  if (CopyFile(from, to, carrier) < 0) return -1;
+  return from.IsSame(to) || from.Unlink() ? 0 : FAIL(kErrUnlink, "Failed to remove %s. %m", from.path.c_str());
+}
 
 int TEBOEACopyEx(const char *source, const char *destination, int move, int streamFolder, int sourceType,
                  int destinationType, int fileIndex, int mediaIndex, TEBO_EA_COPIER copier) {

@@ -52,6 +52,11 @@ class EAPlace {
 // `replace` for good, and the result is -1 with EEXIST.
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace = true, Place caller = Here());
 
+// Moves a file of metadata, and a file's folder of older streams, also to another file system. Nothing there is no failure.
+// 0 or -1.
+int EAMoveFile(const EAPlace &from, const EAPlace &to);
+int EACarryFolder(const char *source, const char *destination, bool move);  // what others keep of the file, too
+
 // Removes the "@eaDir" beside a file when it holds nothing but, at most, a cover.
 void EARemoveEmptyFolder(const char *path);
 
@@ -120,6 +125,9 @@ int EACopyAppleDouble(int source, int target, Place caller = Here());
 using FinderInfo = std::array<char, sizeof(TEBOEAS_HEADER::finderInfo)>;
 bool EAServersFinderInfo(const char *path, FinderInfo *info);
 int EAFinderInfoToEADir(const char *path, const char *target);
+
+// Whether nobody can read a stream, as a client, or a disk that was pulled out, has left it. A failing disk is another matter.
+bool EAIsSpoiled(const EAPlace &place, bool isResource);
 
 // Whether an attribute may give a file capabilities or access rights. Any client, and who prepares a disk, can write metadata:
 // none of these comes from there.

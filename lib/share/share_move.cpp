@@ -79,7 +79,7 @@ int CopyWhole(const std::string &source, const std::string &target, const TEBOCo
   }
   TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
   int result = isOurs ? TEBOCopyDirectoryInUse(source.c_str(), target.c_str(), &copy, LookAtClock, &*rest->clock)
-                      : TEBOFileCopyDirectory(source.c_str(), target.c_str(), &copy);
+                      : TEBOCopyWhole(source.c_str(), target.c_str(), &copy);
   if (isOurs) CloseCopy(target);  // it has got its folder's lists
   if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
   if (result == 0 && !(isOurs ? CarryRest(source, target, *rest) : IsWhole(source, target))) result = -1;
@@ -136,9 +136,9 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
     return -1;
   }
   if (rest.clock) rest.clock->NoteAt(target);
-  if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0) return -1;
-  const bool isWhole = !inPlace ? Retire(source, target, rest) == 0
-                                : aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest));
+  const bool isWhole = TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0 ? false
+                       : !inPlace ? Retire(source, target, rest) == 0
+                                  : aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest));
   if (isWhole && inPlace) {
     OpenCopy(aside, target, rest);
     if (!aside.empty()) Discard(aside);

@@ -1,3 +1,5 @@
+#include <tebosdk/fs.h>
+
 #include "tests/caller.h"
 #include "tests/copy/copy_test.h"
 
@@ -113,6 +115,67 @@ TEST("a full disk leaves the old file and the source") {
     }
     EQUAL(Shell("cd /tmp/ext4 && ls -A && cat a && stat -c %s /tmp/source"), "a\nlost+found\nold\n31457280\n");
   }
+}
+
+TEST("what belongs to a file finds room with it, or the next try copies the file") {
+  CallAsItself();
+  MountNew("ext4", "/srv/full", "20M");
+  MountNew("btrfs", "/srv/btrfs", "200M");
+  for (const int move : {0, 1}) {
+    for (const bool isFolder : {false, true}) {
+      Shell("rm -rf /srv/btrfs/fonts");
+      MakeFileWithMetadata("/srv/btrfs/fonts/Times");
+      const auto copy = [&] {
+        const TEBOCopyArgs options = {.move = move};
+        return isFolder ? TEBOFileCopyDirectory("/srv/btrfs/fonts", "/srv/full", &options)
+                        : TEBOFileCopy("/srv/btrfs/fonts/Times", "/srv/full/Times", &options);
+      };
+      const std::string resource = "/srv/btrfs/fonts/@eaDir/Times@TeboResource";
+      Shell("cp " + resource + " /tmp/small && head -c 18M /dev/urandom >> " + resource);
+      EQUAL(copy(), -1);
+      EQUAL(TLIBCErrGet(), kErrNoSpace);
+      EQUAL(Shell("find /srv/full -type f; cat /srv/btrfs/fonts/Times"), "text");
+      Shell("cp /tmp/small " + resource);
+      EQUAL(copy(), 0);
+      EQUAL(
+          Shell("cd /srv/full && cat Times && strings -n 5 @eaDir/Times@TeboResource | tail -1; find /srv/btrfs -type f"
+                " | wc -l"),
+          std::string("textTEXTedit________________________fork\n") + (move ? "0\n" : "3\n"));
+      Shell("rm -rf /srv/full/*");
+    }
+  }
+  // What the new file system can't hold is left out of a copy, and keeps a moved file.
+  Shell("cd /srv/btrfs && echo 1 > a && setfattr -n user.large -v $(printf 'x%.0s' $(seq 6000)) a");
+  for (const int move : {0, 1}) {
+    const TEBOCopyArgs options = {.overwrite = 1, .move = move};
+    EQUAL(TEBOFileCopy("/srv/btrfs/a", "/srv/full/a", &options), -move);
+  }
+  EQUAL(Shell("cat /srv/full/a /srv/btrfs/a"), "1\n1\n");
+}
+
+TEST("a \"._\" file that nobody can read holds up no copy, and goes with no move") {
+  Shell("mkdir /tmp/fat /tmp/to && cd /tmp/fat && echo 1 > a && echo 'no metadata, but notes of my own' > ._a");
+  for (const int move : {0, 1}) {
+    const TEBOCopyArgs options = {.overwrite = 1, .move = move};
+    EQUAL(TEBOCopyFileExI("/tmp/fat/a", "/srv/a", &options, FS_VFAT, FS_EXT4, 0, nullptr), -move);
+    EQUAL(Shell("cat /srv/a /tmp/fat/a; ls -A /tmp/fat"), "1\n1\n._a\na\n");
+  }
+}
+
+TEST("a file that is renamed into a folder without room for its metadata stays with that") {
+  CallAsItself();
+  MountNew("ext4", "/srv", "8M");
+  MakeFileWithMetadata("/srv/from/a");
+  Shell(
+      "cp -r /srv/from /tmp/before; cd /srv; mkdir to full; touch to/b; cat /dev/zero > full/0; for i in 1 2; do sync; "
+      "seq "
+      "-f full/$i.%g 3000 | xargs mkdir; done 2> /dev/null; :");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &options), -1);
+  Shell("diff -r /tmp/before /srv/from && rm -r /srv/full");
+  EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &options), 0);
+  Shell("rm /srv/to/b; diff -r /tmp/before /srv/to");
 }
 
 TEST("a large file is not begun when it can't fit, but holes take no room") {

@@ -100,6 +100,33 @@ TEST("what did not arrive stays where it was") {
   for (const int step : {0, 5, 7, 9}) EQUAL(ShareMove(kOld, kNew, step, nullptr), -1);
 }
 
+TEST("what belongs to the files of a share moves with it, or the share stays") {
+  MountNew("btrfs", "/volumeUSB1/usbshare", "200M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "20M");
+  const struct {
+    const char *make, *find;
+    int result;
+    const char *there = "touch kept";  // before the move, where that fills a folder up
+  } cases[] = {
+      // What other programs keep of a photo, such as its thumbnails.
+      {"mkdir -p @eaDir/box sub/@eaDir/two; touch sub/two; echo small | tee @eaDir/box/TEBO_t > sub/@eaDir/two/TEBO_t",
+       "cat @eaDir/box/TEBO_t sub/@eaDir/two/TEBO_t", 0, "cp -p /volumeUSB1/usbshare/web/box ."},
+      // An older Mac's font is nothing but its fork, and finds no room.
+      {"mkdir @eaDir; head -c 18M /dev/urandom > @eaDir/box@TeboResource", "ls @eaDir/box@TeboResource", -1},
+      // More than ext4 gives to the attributes of one file.
+      {"setfattr -n user.stream -v $(printf 'x%.0s' $(seq 6000)) box", "getfattr -n user.stream box", -1}};
+  for (const auto &each : cases) {
+    for (const int how : {int{SHARE_MOVE_BOTH}, int{SHARE_MOVE_STRAIGHT}, -SHARE_MOVE_STRAIGHT, 0}) {
+      Shell(Format("rm -rf /volumeUSB?/usbshare/*; mkdir %s && cd %s && touch box && %s", kOld, kOld, each.make));
+      if (how < 0) Shell(Format("mkdir %s && cd %s && %s", kNew, kNew, each.there));
+      const int result =
+          how ? ShareMove(kOld, kNew, abs(how), nullptr) : TEBOCopyDirToExternal(kOld, kNew, 0, &kKeepAll);
+      EQUAL(result, each.result);
+      Shell(Format("cd %s && %s", result == 0 ? kNew : kOld, each.find));
+    }
+  }
+}
+
 TEST("every file of a share is in the old place or the new one, whatever interrupts its move") {
   MountVolumes();
   for (const Fault fault : {kKilled, kRefused}) {

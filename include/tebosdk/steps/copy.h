@@ -6,7 +6,16 @@
 
 TEBO_API_BEGIN
 
-/* TEBOFileCopyDirectory() for a folder that others go on using: what they have taken away or renamed by the time that its
+/* Copies a file or folder that the caller removes when all of it has arrived: metadata that finds no place is a failure,
+ * whatever the reason, and what older releases and other programs keep of a file goes along. 0 or -1. */
+int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArgs *options);
+/* The same for the metadata alone; no index hears of it. */
+int TEBOCopyWholeMetadata(const char *source, const char *destination);
+
+/* Copies the folder of what other programs keep of a file. 0 or -1. */
+int TEBOCopyStreamFolder(const char *source, const char *destination);
+
+/* TEBOCopyWhole() for a folder that others go on using: what they have taken away or renamed by the time that its
  * turn comes is no failure. The caller looks afterwards for what has another name: each folder has a mark of its source.
  * before(argument), which may be NULL, is called before each file. */
 int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options,
