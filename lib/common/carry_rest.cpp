@@ -18,6 +18,7 @@
 #include "common/accounts/homes.h"
 #include "common/draft.h"
 #include "common/folders.h"
+#include "common/foreign_disk.h"
 #include "common/move_place.h"
 #include "common/samba/sections.h"
 #include "common/tree.h"
@@ -111,7 +112,7 @@ class Comparison {
       }
       const FolderEntry entry = std::move(level.left.back());
       level.left.pop_back();
-      if (IsMetadata(entry.name)) continue;
+      if (IsMetadata(entry.name) || IsLeftBehind(entry)) continue;
       const std::string name = CopiedName(entry.name);
       bool isNew = level.isNew;
       if (!Carry(entry, name, &isNew)) {
@@ -191,6 +192,17 @@ class Comparison {
     return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
       return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status);
     });
+  }
+
+  // A device that opens nothing on the disk where it is must open nothing in the new place.
+  bool IsLeftBehind(const FolderEntry &entry) const {
+    struct stat file;
+    if ((entry.type != DT_BLK && entry.type != DT_CHR) ||
+        fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0 ||
+        !IsDeadDevice(from_.Folder(), file))
+      return false;
+    LOG(LOG_WARNING, "%s: %s is left out: its disk is mounted without devices", path_.c_str(), entry.name.c_str());
+    return true;
   }
 
   static bool HasMetadata(const std::string &file) {

@@ -9,6 +9,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/index.h>
 
+#include "common/foreign_disk.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -121,8 +122,8 @@ bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int 
   const bool owned = (owner.uid == now.st_uid && owner.gid == now.st_gid) || fchown(target, owner.uid, owner.gid) == 0;
   if (!owned) LOG(LOG_ERR, "failed to fchown destination to uid=%u, gid=%u, errno=%d/%m", owner.uid, owner.gid, errno);
   const bool sameOwner = owned && copy.options->keepOwner == 1;
-  // Only with its owner does a program keep the right to act as that, by its mode or an attribute.
-  const auto mayAct = [&] { return sameOwner; };
+  // Only with its owner does a program keep the right to act as that, by its mode or an attribute, and only where it had it.
+  const auto mayAct = [&] { return sameOwner && !copy.isMetadata && !IsMountedWithout(source, ST_NOSUID); };
   // A folder's group goes on to what is made in it.
   mode_t mode = from.mode & (S_ISDIR(from.mode) ? (sameOwner ? 07777 : 03777) : 01777);
   if (!S_ISDIR(from.mode) && from.mode & 06000 && mayAct()) mode = from.mode & 07777;

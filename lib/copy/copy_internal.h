@@ -76,6 +76,7 @@ struct CopyJob {
   TargetFolder *into = nullptr;  // the same
   bool hasMetadata = true;       // the source's folder may hold some
   bool leaves = false;           // the caller removes the source when all has arrived
+  bool isMetadata = false;       // which any client can write: no program among it acts for its owner
 
   // Stays so in a tree; the record tells the caller, since the result of a cancelled copy is 0.
   bool Cancelled() const {

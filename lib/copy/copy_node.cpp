@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/foreign_disk.h"
 #include "copy/copy_internal.h"
 
 int CopyNode(const CopyJob &copy, const Spot &source, Spot target) {
@@ -11,6 +12,8 @@ int CopyNode(const CopyJob &copy, const Spot &source, Spot target) {
   if (!source.Stat(&from))
     return FAIL(SourceErrorCode(errno, kErrVanished), "failed to stat source path = %s, reason=[(%d)%m]",
                 source.path.c_str(), errno);
+  if (IsDeadDevice(source.folder, from))
+    return LOG(LOG_WARNING, "[%s] is left out: its disk is mounted without devices", source.path.c_str()), 0;
   struct stat old;
   const int choice = ChooseTarget(copy, source, from, &target, &old);
   if (choice <= 0) return choice;

@@ -47,5 +47,7 @@ int TEBOCopyStreamFolder(const char *source, const char *destination) {
   if (INVALID(!source || !destination)) return -1;
   constexpr TEBOCopyArgs kAsItIs = {.overwrite = 1, .keepOwner = 1, .eaMode = 1};
   CopyTree tree;
-  return CopyDirectory({&kAsItIs, nullptr, -1, -1, 0, &tree}, source, destination);
+  CopyJob copy{&kAsItIs, nullptr, -1, -1, 0, &tree};
+  copy.isMetadata = true;
+  return CopyDirectory(copy, source, destination);
 }

@@ -7,9 +7,11 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/service.h>
+#include <tebosdk/steps/copy.h>
 
 #include "common/accounts/homes.h"
 #include "common/carry_rest.h"
+#include "common/foreign_disk.h"
 #include "common/kernel/mounts.h"
 #include "common/links.h"
 #include "common/outlive_caller.h"
@@ -59,6 +61,16 @@ bool IsWaiting(const TEBO_SERVICE_SETTING &setting) {
   return IsConfigured(service) && TLIBServicecfgInfoFind(service.c_str(), kReason, TLIB_SERVICECFG_CUSTOM) == 1;
 }
 
+constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
+
+// What opens no disk, or acts for nobody, where the data comes from must not do so in its new place, which cp doesn't know.
+bool Copy(const std::string &from, const std::string &to, Place caller) {
+  const Fd folder = Open(from.c_str(), O_RDONLY | O_DIRECTORY);
+  if (!folder || !IsMountedWithout(folder.Get(), ST_NODEV | ST_NOSUID))
+    return Run({"/bin/cp", "-a", "--", from, to}, caller) == 0;
+  return TEBOCopyWhole(from.c_str(), to.c_str(), &kAsItIs) == 0 && IsWhole(from, to);
+}
+
 // A copy with its owners and modes, without which a database doesn't start. It takes its place when all of it is on the
 // disk; what was there before stays beside it.
 int CopyWhole(const std::string &from, const std::string &to, Place caller = Here()) {
@@ -69,7 +81,7 @@ int CopyWhole(const std::string &from, const std::string &to, Place caller = Her
     const KeepRecord keep;
     return RemoveTree(draft), -1;
   };
-  if (Run({"/bin/cp", "-a", "--", from, draft}, caller) != 0) return fail(kErrCopy, draft);
+  if (!Copy(from, draft, caller)) return fail(kErrCopy, draft);
   const Fd copied = Open(draft.c_str(), O_RDONLY | O_DIRECTORY);
   if (!copied || syncfs(copied.Get()) != 0) return fail(kErrWrite, draft);
   if (rmdir(to.c_str()) != 0 && errno != ENOENT && rename(to.c_str(), aside.c_str()) != 0) return fail(kErrMove, aside);
@@ -79,7 +91,6 @@ int CopyWhole(const std::string &from, const std::string &to, Place caller = Her
 
 int CopyData(const TEBO_SERVICE_SETTING &setting, const std::string &path, int volumeType) {
   constexpr int kForeign = VOLUME_USB | VOLUME_SATA;
-  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
   // Such a disk may have no owners, and fewer letters for names.
   if (setting.shareKind == SERVICE_DATA_IN_FOLDER && volumeType & kForeign && !TLIBCIsJackBrick())
     return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs);

@@ -60,6 +60,15 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), 0);  // it is there
   EQUAL(Text("/var/services/pgsql/data/version"), "15\n");
 
+  // What somebody has added on another machine opens no disk of this one.
+  Shell(
+      "cd /var/services/pgsql/data && mknod disk b 8 0 && cp /usr/bin/id . && chmod 4755 id && cd / && mount -o "
+      "remount,nodev,nosuid /volumeUSB2/usbshare");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB1/usbshare"), 0);
+  EQUAL(Shell("cd /var/services/pgsql/data && stat -c '%n %a %u:%g' . *; ls /volumeUSB2/usbshare/@sharebin/@database | "
+              "grep -x pgsql; :"),
+        ". 700 55:55\nid 755 0:0\ntable 644 55:55\nversion 644 55:55\n");
+
   TEBO_SERVICE_SETTING setting;
   for (const int none : {0, 12}) EQUAL(TEBOServiceSettingGet(none, &setting), -1);
   Shell("rm /var/services/pgsql && mkdir /var/services/pgsql");

@@ -12,7 +12,8 @@ int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArg
 /* The same for the metadata alone; no index hears of it. */
 int TEBOCopyWholeMetadata(const char *source, const char *destination);
 
-/* Copies the folder of what other programs keep of a file. 0 or -1. */
+/* Copies the folder of what other programs keep of a file. Any client can write there: no program in the copy acts for its
+ * owner. 0 or -1. */
 int TEBOCopyStreamFolder(const char *source, const char *destination);
 
 /* TEBOCopyWhole() for a folder that others go on using: what they have taken away or renamed by the time that its
