@@ -185,7 +185,7 @@ TEST("attributes stay whole where each change takes new room, and little is left
     EQUAL(Write(stream.get(), name(i).c_str(), std::to_string(i)), std::to_string(i).size());
   Shell(
       "cd /srv && for i in $(seq 40); do head -c 4k /dev/urandom > $i; done; sync; for i in 1 2; do cat /dev/zero > "
-      "full$i; sync; done 2> /dev/null; while head -c 4k /dev/zero > small$((++i)); do :; done 2> /dev/null; sync");
+      "full$i; sync; done 2> /dev/null; while head -c 4k /dev/zero > small$((i += 1)); do :; done 2> /dev/null; sync");
   for (int i = 0; i < 40; i++) {
     Write(stream.get(), name(i).c_str(), std::to_string(i));
     stream.reset();
