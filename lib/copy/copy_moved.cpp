@@ -20,11 +20,14 @@ int LinkFlags(const Spot &source, const struct stat &copied) {
   return source.IsNamed() && !S_ISLNK(copied.st_mode) ? 0 : AT_SYMLINK_NOFOLLOW;
 }
 
-bool HasChanged(const Spot &source, const struct stat &copied) {
+// Some file systems make the numbers of their inodes up, and give a file another one when the kernel had forgotten it.
+bool HasLastingInodes(int type) { return type >= 0 && type != FS_VFAT && type != FS_CIFS && type != FS_GVFS; }
+
+bool HasChanged(const CopyJob &copy, const Spot &source, const struct stat &copied) {
   struct stat now;
   if (!source.Stat(&now, LinkFlags(source, copied))) return false;
-  return now.st_ino != copied.st_ino || now.st_size != copied.st_size || now.st_mtim.tv_sec != copied.st_mtim.tv_sec ||
-         now.st_mtim.tv_nsec != copied.st_mtim.tv_nsec;
+  return (HasLastingInodes(copy.sourceType) && now.st_ino != copied.st_ino) || now.st_size != copied.st_size ||
+         now.st_mtim.tv_sec != copied.st_mtim.tv_sec || now.st_mtim.tv_nsec != copied.st_mtim.tv_nsec;
 }
 
 int Unlink(const Spot &source) {
@@ -38,7 +41,7 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
     if (!folder || !IsEmptied(folder.Get())) return 0;
     if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return 0;
-  } else if (HasChanged(source, copied)) {
+  } else if (HasChanged(copy, source, copied)) {
     return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", source.path.c_str());
   }
   if (Unlink(source) != 0 && errno != ENOENT) {

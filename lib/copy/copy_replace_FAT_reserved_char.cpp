@@ -4,8 +4,12 @@
 
 std::string FatPath(const std::string &path) {
   std::string safe = path;
-  for (size_t i = safe.rfind('/') + 1; i < safe.size(); i++)
-    if (strchr("\"*:<>?\\|\r\n", safe[i])) safe[i] = '-';
+  const size_t name = safe.rfind('/') + 1;
+  for (size_t i = name; i < safe.size(); i++)
+    if (strchr("\"*:<>?\\|", safe[i]) || (safe[i] > 0 && safe[i] < ' ')) safe[i] = '-';
+  // FAT has no blank at a name's end, and drops the dots there.
+  const size_t last = safe.find_last_not_of('.');
+  if (last != std::string::npos && last >= name && safe[last] == ' ') safe[last] = '-';
   return safe;
 }
 

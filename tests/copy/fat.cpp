@@ -58,6 +58,20 @@ KERNEL_TEST("FAT gets what it can hold, and a move keeps the rest") {
   EQUAL(Shell("ls -A /tmp/fat/on"), "");
 }
 
+KERNEL_TEST("names that FAT doesn't know get there, and files leave it whose inodes the kernel has forgotten") {
+  Shell("modprobe -a loop vfat");
+  MountNew("vfat", "/tmp/fat", "100M");
+  for (const char *name : {"Summer /a.jpg", "Winter. ./b ", "a\tb", ".c"})
+    Put("/tmp/photos/" + std::string(name), name);
+  EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/tmp/fat/photos", &kKeepAll), 0);
+  EQUAL(Shell("cd /tmp/fat/photos && find . -type f | LC_ALL=C sort"), "./.c\n./Summer-/a.jpg\n./Winter.-/b-\n./a-b\n");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  options.progress = [](uint64_t, uint64_t) { Shell("sync; echo 3 > /proc/sys/vm/drop_caches"); };
+  EQUAL(TEBOFileCopyDirectory("/tmp/fat/photos", "/tmp/back", &options), 0);
+  EQUAL(Shell("ls /tmp/fat; cat /tmp/back/.c"), ".c");
+}
+
 KERNEL_TEST("a file above 4 GiB is refused by FAT before anything is written") {
   Shell("modprobe -a loop vfat");
   MountNew("vfat", "/tmp/fat", "100M");

@@ -38,6 +38,8 @@ TEST("what can't be carried stays with a moved file") {
   const std::string longName = "/tmp/" + std::string(254, 'n');
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 1, 0, FS_BTRFS, FS_ZFS, 0, 0), -4);
   EQUAL(TEBOEACopy("/tmp/a", longName.c_str(), 1, 0, FS_BTRFS, FS_VFAT, 0, 0), -3);
+  Put("/tmp/plain", "no tags");
+  EQUAL(TEBOEACopy("/tmp/plain", longName.c_str(), 1, 0, FS_BTRFS, FS_VFAT, 0, 0), 0);
   Shell("truncate -s 60 /tmp/@eaDir/a@TeboResource; truncate -s 200 /tmp/@eaDir/a@TeboEAStream");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/c", 1, 0, FS_BTRFS, FS_VFAT, 0, 0), -1);
   EQUAL(Shell("cd /tmp && ls @eaDir; ls -A | grep '^\\._' | cat"), "a@TeboEAStream\na@TeboResource\n");
