@@ -183,5 +183,7 @@ bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, b
   }
   if (result == kNowhereToKeep)  // or none that could be lost
     return renamed || !copy.SourceGoes() || TEBOEACopyLock(from.c_str(), to.c_str(), fromType, toType) == kKnowsNone;
-  return result >= 0 || (!copy.SourceGoes() && (result == kNameTooLong || result == kIsSpoiled));
+  // A remote place may take no such files.
+  const bool isRefused = copy.targetType == FS_GVFS && MetadataErrorCode() == kErrCopy;
+  return result >= 0 || (!copy.SourceGoes() && (result == kNameTooLong || result == kIsSpoiled || isRefused));
 }

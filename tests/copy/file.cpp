@@ -162,6 +162,15 @@ TEST("a \"._\" file that nobody can read holds up no copy, and goes with no move
   }
 }
 
+TEST("a remote place that takes no metadata gets the file all the same") {
+  MakeFileWithMetadata("/tmp/a");
+  Put("/srv/@eaDir", "in the way");
+  const TEBOCopyArgs options = {};
+  EQUAL(TEBOCopyFileExI("/tmp/a", "/srv/a", &options, FS_BTRFS, FS_EXT4, 0, nullptr), -1);
+  EQUAL(TEBOCopyFileExI("/tmp/a", "/srv/a", &options, FS_BTRFS, FS_GVFS, 0, nullptr), 0);
+  EQUAL(Text("/srv/a"), "text");
+}
+
 TEST("a file that is renamed into a folder without room for its metadata stays with that") {
   CallAsItself();
   MountNew("ext4", "/srv", "8M");
