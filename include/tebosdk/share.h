@@ -99,7 +99,11 @@ typedef struct TEBOSHARE_DB {
   PTLIBCBDB shares;
 } TEBOSHARE_DB;
 
-TEBOSHARE_DB *TEBOShareDBOpen(void); /* to read only where the process may not act as root. NULL on failure */
+/* To read only where the process may not act as root. NULL on failure, also when a crash has
+ * emptied or cut /usr/tebo/etc/teboshare.db. Samba's configuration still has the shares then: under LOCK_SHARE, read its
+ * sections but for the reserved ones (TLIBCFileGetSection, TLIBShareAllocFromConf; "homes$" is the share "homes"), delete the
+ * file, open it, add each share (TEBOShareDBSet), and then call TEBOShareDBDump. */
+TEBOSHARE_DB *TEBOShareDBOpen(void);
 void TEBOShareDBClose(TEBOSHARE_DB *db);
 int TEBOShareDBGet(TEBOSHARE_DB *db, const char *name, TEBOSHARE **share);
 /* Adds a share, or puts it in the place of the one with the old name, and of one that has its new name already. -1: that

@@ -116,6 +116,12 @@ bool ReadLog(DatabaseFile &file, int64_t fileSize) {
   return true;
 }
 
+// Whether pages of the database are missing. A log that grows or goes meanwhile is no reason.
+bool IsCut(const DatabaseFile &file, const struct stat &status) {
+  struct stat now;
+  return status.st_size < file.size && (fstat(file.fd.Get(), &now) != 0 || now.st_size < file.size);
+}
+
 bool PutPages(DatabaseFile &file) {
   for (const Page &page : file.changed)
     if (pwrite(file.fd.Get(), page.bytes, kPage, page.place) != kPage) return false;
@@ -225,7 +231,8 @@ int Lock(sqlite3_file *base, int level) {
     struct stat status;
     // A process that may not write reads the pages of a leftover log as if they were in their places.
     if (fstat(file.fd.Get(), &status) != 0 ||
-        (ReadLog(file, status.st_size) && file.writable && !PutLoggedPages(file)) || !ReadHeader(file)) {
+        (ReadLog(file, status.st_size) && file.writable && !PutLoggedPages(file)) || !ReadHeader(file) ||
+        IsCut(file, status)) {
       Unlock(base, SQLITE_LOCK_NONE);
       return SQLITE_IOERR;
     }
@@ -333,7 +340,7 @@ bool TakeFile(sqlite3 *sqlite, Fd &fd, const struct stat &status, bool durable) 
   };
   // What it is and how it is laid out; and the number that changes with the tables.
   if (pread(fd.Get(), header, sizeof header, 0) != sizeof header || differs(0, 24) || differs(40, 44) ||
-      !PrepareOpening(fd, status, file.writable, durable))
+      status.st_size < SizeIn(header) || !PrepareOpening(fd, status, file.writable, durable))
     return false;
   file.fd = std::move(opening.fd);
   file.roots = std::move(opening.roots);

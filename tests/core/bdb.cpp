@@ -395,3 +395,15 @@ TEST("a walk through a damaged database comes to an end") {
   EQUAL(TLIBCErrGet(), kErrRead);
   EQUAL(TLIBCBdbClose(db), 0);
 }
+
+TEST("a database that was cut is no smaller one") {
+  PTLIBCBDB db = Database("/etc/cut.db"), open = Database("/etc/cut.db", TLIBC_BDB_READ);
+  for (int i = 0; i < 500; i++) EQUAL(Set(db, std::to_string(i), std::string(100, 'x')), 0);
+  EQUAL(TLIBCBdbClose(db), 0);
+  Shell("truncate -s 40960 /etc/cut.db");
+  EQUAL(Get(open, "499"), "0x0A00");
+  EQUAL(Next(open), "0x0A00");
+  for (const int flags : {TLIBC_BDB_READ, TLIBC_BDB_WRITE, TLIBC_BDB_CREATE})
+    EQUAL(TLIBCBdbOpen("/etc/cut.db", flags, 0), nullptr);
+  EQUAL(TLIBCBdbClose(open), 0);
+}

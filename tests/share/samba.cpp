@@ -300,3 +300,47 @@ TEST("Samba finds the shares as they were or as they are, whatever interrupts a 
           EQUAL(change("ann"), 0);
         });
 }
+
+TEST("a list of shares that a crash has emptied or cut takes none from Samba, whose configuration makes it again") {
+  constexpr int kShares = 200;  // on several pages
+  constexpr char kList[] = "/usr/tebo/etc/teboshare.db", kConf[] = "/usr/tebo/etc/smb.conf";
+  Put(kConf, "[global]\n\tworkgroup=W\n");
+  const auto dump = [](TEBOSHARE_DB *db) { return TEBOShareDBDump(db); };
+  const auto fill = [&](TEBOSHARE_DB *db) {
+    for (int i = 0; i < kShares; i++) {
+      const std::string name = i ? Format("s%d", i) : "homes", path = "/volume1/" + name;
+      const TEBOSHARE share = {
+          .szName = name.c_str(), .szPath = path.c_str(), .szDeny = "eve", .szReadWrite = "ann", .keyLength = 32};
+      EQUAL(TEBOShareDBSet(db, nullptr, &share), 0);
+    }
+    return TEBOShareDBDump(db);
+  };
+  EQUAL(ChangeShares(fill), 0);
+  const std::string conf = Text(kConf), list = Text(kList);
+  for (const size_t size : {size_t{0}, size_t{6000}, list.size() / 2, list.size() - 1}) {
+    Put(kList, std::string_view(list).substr(0, size));
+    CHECK(StoreShare("docs", "/volume1/docs") < 0 || ChangeShares(dump) < 0);
+    TEBOSHARE *share = nullptr;
+    EQUAL(TEBOShareGet("s1", &share), -1);
+    CHECK(TLIBCErrGet() != kErrNoSuchShare);
+    EQUAL(Text(kConf), conf);
+  }
+
+  PTLIBSZLIST names = TLIBCSzListAlloc(0);
+  EQUAL(TLIBCFileEnumSection(kConf, &names), kShares + 1);
+  unlink(kList);
+  const auto make = [&](TEBOSHARE_DB *db) {
+    for (int i = 0; i < names->count; i++) {
+      const std::string name = names->items[i];
+      PTLIBSZHASH section = TLIBCSzHashAlloc(0);
+      CHECK(TLIBCFileGetSection(kConf, name.c_str(), &section) > 0);
+      const TestShare share(TLIBShareAllocFromConf(name == "homes$" ? "homes" : name.c_str(), section, 0));
+      if (!ShareSectionTypeGet(name.c_str())) EQUAL(TEBOShareDBSet(db, nullptr, share.get()), 0);
+      TLIBCSzHashFree(section);
+    }
+    return TEBOShareDBDump(db);
+  };
+  EQUAL(ChangeShares(make), 0);
+  EQUAL(Text(kConf), conf);
+  TLIBCSzListFree(names);
+}

@@ -24,9 +24,8 @@ int ChangeShares(const Change &change) {
   Shell("mkdir -p /usr/tebo/etc");
   CHECK(TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 5) == 0);
   TEBOSHARE_DB *db = TEBOShareDBOpen();
-  CHECK(db);
-  const int result = change(db);
-  TEBOShareDBClose(db);
+  const int result = db ? change(db) : -1;
+  if (db) TEBOShareDBClose(db);
   TLIBCFileUnlock(LOCK_SHARE);
   return result;
 }
