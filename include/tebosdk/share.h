@@ -99,7 +99,7 @@ typedef struct TEBOSHARE_DB {
   PTLIBCBDB shares;
 } TEBOSHARE_DB;
 
-/* To read only where the process may not act as root. NULL on failure, also when a crash has
+/* To read only where the process may not act as root, or the file can't be written. NULL on failure, also when a crash has
  * emptied or cut /usr/tebo/etc/teboshare.db. Samba's configuration still has the shares then: under LOCK_SHARE, read its
  * sections but for the reserved ones (TLIBCFileGetSection, TLIBShareAllocFromConf; "homes$" is the share "homes"), delete the
  * file, open it, add each share (TEBOShareDBSet), and then call TEBOShareDBDump. */

@@ -20,8 +20,11 @@ static bool IsEmptied() {
 
 TEBOSHARE_DB *TEBOShareDBOpen() {
   const AsRoot root;
-  const PTLIBCBDB shares =
-      IsEmptied() ? RECORD(kErrOpen) : TLIBCBdbOpen(kShareDb, root ? TLIBC_BDB_CREATE : TLIBC_BDB_READ, 0);
+  // The kernel shuts the system's partition when its disks fail: shares are known all the same.
+  const bool isReadOnly = euidaccess(kShareDb, W_OK) != 0 && errno == EROFS;
+  const PTLIBCBDB shares = IsEmptied()
+                               ? RECORD(kErrOpen)
+                               : TLIBCBdbOpen(kShareDb, root && !isReadOnly ? TLIBC_BDB_CREATE : TLIBC_BDB_READ, 0);
   if (shares) return new TEBOSHARE_DB{shares};
   return FAILED_BY("TLIBCBdbOpen [%s] failed. If it is damaged, tebosdk/share.h says how it is made again", kShareDb);
 }

@@ -301,6 +301,14 @@ TEST("Samba finds the shares as they were or as they are, whatever interrupts a 
         });
 }
 
+// As the kernel does by itself when the system's disks fail for a moment.
+TEST("shares are known while the system's partition can only be read") {
+  EQUAL(StoreShare("music", "/volume1/music"), 0);
+  Shell("mount --bind /usr/tebo /usr/tebo && mount -o remount,ro,bind /usr/tebo");
+  EQUAL(ReadShare("music")->szPath, "/volume1/music");
+  EQUAL(StoreShare("docs", "/volume1/docs"), -1);
+}
+
 TEST("a list of shares that a crash has emptied or cut takes none from Samba, whose configuration makes it again") {
   constexpr int kShares = 200;  // on several pages
   constexpr char kList[] = "/usr/tebo/etc/teboshare.db", kConf[] = "/usr/tebo/etc/smb.conf";
