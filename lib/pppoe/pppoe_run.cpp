@@ -4,6 +4,8 @@
 #include <signal.h>
 #include <tebosdk/net.h>
 
+#include <functional>
+
 #include "base/deadline.h"
 #include "common/config_text.h"
 #include "common/links.h"
@@ -16,16 +18,23 @@ constexpr const char *kTools[] = {"/usr/sbin/pppoe-start", "/usr/sbin/pppoe-stop
 
 int RunTool(Tool tool, int id) { return Run({kTools[tool], PppoeConfig(id)}); }
 
-// The processes that dial for a connection, or for any: pppd is given the file of its options.
+// The processes that dial for a connection, or for any: pppd is given the file of its options, and the scripts that start it
+// once more that of the connection.
 std::vector<pid_t> Dialers(int id = 0) {
-  const std::string options = std::string(1, '\0') + (id ? PppoeOptions(id) + '\0' : "/etc/ppp/options_");
+  const auto argument = [id](const std::string &path, const char *any) {
+    return std::string(1, '\0') + (id ? path + '\0' : any);
+  };
+  const std::string options = argument(PppoeOptions(id), "/etc/ppp/options_"),
+                    config = argument(PppoeConfig(id), "/etc/ppp/pppoe_");
   std::vector<pid_t> pids;
   const Dir processes(opendir("/proc"));
   while (const dirent *entry = processes ? readdir(processes.get()) : nullptr) {
     const auto pid = ParseNumber(entry->d_name);
-    if (!pid || ReadFirstLine(Format("/proc/%d/comm", *pid)) != "pppd") continue;
+    const std::string name = pid ? ReadFirstLine(Format("/proc/%d/comm", *pid)).value_or("") : "";
+    const bool isScript = name == "pppoe-start" || name == "pppoe-connect";
+    if (!isScript && name != "pppd") continue;
     const std::string command = ReadFile(Format("/proc/%d/cmdline", *pid)).value_or("") + '\0';
-    if (command.find(options) != std::string::npos) pids.push_back(*pid);
+    if (command.find(isScript ? config : options) != std::string::npos) pids.push_back(*pid);
   }
   return pids;
 }
@@ -104,20 +113,13 @@ void GiveResolverBack(int id) {
   unlink(kResolverBefore);
 }
 
-int Change(int id, bool start) {
+std::string LockOf(int id) { return Format("/run/pppoe_%d", id); }
+
+int Start(int id) {
   if (!HasPppoe(id)) return -1;
-  const ChangeLock lock(Format("/run/pppoe_%d", id), 10);
-  if (lock.Code())
-    return FAIL(kErrLock, "Failed to file lock before %s PPPoE [%d].", start ? "starting" : "stopping", id);
+  const ChangeLock lock(LockOf(id), 10);
+  if (lock.Code()) return FAIL(kErrLock, "Failed to file lock before starting PPPoE [%d].", id);
   const int status = TEBOPPPoECheckStatus(id);
-  if (!start) {
-    const bool isDialled = status == PPPOE_CONNECTING || status == PPPOE_CONNECTED;
-    const int result = isDialled ? RunTool(kStop, id) : 0;
-    EndDialers(id);
-    GiveResolverBack(id);
-    // After it hung up by itself the script says that there was nothing to stop.
-    return result < 0 ? FAILED("Failed to stop PPPoE service [%d]\n", id) : 0;
-  }
   if (status != PPPOE_STOPPED && status != PPPOE_ABORTED && status != PPPOE_REFUSED) return 0;
   if (TakeInterfaceOfPort(id) < 0) return -1;
   EndDialers(id);
@@ -131,6 +133,29 @@ int Change(int id, bool start) {
   return result < 0 ? FAILED("Failed to start PPPoE service [%d]\n", id) : 0;
 }
 
+// Who holds the lock may dial for minutes: that is ended first, as often as somebody begins anew. What is to be done while
+// nobody dials says 0 or -1.
+int Stop(int id, const std::function<int()> &whileStopped) {
+  if (!HasPppoe(id)) return -1;
+  for (Deadline end(30);;) {
+    const ChangeLock lock(LockOf(id), 0);
+    const int status = TEBOPPPoECheckStatus(id);
+    const bool isDialled =
+        status == PPPOE_CONNECTING || status == PPPOE_CONNECTED || (status == PPPOE_DISABLED && !Dialers(id).empty());
+    const int result = isDialled ? RunTool(kStop, id) : 0;
+    EndDialers(id);
+    if (lock.Code() == 0) {
+      GiveResolverBack(id);
+      // After it hung up by itself the script says that there was nothing to stop.
+      return result < 0 ? FAILED("Failed to stop PPPoE service [%d]\n", id) : whileStopped();
+    }
+    if (!end.Sleep()) return FAIL(kErrLock, "Failed to file lock before stopping PPPoE [%d].", id);
+  }
+}
+int Stop(int id) {
+  return Stop(id, [] { return 0; });
+}
+
 // Logs this process and its parent: which program ends connections is worth knowing afterwards.
 void Trace(const std::string &what) {
   const auto name = [](pid_t pid) { return ReadFirstLine(Format("/proc/%d/comm", pid)).value_or(""); };
@@ -138,10 +163,10 @@ void Trace(const std::string &what) {
       what.c_str());
 }
 
-int ChangeAll(const std::vector<int> &ids, bool start) {
+int ForAll(const std::vector<int> &ids, int (*change)(int id)) {
   int result = 0;
   for (const int id : ids)
-    if (Change(id, start) < 0) result = -1;
+    if (change(id) < 0) result = -1;
   return result;
 }
 
@@ -182,41 +207,43 @@ int TEBOPPPoECheckStatus(int id) {
 
 int TEBOPPPoEStartService(int id) {
   const AsRoot root;
-  return Change(id, true);
+  return Start(id);
 }
 
 int TEBOPPPoEStopService(int id) {
   const AsRoot root;
   Trace(Format("Stop PPPoE by ID %d", id));
-  return Change(id, false);
+  return Stop(id);
 }
 
 int TEBOPPPoEDisable(int id) {
   const AsRoot root;
   Trace(Format("Disable PPPoE by ID %d", id));
   if (!HasPppoe(id)) return -1;
-  Change(id, false);
-  return SetPppoeIndexValue(id, "pppoe_enable", "no");
+  const auto disable = [id] { return SetPppoeIndexValue(id, "pppoe_enable", "no"); };
+  if (Stop(id, disable) == 0) return 0;  // who waits to start it doesn't any more
+  const int result = disable();
+  return Dialers(id).empty() ? result : -1;
 }
 
 int TEBOPPPoEStartServicesAll() {
   const AsRoot root;
   const auto ids = PppoeIds();
-  return ids && ChangeAll(*ids, true) == 0 ? 0 : FAILED("Failed to start all PPPoE services.\n");
+  return ids && ForAll(*ids, Start) == 0 ? 0 : FAILED("Failed to start all PPPoE services.\n");
 }
 
 int TEBOPPPoEStopServicesAll() {
   const AsRoot root;
   const auto ids = PppoeIds();
   Trace("Stop All PPPoEs");
-  return ids && ChangeAll(*ids, false) == 0 ? 0 : FAILED("Failed to stop all PPPoE services.\n");
+  return ids && ForAll(*ids, Stop) == 0 ? 0 : FAILED("Failed to stop all PPPoE services.\n");
 }
 
 int TEBOPPPoEStartServicesByPort(const char *portId) {
   const AsRoot root;
   const auto ids = INVALID(!portId) ? std::nullopt : IdsOfPort(portId);
   if (!ids) return -1;
-  return ChangeAll(*ids, true) == 0 ? 0 : FAILED("Failed to start PPPoE services on port %s.\n", portId);
+  return ForAll(*ids, Start) == 0 ? 0 : FAILED("Failed to start PPPoE services on port %s.\n", portId);
 }
 
 int TEBOPPPoEStopServicesByPort(const char *portId) {
@@ -224,7 +251,7 @@ int TEBOPPPoEStopServicesByPort(const char *portId) {
   const auto ids = INVALID(!portId) ? std::nullopt : IdsOfPort(portId);
   if (!ids) return -1;
   Trace(Format("Stop PPPoE by port %s", portId));
-  return ChangeAll(*ids, false);
+  return ForAll(*ids, Stop);
 }
 
 int TEBOPPPoEOnIfaceChangeEvent(const char *portId, const char *, const char *interface) {

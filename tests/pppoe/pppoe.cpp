@@ -1,5 +1,7 @@
+#include <sys/wait.h>
 #include <tebosdk/pppoe.h>
 
+#include "base/deadline.h"
 #include "tests/faults.h"
 #include "tests/meanwhile.h"
 #include "tests/test.h"
@@ -206,6 +208,27 @@ TEST(
   EQUAL(Text("/tmp/done"), "1:lan0\n");
   EQUAL(Text("/etc/ppp/pap-secrets"), accounts);
   EQUAL(TEBOPPPoEStopServicesAll(), 0);
+}
+
+TEST("a line that is stopped or disabled while another process dials doesn't come up") {
+  PutPppoe();
+  Put("/etc.defaults/ppp/pppoe.conf",
+      "PPPD=/usr/sbin/pppd\nCFGNAME=$(basename \"$CONFIG\")\nPIDFILE=/var/run/$CFGNAME-pppoe.pid\nCONNECT_POLL=1\n");
+  Put("/usr/sbin/pppd", "#!/bin/sh\ntouch /tmp/dials\nsleep 1000\n");  // nobody answers
+  EQUAL(TEBOPPPoECreate(Conf("bob", "secret")), 1);
+  EQUAL(TEBOPPPoEEnable(1), 0);
+  for (const auto stop : {TEBOPPPoEStopService, TEBOPPPoEDisable}) {
+    const pid_t caller = fork();
+    if (caller == 0) _exit(TEBOPPPoEStartService(1) != 0);
+    Shell("until [ -e /tmp/dials ]; do sleep 0.05; done; rm /tmp/dials");
+    const Deadline soon(9);
+    EQUAL(stop(1), 0);
+    CHECK(!soon.IsOver());
+    EQUAL(waitpid(caller, nullptr, 0), caller);
+    while (waitpid(-1, nullptr, WNOHANG) > 0) continue;  // nobody else does here: the script takes them for alive
+    EQUAL(Shell("pgrep -f '/etc/ppp/(pppoe|options)_[1]' || :"), "");
+    EQUAL(TEBOPPPoECheckStatus(1), stop == TEBOPPPoEDisable ? PPPOE_DISABLED : PPPOE_STOPPED);
+  }
 }
 
 KERNEL_TEST("a provider is dialled, refuses a wrong account, and is left") {
