@@ -2,6 +2,7 @@
 #include <linux/dm-ioctl.h>
 #include <sys/ioctl.h>
 
+#include "base/as_root.h"
 #include "flashcache/flashcache_internal.h"
 
 namespace {
@@ -10,6 +11,7 @@ constexpr uint64_t kBlock = 4096;
 
 // As "dmsetup status" prints it: whoever lists volumes asks, and can't start a program each time.
 std::optional<std::string> StatusOf(const std::string &name) {
+  const AsRoot root;
   struct {
     dm_ioctl header;
     char answer[4096];
