@@ -90,15 +90,6 @@ int JudgeRemoval(const std::string &bond) {
   return FAIL(kErrPresent, "The virtual network %s lies on %s", networks->front().name, bond.c_str());
 }
 
-// Whether a port is free for a bond, or its own already: 0 or -1.
-int JudgePort(const std::string &port, const std::string &bond) {
-  char master[PATH_MAX] = "";
-  if (readlink(Format("/sys/class/net/%s/master", port.c_str()).c_str(), master, sizeof master - 1) < 0 ||
-      bond == BaseName(master) || access(DriverFile(BaseName(master), "slaves").c_str(), F_OK) != 0)
-    return 0;
-  return FAIL(kErrPresent, "%s is a port of %s", port.c_str(), BaseName(master));
-}
-
 int Judge(const NET_LINK_AGGR_INFO &wanted) {
   if (wanted.mode == BOND_NONE) return JudgeRemoval(wanted.name);
   const Names ports = Ports(wanted);
@@ -139,6 +130,14 @@ int TellNames(TLIBPLUGIN *run, const Names &origins, const Names &names, int res
 }
 
 }  // namespace
+
+int JudgePort(const std::string &port, const std::string &bond, Place caller) {
+  char master[PATH_MAX] = "";
+  if (readlink(Format("/sys/class/net/%s/master", port.c_str()).c_str(), master, sizeof master - 1) < 0 ||
+      bond == BaseName(master) || access(DriverFile(BaseName(master), "slaves").c_str(), F_OK) != 0)
+    return 0;
+  return FAIL_AT(caller, kErrPresent, "%s is a port of %s", port.c_str(), BaseName(master));
+}
 
 int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
   const AsRoot root;

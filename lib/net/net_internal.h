@@ -81,6 +81,9 @@ int NoteNewDefault(const std::string &gateway, int metric, Place caller = Here()
 void UseStoredGateway();
 void LeadOnceMore(const char *interface);  // that, and its IPv6, for one that has come up
 
+// Whether an interface is no port of a bond, but perhaps of this one: 0 or -1. It may join one while a caller waits for his turn.
+int JudgePort(const std::string &interface, const std::string &bond = "", Place caller = Here());
+
 // The virtual networks on some interfaces, without those that are among these; nothing, recorded, when they can't be read.
 std::optional<std::vector<NET_VLAN_INFO>> NetworksOn(const std::vector<std::string> &interfaces);
 

@@ -66,7 +66,7 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   if (!BlTLIBIsValidIpMask(ip, netmask) || !inet_aton(ip, &address) || !inet_aton(netmask, &mask))
     return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
   const InterfacesLock lock;
-  if (!lock) return -1;
+  if (!lock || JudgePort(interface) < 0) return -1;
   const LiveAddress before(interface);
   const bool wasDown = !TEBONetIsIFUp(interface);
   std::string old, now;
@@ -117,7 +117,7 @@ int TEBOILnxSetDHCP(const char *interface) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
   const InterfacesLock lock;
-  if (!lock) return -1;
+  if (!lock || JudgePort(interface) < 0) return -1;
   const auto plan = [interface]() -> InterfaceConfigs {
     return {{interface,
              WithKeys(ReadInterfaceConfig(interface), {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},

@@ -46,6 +46,7 @@ bool HasOwnIpv4(std::string_view config) {
 int Judge(const char *base, const std::string &name) {
   NET_VLAN_INFO vlan;
   if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
+  if (JudgePort(base) < 0) return -1;
   const int isVlan = TLIBNetVlanGet(base, &vlan);
   if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
   return TLIBNetVlanGet(name.c_str(), &vlan) == 1 ? RECORD(kErrPresent) : 0;

@@ -556,7 +556,18 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   }
   Shell("mv /tmp/rc.network /etc/rc.network");
 
+  // Who waits meanwhile to give a port an address of its own doesn't take it out again.
+  Put("/tmp/network", "");
+  const pid_t setter = fork();
+  if (setter == 0) {
+    while (Text("/tmp/network").find("stop") == std::string::npos) usleep(10000);
+    _exit(TEBOILnxSetIPNetmask("eth1", "10.1.0.3", "255.255.0.0") != -1);
+  }
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
+  int setterStatus;
+  EQUAL(waitpid(setter, &setterStatus, 0), setter);
+  EQUAL(setterStatus, 0);
+  CHECK(Text("/etc/sysconfig/network-scripts/ifcfg-eth1").find("MASTER=bond0\nSLAVE=yes\n") != std::string::npos);
   EQUAL(TEBONetLinkAggrGet("bond0", &now), 0);
   EQUAL(Format("%d %d %s %s", now.mode, now.count, now.slaves[0], now.slaves[1]), "3 2 eth0 eth1");
   EQUAL(Address("bond0"), "10.1.0.2");
