@@ -17,7 +17,7 @@ std::optional<uint32_t> SectorSize(const char *device) {
 
 // Whether partitions are counted in such sectors, which older versions showed to the clients of a LUN.
 std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) {
-  constexpr size_t kTable = 446, kEntry = 16, kSignature = 510;
+  constexpr size_t kTable = 446, kPartition = 16, kSignature = 510;
   constexpr uint32_t kGpt = 0xEE, kMebibyte = 1 << 20;
   std::vector<uint8_t> start(size_t{2} * sector);
   const Fd file = Open(device.c_str(), O_RDONLY);
@@ -25,7 +25,7 @@ std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) 
     return RECORD(TLIBC_ERR_READ);
   if (Little(&start[kSignature], 2) != 0xAA55) return false;
   uint64_t first = 0;
-  for (const uint8_t *entry = &start[kTable]; entry < &start[kSignature]; entry += kEntry) {
+  for (const uint8_t *entry = &start[kTable]; entry < &start[kSignature]; entry += kPartition) {
     if (entry[0] & 0x7F) return false;  // a file system's code
     if (entry[4] == kGpt) return memcmp(&start[sector], "EFI PART", 8) == 0;
     const uint64_t place = entry[4] ? Little(entry + 8, 4) : 0;
