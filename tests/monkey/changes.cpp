@@ -1,5 +1,6 @@
 #include <sys/file.h>
 #include <sys/prctl.h>
+#include <sys/statvfs.h>
 #include <tebosdk/apppriv.h>
 #include <tebosdk/firewall.h>
 #include <tebosdk/group.h>
@@ -74,8 +75,81 @@ static int ChangeGroup(const Diary &diary, const Thing &old, const Thing &now) {
 }
 
 std::string PathOf(int worker, int id, const Thing &share) {
-  return Format("/volumeUSB%s/usbshare/folder%d-%d", share[kVolume].c_str(), worker, id);
+  const int disk = atoi(share[kVolume].c_str()) + (share[kVolume] == kSmallDisk ? worker : 0);
+  return Format("/volumeUSB%d/usbshare/folder%d-%d", disk, worker, id);
 }
+
+bool MayWrite(const Diary &diary, int share, int user) {
+  const Thing folder = diary.Get(share);
+  const auto has = [&](int field) {
+    for (const std::string_view id : Split(std::string_view(folder[static_cast<size_t>(field)]), ","))
+      if (id == std::to_string(user)) return true;
+    return false;
+  };
+  return has(kWrite) && folder[kDeny] == "-" && diary.Get(user)[kEnds] == "-";
+}
+
+namespace {
+
+// A client that has a file of a share open, and writes it when it is told to: what the server took has to arrive.
+class OpenFile {
+ public:
+  OpenFile(const Diary &diary, int share) : name_(Format("open%d", getpid())), pipe_(kFolder + ("/" + name_)) {
+    int writer = 0;
+    for (const int user : diary.All("user"))
+      if (MayWrite(diary, share, user)) writer = user;
+    if (!writer || mkfifo(pipe_.c_str(), 0600) != 0) return;
+    client_ = fork();
+    if (client_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const Thing user = diary.Get(writer);
+      std::string said;
+      const int status =
+          Client(diary.Get(share)[kName], user[kName], user[kPassword], "put " + pipe_ + " " + name_, &said);
+      _exit(status == 0 && said.find("NT_STATUS") == std::string::npos ? 0 : 1);
+    }
+    for (Deadline end(10 * kSlow); !(end_ = Open(pipe_.c_str(), O_WRONLY | O_NONBLOCK)) && end.Sleep();) continue;
+    if (end_) fcntl(end_.Get(), F_SETFL, 0);
+  }
+  // The folder is where the share is now.
+  void Write(const std::string &folder) {
+    if (!client_) return;
+    signal(SIGPIPE, SIG_IGN);
+    WriteAll(end_.Get(), Content(name_));
+    end_.Reset();
+    int status = -1;
+    waitpid(client_, &status, 0);
+    unlink(pipe_.c_str());
+    if (status == 0 && ReadFile(folder + "/" + name_).value_or("") != Content(name_))
+      Complain("a client has stored " + name_ + ", which isn't whole in " + folder);
+  }
+
+ private:
+  std::string name_, pipe_;
+  pid_t client_ = 0;
+  Fd end_;
+};
+
+// Takes the room of a disk, but for some KiB, until it is closed or its holder is killed.
+Fd FillDisk(const std::string &folder, unsigned kibibytes) {
+  struct statvfs room {};
+  Fd file = Open(folder.substr(0, folder.rfind('/')).c_str(), O_TMPFILE | O_WRONLY, 0600);
+  if (!file || fstatvfs(file.Get(), &room) != 0) return file;
+  const off_t size = static_cast<off_t>(room.f_bfree * room.f_bsize) - kibibytes * 1024;
+  if (size > 0) static_cast<void>(fallocate(file.Get(), 0, 0, size));  // it takes what there is
+  return file;
+}
+
+// To a full disk a share moves wholly or not at all. Then there is room again.
+int MoveShare(const std::string &from, const std::string &path, bool isSmall) {
+  if (isSmall) {
+    const Fd filler = FillDisk(path, static_cast<unsigned>(getpid()) * 37 % 600);
+    if (ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) == 0) return 0;
+  }
+  return ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr);
+}
+
+}  // namespace
 
 // May be repeated after it was cut off.
 static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old, const Thing &now) {
@@ -85,9 +159,10 @@ static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old,
     const std::string from = PathOf(worker, id, old);
     const bool isThere =
         access(path.c_str(), F_OK) == 0;  // in case it has moved before: what was left is brought along
-    if (ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) < 0 &&
-        (access(from.c_str(), F_OK) == 0 || !isThere))
-      return -1;
+    OpenFile file(diary, id);
+    const int moved = MoveShare(from, path, now[kVolume] == kSmallDisk);
+    file.Write(moved < 0 ? from : path);
+    if (moved < 0 && (access(from.c_str(), F_OK) == 0 || !isThere)) return -1;
   }
   constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE;  // names stay what they are meanwhile
   if (TLIBCFileLock(kAll | TLIBC_LOCK_EXCLUSIVE, 30) < 0) return -1;

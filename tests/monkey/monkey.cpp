@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/prctl.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <tebosdk/apppriv.h>
 #include <tebosdk/group.h>
@@ -167,7 +168,7 @@ class Monkey {
         now.clear();
       else {
         if (renames) now[kName] = FreeName(kind);
-        if (Pick(3) == 0) now[kVolume] = std::to_string(1 + Pick(2));
+        if (Pick(3) == 0) now[kVolume] = std::to_string(1 + Pick(3));
         std::vector<int> both = users;
         both.insert(both.end(), groups.begin(), groups.end());
         now[kWrite] = Some(both) + Other();
@@ -177,8 +178,9 @@ class Monkey {
     } else if (kind == "file") {
       int share = 0, user = 0;
       for (int i = 0; i < 20; i++)
-        if (share = PickOf(diary_.All("share")), user = PickOf(users); share && user && MayWrite(share, user)) break;
-      if (!share || !user || !MayWrite(share, user)) return;
+        if (share = PickOf(diary_.All("share")), user = PickOf(users); share && user && MayWrite(diary_, share, user))
+          break;
+      if (!share || !user || !MayWrite(diary_, share, user)) return;
       id = diary_.next;
       now = {kind, Format("file%d", id), std::to_string(share), std::to_string(user)};
     } else if (kind == "letter") {
@@ -287,16 +289,6 @@ class Monkey {
       if (!done[i]) Do(ids[i], now[i]);
   }
 
-  bool MayWrite(int share, int user) {
-    const Thing folder = diary_.Get(share);
-    const auto has = [&](int field) {
-      for (const std::string_view id : Split(std::string_view(folder[static_cast<size_t>(field)]), ","))
-        if (id == std::to_string(user)) return true;
-      return false;
-    };
-    return has(kWrite) && folder[kDeny] == "-" && diary_.Get(user)[kEnds] == "-";
-  }
-
   void Do(int id, Thing now) {
     const Thing old = diary_.Get(id);
     diary_.Want(id, now);
@@ -394,7 +386,7 @@ void KillAtWork(pid_t worker, unsigned calls, bool places) {
   if (ptrace(PTRACE_SEIZE, worker, nullptr, PTRACE_O_TRACESYSGOOD) == 0 &&
       ptrace(PTRACE_INTERRUPT, worker, nullptr, nullptr) == 0) {
     int status = 0;
-    for (const time_t late = time(nullptr) + 4; calls > 0 && time(nullptr) < late;) {
+    for (const int64_t late = Seconds() + 4; calls > 0 && Seconds() < late;) {
       if (waitpid(worker, &status, WNOHANG | __WALL) != worker) {
         usleep(20);
         continue;
@@ -421,6 +413,7 @@ void PlayMonkeys() {
   PutMachine({"tom"});
   MountNew("ext4", "/volumeUSB1/usbshare", "200M");
   MountNew("ext4", "/volumeUSB2/usbshare", "200M");
+  for (int i = 0; i < kWorkers; i++) MountNew("ext4", Format("/volumeUSB%d/usbshare", atoi(kSmallDisk) + i), "20M");
   Put("/etc/teboinfo.conf", "");
   Shell("mkdir -p /var/services /etc/firewall");
   MountVolumes("200M");
@@ -457,23 +450,29 @@ void PlayMonkeys() {
   unsigned lives = 0;
   int kills = 0;
   size_t killedAt[kWorkers] = {};  // how long their diaries were
-  time_t startedAt[kWorkers] = {};
+  size_t seen[kWorkers] = {};      // and how long they were when they had last grown
+  int64_t grownAt[kWorkers] = {};
   const auto start = [&](int worker) {
-    startedAt[worker] = time(nullptr);
+    grownAt[worker] = Seconds();
     return Start(worker, seed * 1000 + lives++);
   };
   for (int i = 0; i < kWorkers; i++) workers.push_back(start(i));
   clients.push_back(StartReader());
   const auto watch = [&] {
     for (int i = 0; i < kWorkers; i++) {
-      struct stat status = {};
       const std::string path = Format("%s/%d", kFolder, i);
-      if (stat(path.c_str(), &status) == 0 && time(nullptr) - std::max(status.st_mtime, startedAt[i]) > kPatience)
+      const size_t length = ReadFile(path).value_or("").size();
+      if (length != std::exchange(seen[i], length)) grownAt[i] = Seconds();
+      if (Seconds() - grownAt[i] > kPatience)
         TestFailed(__FILE__, __LINE__, "hangs: " + Shell("tail -n 3 " + path + "; ps -ef --forest"));
     }
   };
-  for (const time_t end = time(nullptr) + seconds; time(nullptr) < end; watch()) {
+  const time_t now = time(nullptr);
+  for (const int64_t begun = Seconds(), end = begun + seconds; Seconds() < end; watch()) {
     usleep(300'000 + random() % 2'000'000);
+    // As a time server does after an empty battery, and people do. Elsewhere the clock is that of the real machine.
+    const timeval other = {now + Seconds() - begun + (static_cast<int>(random() % 13) - 6) * 3600, 0};
+    if (kKernel && random() % 8 == 0) EQUAL(settimeofday(&other, nullptr), 0);
     const size_t who = random() % kWorkers;
     // What was cut off is seldom cut off again before it is done: on a slow machine a repair would never end.
     const size_t length = ReadFile(Format("%s/%zu", kFolder, who)).value_or("").size();

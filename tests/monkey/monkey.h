@@ -15,6 +15,7 @@ namespace monkey {
 
 inline constexpr int kWorkers = 4;
 inline constexpr char kFolder[] = "/tmp/monkey";
+inline constexpr char kSmallDisk[] = "3";  // each worker has one of his own, which is full now and then
 
 // Only there targets can serve.
 inline const bool kKernel = getenv("KERNEL_MACHINE") != nullptr;
@@ -27,7 +28,7 @@ using Thing = std::vector<std::string>;
 enum { kKind, kName };
 enum { kPassword = 2, kEnds, kUid };           // of a user
 enum { kMembers = 2, kText };                  // of a group: the users' ids
-enum { kVolume = 2, kWrite, kRead, kDeny };    // of a share: ids of users and groups
+enum { kVolume = 2, kWrite, kRead, kDeny };    // of a share: "1", "2" or kSmallDisk; ids of users and groups
 enum { kShare = 2, kOwner };                   // of a file: the share's id, a uid
 enum { kUser = 2, kHas };                      // of a right or a letter: the user's id; "1" or "0", or his uid
 enum { kNumber = 2, kPlace, kSize, kFilled };  // of a LUN, in MiB, and the number of a target
@@ -39,6 +40,12 @@ inline std::string Joined(const Thing &fields, const char *glue = "\t") {
   std::string text;
   for (const std::string &field : fields) text += (text.empty() ? "" : glue) + field;
   return text;
+}
+
+inline int64_t Seconds() {  // that have passed, whatever the clock is set to
+  struct timespec now {};
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec;
 }
 
 inline void Complain(const std::string &text) {
@@ -139,6 +146,7 @@ int ChangeUser(const Thing &old, Thing &now);
 std::vector<bool> ChangeUsers(const std::vector<Thing> &old, std::vector<Thing> &now);
 int ChangeRule(const Thing &old, const Thing &now);
 std::string PathOf(int worker, int id, const Thing &share);
+bool MayWrite(const Diary &diary, int share, int user);
 std::string Content(const std::string &name);  // of a file that a client has stored
 int NumberOf(const Thing &thing);              // of the LUN or target that has a name; 0: there is none
 std::string FileOf(const Thing &lun);
