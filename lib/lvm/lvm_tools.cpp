@@ -9,11 +9,27 @@
 
 namespace {
 
-// A group on somebody's external disk may be called like one of ours, and the tools then refuse both. Those that work on
-// groups don't see such disks; times are told in seconds.
+// What the kernel joins from a LUN's files for its initiators.
+std::vector<std::string> JoinedLuns() {
+  std::vector<std::string> devices;
+  for (const std::string &path : Glob("/dev/mapper/iscsi_loop*").value_or(std::vector<std::string>())) {
+    devices.push_back(path);
+    char device[PATH_MAX];
+    if (!realpath(path.c_str(), device)) continue;
+    const std::string pieces = Format("/sys/class/block/%s/slaves/*", BaseName(device));
+    for (const std::string &piece : Glob(pieces).value_or(std::vector<std::string>()))
+      devices.push_back(Format("/dev/%s", BaseName(piece)));
+  }
+  return devices;
+}
+
+// A group on somebody's external disk, or on a LUN, may be called like one of ours, and the tools then refuse both. Those that
+// work on groups don't see such disks; times are told in seconds.
 std::string Configuration() {
   const KeepRecord keep;
   std::string filter;
+  for (const std::string &device : JoinedLuns())
+    filter += Format("%s\"r|^%s$|\"", filter.empty() ? "" : ",", device.c_str());
   for (const KernelPartition &each : ReadPartitions().value_or(std::vector<KernelPartition>())) {
     if (!each.name.starts_with("sd") || isdigit(each.name.back())) continue;
     const DISK_PORT_TYPE port = TEBODiskPortCheck(each.name.c_str());

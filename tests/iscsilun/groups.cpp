@@ -1,0 +1,26 @@
+#include <tebosdk/lvm.h>
+
+#include "tests/iscsi/initiator.h"
+#include "tests/machine/disks.h"
+
+KERNEL_TEST(
+    "the group that an initiator has on a LUN of several files isn't taken for the machine's own of that name") {
+  PrepareDisks();
+  StartMachine();
+  Shell("echo 'supportraid=\"yes\"' >> /etc.defaults/teboinfo.conf");
+  ISCSI_LUN_STRUCT lun = ALun("vm");
+  lun.bytes = (1ULL << 40) + (1 << 20);
+  EQUAL(TEBOiSCSILunCreate(&lun), 0);
+  Shell(
+      "loop=$(losetup -f --show /volume1/@iSCSITrg/iSCSI_1_vm_000) && vgcreate vg1 $loop > /tmp/log 2>&1 && "
+      "losetup -d $loop && udevadm settle && vgcreate vg1 /dev/sdb >> /tmp/log 2>&1");
+  EQUAL(TEBOiSCSILunLoad(&lun), 0);
+  LVM_VG_SB_LIST *groups = nullptr;
+  const int count = LVMVgSBEnum(&groups);
+  const std::string found = groups && groups->vg->pvs->count > 0 ? groups->vg->pvs->items[0] : "";
+  LVMVgSBListFree(groups);
+  StopMachine();
+  Shell("vgremove -qy vg1 > /dev/null 2>&1");
+  EQUAL(count, 1);
+  EQUAL(found, "/dev/sdb");
+}
