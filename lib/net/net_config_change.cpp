@@ -55,20 +55,28 @@ static constexpr char kLiveChores[] = "/run/tebosdk.interfaces";
 // What follows configurations; it changes in one with them.
 static constexpr char kStoredChores[] = "/etc/sysconfig/network-scripts/.following";
 
-static int Start(Chores &interfaces) {
+static std::vector<std::string> NamesOf(const Chores &interfaces) {
   std::vector<std::string> names;
   for (const Chore &each : interfaces) names.push_back(each[1]);
+  return names;
+}
+
+static int Start(Chores &interfaces) {
+  const std::vector<std::string> names = NamesOf(interfaces);
   RunNetworkScript("start", names);
   for (Deadline end(10); !HaveAddresses(names) && end.Sleep();) continue;
+  ApplyIpv6ConfigsOn(names);  // also of the virtual networks on them, which were down, too
   interfaces.clear();
   return 0;
 }
 
-// The virtual networks on a bond go with it each time it is made anew.
+// The virtual networks on a bond go with it each time it is made anew. Their DHCP clients are left, and would keep new ones away.
 static int StartMissing(Chores &networks) {
   std::erase_if(networks,
                 [](const Chore &each) { return if_nametoindex(each[1].c_str()) || !if_nametoindex(each[2].c_str()); });
-  return networks.empty() ? 0 : Start(networks);
+  if (networks.empty()) return 0;
+  RunNetworkScript("stop", NamesOf(networks));
+  return Start(networks);
 }
 static constexpr ChoreStep kLiveSteps[] = {{"start", Start}, {"network", StartMissing}};
 
@@ -184,6 +192,7 @@ int ChangeInterfaces(const InterfacePlan &plan, const Chores &following, const s
     RunNetworkScript("stop", names);
     const int written = ReplaceInterfaceConfigs(now, note, caller);
     BringBack(caller);
+    UseStoredGateway();  // where the old one can't be reached by the new addresses
     return written;
   };
   const auto complete = [&]() -> int {

@@ -81,7 +81,8 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
   Pause(5'000'000);  // some drivers restart the link
   if (ethernet[2] < kLeastOfIpv6 && TEBOGetMTUSetting(interface) >= kLeastOfIpv6) {
     const AsRoot root;
-    ApplyIpv6ConfigsOn(interface);
+    const auto base = BaseOf(interface);  // its frames have changed, too
+    ApplyIpv6ConfigsOn({base && !base->empty() ? *base : interface});
   }
   return result;
 }
@@ -89,7 +90,7 @@ int TEBONetSetMTUValue(const char *mtu, const char *interface) {
 void LeadOnceMore(const char *interface) {
   FinishKilledChange();
   UseStoredGateway();
-  ApplyIpv6ConfigsOn(interface);
+  ApplyIpv6ConfigsOn({interface});
 }
 
 int TLIBNetISetIfFlags(const char *interface, int flag) {
@@ -111,7 +112,7 @@ int TLIBNetReInitIf(const char *interface) {
   const auto restart = [&] { return SetFlags(interface, flags, -IFF_UP) && SetFlags(interface, flags, IFF_UP); };
   if (!KeepRoutes(interface, restart)) return 0;
   FinishKilledChange();
-  ApplyIpv6ConfigsOn(interface);
+  ApplyIpv6ConfigsOn({interface});
   return 1;
 }
 

@@ -94,8 +94,8 @@ std::optional<std::vector<NET_V6_ADDR_INFO>> ReadIpv6Addresses(const char *inter
 // Waits until the kernel has found out whether an interface's addresses of a scope are free, for five seconds at most.
 void WaitForIpv6(const char *interface, int scope);
 void ApplyIpv6Config(const char *interface);  // what is stored, for the kernel once more
-// The same where something is stored, for an interface that was down, and for the virtual networks on it.
-void ApplyIpv6ConfigsOn(const char *interface);
+// The same where something is stored, for interfaces that were down, and for the virtual networks on them.
+void ApplyIpv6ConfigsOn(std::vector<std::string> interfaces);
 void RenewDhcpv6Lease(const char *interface);
 bool HasOwnAddresses(const char *interface);  // no port of a bond or a bridge, nor the loopback
 int SetPersistedLinkLocal(const std::string &interface, bool persist);  // 0 or -1

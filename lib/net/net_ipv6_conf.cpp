@@ -224,9 +224,8 @@ void ApplyIpv6Config(const char *interface) {
   if (!gateway.empty()) TEBONetIPv6IPAction(IPV6_ADD, interface, ip.c_str(), prefix, gateway.c_str());
 }
 
-void ApplyIpv6ConfigsOn(const char *interface) {
+void ApplyIpv6ConfigsOn(std::vector<std::string> interfaces) {
   const KeepRecord keep;
-  std::vector<std::string> interfaces = {interface};
   for (const NET_VLAN_INFO &each : NetworksOn(interfaces).value_or(std::vector<NET_VLAN_INFO>()))
     interfaces.emplace_back(each.name);
   for (const std::string &each : interfaces)

@@ -593,10 +593,21 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   EQUAL(TEBONetLinkAggrConfDel(&other), -1);
   EQUAL(TEBONetLinkAggrConfSetSlave("eth1", 1, "bond1"), -1);
   EQUAL(Shell("cd /etc/sysconfig/network-scripts; grep . ifcfg-*"), settings);
-  CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");  // a port goes and another one comes
+  // A port goes and another one comes. Also a network whose address a server gives has it again.
+  Shell(
+      "ip -n other link add link lan name lan.20 type vlan id 20; ip -n other addr add 10.3.0.9/16 dev lan.20; "
+      "ip -n other link set lan.20 up; ip netns exec other dnsmasq --port=0 --interface=lan.20 "
+      "--dhcp-range=10.3.0.50,10.3.0.59 --user=root --dhcp-leasefile=/tmp/leases --pid-file=/tmp/dnsmasq.pid");
+  const auto waitForLease = [] { Shell("until ip addr show dev bond0.20 | grep -q 'inet 10.3'; do sleep 0.2; done"); };
+  card = Card(nullptr);
+  EQUAL(TLIBNetVlanCreate("bond0", 20, &card), 0);
+  waitForLease();
+  CopyText(bond.slaves[1], sizeof bond.slaves[1], "eth2");
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
   CHECK(isNetworkReached());
   CHECK(Text(kBond).find("BOOTPROTO=none\n") != std::string::npos);
+  waitForLease();
+  EQUAL(TLIBNetVlanRemove("bond0.20"), 0);
 
   // An address and rules that the bond has got since are its own.
   Shell("mkdir -p /etc/firewall");
@@ -669,10 +680,20 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
 
   // Others come and go, and this one still leads to the gateway.
   Shell("ip route add default via 10.2.0.9");
+  EQUAL(TEBONetIPv6ConfSet(IPV6_STATIC, "lan1.10", "fd00:2::2", 64, "fd00:2::9"), 0);
+  const auto ways = [] {
+    return Shell(
+        "ip route show default; ip -6 addr show dev lan1.10 | grep -o fd00:2::2/64; "
+        "ip -6 route show default | cut -d' ' -f1-5");
+  };
+  const std::string before = ways();
+  EQUAL(before, "default via 10.2.0.9 dev lan1.10 \nfd00:2::2/64\ndefault via fd00:2::9 dev lan1.10\n");
   card = Card("10.3.0.2");
   EQUAL(TLIBNetVlanCreate("lan1", 20, &card), 0);
+  EQUAL(ways(), before);
   EQUAL(TLIBNetVlanRemove("lan1.20"), 0);
-  EQUAL(Shell("ip route show default"), "default via 10.2.0.9 dev lan1.10 \n");
+  EQUAL(ways(), before);
+  EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO, "lan1.10", nullptr, 0, nullptr), 0);
   card = Card("10.2.0.2");
 
   EQUAL(TLIBNetVlanRemove("lan1.10"), 0);
