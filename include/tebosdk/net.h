@@ -132,8 +132,8 @@ int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int p
 /* ---- Changes: of the configuration and the kernel at once. Unless a comment says otherwise 0 or -1; after a failure the
  *      machine can be reached as before ---- */
 
-int TEBONetSetCard1(
-    const NET_CARD_INFO *card); /* -2: the address comes, but will be asked for no more after a restart */
+/* -2: the address comes, but will be asked for no more after a restart. A port of a bond has none: TEBONetLinkAggrSet frees it. */
+int TEBONetSetCard1(const NET_CARD_INFO *card);
 int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask);
 int TEBOILnxSetDHCP(const char *interface);
 int TEBOIGetDHCPTestNetInfo(NET_CARD_INFO *card);           /* the address that the network would give */
@@ -145,7 +145,7 @@ int TEBOLnxGetHostname(char *name); /* up to its first dot, into 64 bytes. 1, 0 
 int TEBOLnxSetHostname(const char *name);
 
 int TEBONetDefaultGatewayGet(char *gateway, int size);     /* what the kernel has; "" when there is none */
-int TEBONetDefaultGatewaySet(const char *gateway);         /* NULL: none */
+int TEBONetDefaultGatewaySet(const char *gateway);         /* NULL: none; -1: no other host can be it */
 int TEBONetDefaultGatewayGetConf(char *gateway, int size); /* what is stored for the next start */
 int TEBONetDefaultGatewaySetConf(const char *gateway);
 
