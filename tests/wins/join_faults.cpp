@@ -45,8 +45,9 @@ int LeaveLab(int keepServices) {
 
 void PutMember(bool joined) {
   Shell(
-      "rm -rf /usr/tebo/etc/private /usr/tebo/etc/teboservice.override /run/teboservice /tmp/running /etc/krb5.conf; "
-      "mkdir -p /usr/tebo/etc/private /tmp/running");
+      "rm -rf /usr/tebo/etc/teboservice.override /run/teboservice /tmp/running /etc/krb5.conf; "
+      "mkdir -p /usr/tebo/etc/private /tmp/running; "
+      "find /usr/tebo/etc/private -mindepth 1 -delete");  // the folder stays: the locks of its files belong to it
   Put(kSamba, std::string("[global]\n\tnetbios name=NAS\n") +
                   (joined ? "\tsecurity=ads\n\tworkgroup=LAB\n\trealm=LAB.TEST\n\tpassword server=10.0.0.2\n\tidmap "
                             "config * : range=5000-9000\n"
