@@ -7,9 +7,9 @@
 #include <sys/xattr.h>
 #include <teboacl.h>
 #include <tebosdk/ea.h>
-#include <tebosdk/index.h>
 
 #include "common/foreign_disk.h"
+#include "common/tell_indexes.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -166,9 +166,27 @@ static bool HasFinderInfo(const CopyJob &copy, const Spot &source) {
 // What TEBOEACopyEx() and TEBOEACopyLock() answer.
 enum { kIsSpoiled = -2, kNameTooLong = -3, kNowhereToKeep = -4, kKnowsNone = -2 };
 
+// To ask for each file would take longer than its copy: the top folder tells, but that of homes, some of which are indexed.
+static bool IsIndexed(CopyTree &tree) {
+  if (tree.isIndexed) return *tree.isIndexed;
+  const KeepRecord record;
+  tree.isIndexed = false;
+  for (const std::string &top : {tree.source, tree.target}) {
+    const Heap<char> path(realpath(top.c_str(), nullptr));
+    if (path && (strcasestr(path.get(), "/homes") || TEBOFileIndexIsEnabled(path.get()) ||
+                 TEBOIndexIsEnabled(path.get(), nullptr)))
+      tree.isIndexed = true;
+  }
+  return *tree.isIndexed;
+}
+
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
-  if (!copy.hasMetadata && !HasFinderInfo(copy, source)) return true;
   const TEBOCopyArgs &options = *copy.options;
+  if (!copy.hasMetadata && !HasFinderInfo(copy, source)) {
+    if (IsIndexed(*copy.tree))
+      TellIndexes(source.Reach().c_str(), target.Reach().c_str(), renamed, {copy.belowShare != 0, options.eaMode != 1});
+    return true;
+  }
   // That of a copied source goes with it, when all is on the disk. Then the index still hears of a move.
   const bool moved = options.move && !renamed && !copy.tree;
   const int fromType = copy.sourceType < 0 ? FS_OTHER : copy.sourceType;  // that of a file system without metadata

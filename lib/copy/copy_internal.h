@@ -57,6 +57,7 @@ struct CopyTree {
   size_t movedBytes = 0;
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
+  std::optional<bool> isIndexed;  // whether its source or target may be; nothing: nobody has asked yet
 };
 
 // A folder of the target that a folder of the tree is copied into.

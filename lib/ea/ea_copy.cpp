@@ -3,10 +3,10 @@
 #include <sys/xattr.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
-#include <tebosdk/index.h>
 
 #include "common/draft.h"
 #include "common/kernel/appliance_kernel.h"
+#include "common/tell_indexes.h"
 #include "ea/ea_internal.h"
 
 namespace {
@@ -236,17 +236,7 @@ int TEBOEACopyEx(const char *source, const char *destination, int move, int stre
   if (INVALID(!source || !*source || !destination || !*destination)) return -1;
   Carrier carrier = {source, destination, move != 0, copier, EAHome::kNowhere, EAHome::kNowhere};
   const int result = Carry(&carrier, sourceType, destinationType, streamFolder != 0);
-  const KeepRecord record;
-  struct stat status;
-  if (move) {
-    if (mediaIndex) TEBOIndex(destination, source, INDEX_RENAMED);
-    if (fileIndex) TLIBTeboFileIndexAdd(source, nullptr, INDEX_FOLDER_DELETED);
-    if (fileIndex) TLIBTeboFileIndexAdd(destination, nullptr, INDEX_FOLDER_ADDED);
-  } else {
-    const bool isFolder = mediaIndex && stat(destination, &status) == 0 && S_ISDIR(status.st_mode);
-    if (mediaIndex) TEBOIndex(destination, nullptr, isFolder ? INDEX_FOLDER_ADDED : INDEX_ADDED);
-    if (fileIndex) TLIBTeboFileIndexAdd(destination, nullptr, INDEX_ADDED);
-  }
+  TellIndexes(source, destination, move, {fileIndex != 0, mediaIndex != 0});
   return result;
 }
 

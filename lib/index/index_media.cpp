@@ -138,6 +138,11 @@ int TEBOIndexIsEnabled(const char *path, int *recycled) {
   return TEBOShareGetByAttrStr(path, 1, Out(share)) == 0 && share->status & SHARE_MEDIA_INDEX;
 }
 
+// Copies reach a file by its open folder, which lies in no share by that name.
+static std::string RealPath(const char *path) {
+  return std::string_view(path).starts_with("/proc/self/fd/") ? FullPath(path) : path;
+}
+
 void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const char *user, int flag) {
   const AsRoot root;
   if (!TEBOIndexIsNeed()) return;
@@ -147,7 +152,8 @@ void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const c
   if (INVALID(HasLineFeed(prefix))) return;
   if (what == INDEX_MEDIA_PASS_O || what == INDEX_MEDIA_PASS_o) return Queue(prefix, what, path);
   char buffer[PATH_MAX], oldBuffer[PATH_MAX];
-  const char *now = TEBOPathResolve(path, buffer, sizeof buffer);
+  const std::string real = RealPath(path), oldReal = renamed ? RealPath(oldPath) : "";
+  const char *now = TEBOPathResolve(real.c_str(), buffer, sizeof buffer);
   if (!now) return;
   struct stat status;
   const bool exists = stat(now, &status) == 0;
@@ -163,7 +169,7 @@ void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const c
     if (indexed) Queue(prefix, what, now);
     return;
   }
-  const char *before = TEBOPathResolve(oldPath, oldBuffer, sizeof oldBuffer);
+  const char *before = TEBOPathResolve(oldReal.c_str(), oldBuffer, sizeof oldBuffer);
   if (!before || !exists) return;
   const int wasIndexed = TEBOIndexIsEnabled(before, &oldRecycled);
   if (!indexed && !wasIndexed) return;

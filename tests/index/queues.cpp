@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <tebosdk/index.h>
 
+#include "tests/copy/copy_test.h"
 #include "tests/share/shares.h"
 
 namespace {
@@ -170,4 +171,33 @@ TEST("an index daemon that hangs holds nobody up for long") {
   const Fd waiting(socket(AF_UNIX, SOCK_STREAM, 0));  // has asked before
   CHECK(connect(waiting.Get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0);
   EQUAL(TLIBTeboFileIndexNotify("docs", 0), -1);
+}
+
+TEST("both indexes hear of each file and folder that is copied or moved into a share, or out of it") {
+  for (const char *volume : {"/volume1", "/volume2"}) MountNew("ext4", volume, "20M");
+  MakeModel();
+  const auto heard = [] {
+    const std::string queues = "/volume1/@eaDir/docs/TEBO@file_index_queue " + std::string(kMediaQueue);
+    return Shell("cat " + queues + " 2> /dev/null; rm -f " + queues);
+  };
+  const std::string files = "a:photos/a.jpg\na:photos/sub/b.jpg\na:photos/sub\na:photos\n",
+                    media =
+                        "a:/volume1/docs/photos/a.jpg\na:/volume1/docs/photos/sub/b.jpg\n"
+                        "A:/volume1/docs/photos/sub\nA:/volume1/docs/photos\n";
+  TEBOCopyArgs move = kKeepAll, silent = kKeepAll;
+  move.move = silent.eaMode = 1;
+  Shell("mkdir -p /volume2/web/photos/sub && cd /volume2/web/photos && touch a.jpg sub/b.jpg");
+  EQUAL(TEBOFileCopy("/volume2/web/photos/a.jpg", "/volume1/docs/a.jpg", &kKeepAll), 0);
+  EQUAL(heard(), "a:a.jpg\na:/volume1/docs/a.jpg\n");
+  EQUAL(TEBOFileCopyDirectory("/volume2/web/photos", "/volume1/docs/photos", &silent), 0);
+  EQUAL(heard(), files);
+  Shell("rm -r /volume1/docs/photos");
+  EQUAL(TEBOFileCopyDirectory("/volume2/web/photos", "/volume1/docs/photos", &move), 0);
+  EQUAL(heard(), files + media);
+  EQUAL(TEBOFileCopyDirectory("/volume1/docs/photos", "/volume1/docs/new", &move), 0);
+  EQUAL(heard(), "D:photos\nA:new\nN:/volume1/docs/new:/volume1/docs/photos\n");
+  EQUAL(TEBOFileCopyDirectory("/volume1/docs/new", "/volume2/web/new", &move), 0);
+  EQUAL(heard(),
+        "D:new/a.jpg\nD:new/sub/b.jpg\nD:new/sub\nD:new\nD:/volume1/docs/new/a.jpg\n"
+        "D:/volume1/docs/new/sub/b.jpg\nD:/volume1/docs/new/sub\nD:/volume1/docs/new\n");
 }
