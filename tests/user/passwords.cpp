@@ -174,3 +174,21 @@ TEST("whom Samba's own programs have shut out stays out when something else chan
     EQUAL(Shell(Format("grep ^ann: %s | cut -d: -f5", kSmbPasswords)), Format("[%-11s]\n", wanted));
   }
 }
+
+TEST("users are found also when a crash has cut the caches of accounts") {
+  PutMachine({});
+  std::string passwd = Text("/etc/passwd"), shadow = Text("/etc/shadow");
+  for (int uid = 2000; uid < 2400; uid++) {
+    passwd += Format("u%d:x:%d:100::/:/bin/sh\n", uid, uid);
+    shadow += Format("u%d:*:19000:0:99999:7:::\n", uid);
+  }
+  Put("/etc/passwd", passwd);
+  Put("/etc/shadow", shadow);
+  TEBOUSER *user = nullptr;
+  for (const char *name : {"u2399", "u2398"}) {
+    EQUAL(TEBOUserGet(name, &user), 0);
+    Shell("find /tmp -name '.db.user.*' -size +12k -exec truncate -s 12288 {} + -print | grep -q name");
+  }
+  EQUAL(TEBOUserGet("u2399", &user), 0);
+  TEBOUserFree(user);
+}
