@@ -21,8 +21,7 @@ constexpr const char *kLdapKeys[] = {
 // names: only Samba can tell whom it would let in. Nobody of a directory is root, or another system account, whatever its
 // client says.
 constexpr char kNameKey[] = "username map script", kNameProgram[] = "/usr/tebo/etc/private/not_local";
-constexpr char
-    kNameScript[] = R"(#!/bin/sh
+constexpr char kNameScript[] = R"(#!/bin/sh
 case "$1" in *\\*) exit ;; esac # DOMAIN\guest, who has been let in
 export LC_ALL=C.UTF-8
 has() { cut -d: -f1 "$1" | grep -qixF -e "$user"; }
@@ -30,12 +29,12 @@ user=$(pdbedit -d0 -s /usr/tebo/etc/smb.conf -L --user="$1" 2> /dev/null | cut -
 uid=$(id -u "$user" 2> /dev/null)
 [ "$user" ] && ! has /etc/passwd && [ "${uid:-1024}" -ge 1024 ] && exit
 )",
-    kLocalFirst[] = R"(read -r passwords << 'PLACE'
+               kLocalFirst[] = R"(read -r passwords << 'PLACE'
 %s
 PLACE
 [ "$user" ] && printf %%s "$1" | grep -qixF -e "$user" && has "$passwords" && exit
 )",
-    kNobody[] = "echo local:\n";
+               kNobody[] = "echo local:\n";
 
 // Where Samba has the passwords of local users: "smbpasswd", and a path where its own place isn't the machine's. While it has none
 // of them, a key of its own remembers that.
