@@ -6,9 +6,12 @@
 #include "raid/raid_internal.h"
 
 // To a member that it knows, the tool copies only what has changed since that left: not what was written over elsewhere. A
-// crashed array may need what such a member has.
+// crashed array may need what such a member has, and another array one that is too small for this.
 static int Forget(const RAID_INFO &info, const char *device) {
   if (info.status == RAID_CRASHED) return 0;
+  uint64_t sectors;
+  if (DiskSizeGet(device, &sectors) == 1 && sectors < (info.componentSize + DataOffset(info)) / 512)
+    return FAIL(kErrNoSpace, "%s is too small", device);
   if (RAIDSBClean(device) < 0) return -1;
   WaitForDeviceManager();
   return 0;

@@ -30,6 +30,9 @@ struct SystemRaids : RAID_SYSTEM {
 inline constexpr char kReshapeBackups[] = "/etc/raid/bkp_reshape";
 std::string LatestBackup(const char *mdPath);  // its last file there, if any
 
+// What the members keep free before their data, in bytes. A new one leaves as much.
+uint64_t DataOffset(const RAID_INFO &info);
+
 // How long a change waits for others of the same array.
 inline constexpr int kRaidLockSeconds = 30;
 

@@ -56,15 +56,18 @@ int RAIDSizeUnallocGet(const RAID_INFO *info, uint64_t *bytes) {
   return expansible;
 }
 
-// A new member leaves as much free before its data as the others do.
-int RAIDReservedSizeGet(const RAID_INFO *info) {
-  constexpr int kLeast = 65536, kSector = 512;
+uint64_t DataOffset(const RAID_INFO &info) {
+  constexpr uint64_t kSector = 512;
   const AsRoot root;
-  const auto starts = info ? Glob(RaidAttribute(info->number, "dev-*/offset")) : std::nullopt;
-  int most = kLeast;
-  for (const std::string &start : starts.value_or(std::vector<std::string>()))
-    most = std::max(most, ParseNumber(ReadFirstLine(start).value_or("")).value_or(0) * kSector);
+  uint64_t most = 0;
+  for (const std::string &start : Glob(RaidAttribute(info.number, "dev-*/offset")).value_or(std::vector<std::string>()))
+    most = std::max(most, ParseNumber<uint64_t>(ReadFirstLine(start).value_or("")).value_or(0) * kSector);
   return most;
+}
+
+int RAIDReservedSizeGet(const RAID_INFO *info) {
+  constexpr uint64_t kLeast = 65536;
+  return static_cast<int>(std::max(kLeast, info ? DataOffset(*info) : 0));
 }
 
 int RAIDMdStripeSizeGet(const char *mdPath) {

@@ -98,7 +98,11 @@ KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 a
   PTLIBSZLIST sixth = TLIBCSzListAlloc(2);
   TLIBCSzListPush(&sixth, "/dev/sda1");
   PTLIBSZLIST small = MakePartitions("sdf", 32);
+  EQUAL(Create("/dev/md6", RAID_1, small, 1), 0);
+  EQUAL(RAIDStop("/dev/md6"), 0);
   EQUAL(RAIDMigrate2RAID6(info, small), -1);  // too small: nothing has begun
+  RAID_SB sb;
+  EQUAL(RAIDSBGet("/dev/sdf1", &sb), 1);  // another array's disk is left as it was
   TLIBCSzListPush(&small, "/dev/sda1");
   std::swap(small->items[0], small->items[1]);
   EQUAL(RAIDMigrate2RAID6(info, small), -1);
@@ -127,7 +131,6 @@ KERNEL_TEST("a failed disk is replaced, the array grows by one, becomes RAID 6 a
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
   EQUAL(RAIDStop("/dev/md5"), 0);
-  RAID_SB sb;
   EQUAL(RAIDRemove(info), 0);  // also of one that has stopped
   EQUAL(RAIDSBGet("/dev/sdd1", &sb), 0);
   EQUAL(Shell("sha256sum /dev/sdh"), other);
@@ -234,6 +237,9 @@ KERNEL_TEST("a RAID 10 array is crashed only when both copies are gone") {
   EQUAL(StatusOf("/dev/md5"), RAID_DEGRADED);
   Shell("echo 1 > /sys/block/md5/md/fail_last_dev; mdadm -q /dev/md5 -f /dev/sdd1 2>&1 || true");
   EQUAL(StatusOf("/dev/md5"), RAID_CRASHED);
+  RAIDAdd("/dev/md5", "/dev/sdc1");
+  RAID_SB sb;
+  EQUAL(RAIDSBGet("/dev/sdc1", &sb), 1);  // what a lost member knows may be needed now
   TLIBCSzListFree(devices);
 }
 
