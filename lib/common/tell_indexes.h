@@ -2,7 +2,7 @@
 #pragma once
 
 #include <sys/stat.h>
-#include <tebosdk/index.h>
+#include <tebosdk/steps/index.h>
 
 #include "common/failure.h"
 
@@ -23,3 +23,12 @@ inline void TellIndexes(const char *source, const char *target, bool isMoved, In
     if (which.files) TLIBTeboFileIndexAdd(target, nullptr, INDEX_ADDED);
   }
 }
+
+// Lines for many files, which share their way to the disk.
+class IndexesTogether {
+ public:
+  IndexesTogether() { TEBOIndexTogether(1); }
+  ~IndexesTogether() { TEBOIndexTogether(0); }
+  IndexesTogether(const IndexesTogether &) = delete;
+  IndexesTogether &operator=(const IndexesTogether &) = delete;
+};

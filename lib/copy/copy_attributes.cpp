@@ -166,25 +166,29 @@ static bool HasFinderInfo(const CopyJob &copy, const Spot &source) {
 // What TEBOEACopyEx() and TEBOEACopyLock() answer.
 enum { kIsSpoiled = -2, kNameTooLong = -3, kNowhereToKeep = -4, kKnowsNone = -2 };
 
-// To ask for each file would take longer than its copy: the top folder tells, but that of homes, some of which are indexed.
-static bool IsIndexed(CopyTree &tree) {
-  if (tree.isIndexed) return *tree.isIndexed;
-  const KeepRecord record;
-  tree.isIndexed = false;
-  for (const std::string &top : {tree.source, tree.target}) {
-    const Heap<char> path(realpath(top.c_str(), nullptr));
-    if (path && (strcasestr(path.get(), "/homes") || TEBOFileIndexIsEnabled(path.get()) ||
-                 TEBOIndexIsEnabled(path.get(), nullptr)))
-      tree.isIndexed = true;
+Indexes IndexesOf(const CopyJob &copy) {
+  const Indexes wanted{copy.belowShare != 0, copy.options->eaMode != 1};
+  if (!copy.tree) return wanted;
+  // To ask for each file would take longer than its copy: the top folders tell, but that of homes, some of which are indexed.
+  std::optional<Indexes> &known = copy.tree->indexes;
+  if (!known) {
+    const KeepRecord record;
+    known = {false, false};
+    for (const std::string &top : {copy.tree->source, copy.tree->target}) {
+      const Heap<char> path(realpath(top.c_str(), nullptr));
+      if (!path) continue;
+      if (TEBOFileIndexIsEnabled(path.get())) known->files = true;
+      if (strcasestr(path.get(), "/homes") || TEBOIndexIsEnabled(path.get(), nullptr)) known->media = true;
+    }
   }
-  return *tree.isIndexed;
+  return {wanted.files && known->files, wanted.media && known->media};
 }
 
 bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
   const TEBOCopyArgs &options = *copy.options;
+  const Indexes indexes = IndexesOf(copy);
   if (!copy.hasMetadata && !HasFinderInfo(copy, source)) {
-    if (IsIndexed(*copy.tree))
-      TellIndexes(source.Reach().c_str(), target.Reach().c_str(), renamed, {copy.belowShare != 0, options.eaMode != 1});
+    TellIndexes(source.Reach().c_str(), target.Reach().c_str(), renamed, indexes);
     return true;
   }
   // That of a copied source goes with it, when all is on the disk. Then the index still hears of a move.
@@ -192,10 +196,10 @@ bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, b
   const int fromType = copy.sourceType < 0 ? FS_OTHER : copy.sourceType;  // that of a file system without metadata
   const int toType = copy.targetType < 0 ? FS_OTHER : copy.targetType;
   const std::string from = source.Reach(), to = target.Reach();
-  const int fileIndex = copy.belowShare, mediaIndex = options.eaMode != 1;
-  const int result = TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || options.eaOption, fromType,
-                                  toType, fileIndex, mediaIndex && !moved, copy.steps ? copy.steps->CopyEA : nullptr);
-  if (moved && mediaIndex) {
+  const int result =
+      TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || options.eaOption, fromType, toType,
+                   indexes.files, indexes.media && !moved, copy.steps ? copy.steps->CopyEA : nullptr);
+  if (moved && indexes.media) {
     const KeepRecord record;
     TEBOIndex(to.c_str(), from.c_str(), INDEX_RENAMED);
   }

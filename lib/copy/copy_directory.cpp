@@ -308,6 +308,7 @@ int CopyDirectory(CopyJob copy, const std::string &source, const std::string &ta
   tree.target = copy.targetType == FS_VFAT ? FatPath(target) : target;
   tree.top = Named(source);
   tree.waitTogether = WaitTogether();
+  const IndexesTogether together;
   std::optional<KeepRecord> failure;
   if (FolderCopy(copy).Copy(tree.top, Named(tree.target)) < 0) failure.emplace();
   const bool removed = RemoveMovedTree(copy) == 0;
@@ -334,7 +335,8 @@ int TEBOFileCopyDirectoryEx(const char *source, const char *destination, const T
                             TEBOCopyArgsEx *steps) {
   if (INVALID(!source || !destination)) return -1;
   const NoUmask noUmask;
-  return TEBOCopyDirectoryExI(source, destination, options, -1, -1, IsBelowShare(source), steps);
+  return TEBOCopyDirectoryExI(source, destination, options, -1, -1, IsBelowShare(source) || IsBelowShare(destination),
+                              steps);
 }
 
 int TEBOFileCopyDirectory(const char *source, const char *destination, const TEBOCopyArgs *options) {

@@ -10,6 +10,7 @@
 #include "common/containers.h"
 #include "common/draft.h"
 #include "common/failure.h"
+#include "common/tell_indexes.h"
 #include "common/tree.h"
 
 // A name in an open folder, and the path that people know it by. Below what a caller has named, nothing is looked up by
@@ -57,7 +58,7 @@ struct CopyTree {
   size_t movedBytes = 0;
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
-  std::optional<bool> isIndexed;  // whether its source or target may be; nothing: nobody has asked yet
+  std::optional<Indexes> indexes;  // that its source or target may be in; nothing: nobody has asked yet
 };
 
 // A folder of the target that a folder of the tree is copied into.
@@ -127,6 +128,9 @@ std::string FatPath(const std::string &path);
 // The codes of failed calls on a source and on a target; a missing path has a code of its own at each step.
 int SourceErrorCode(int error, int missing = kErrStep, int other = kErrStep);
 int TargetErrorCode(int error, int missing = kErrStep);
+// The indexes that hear of what is copied.
+Indexes IndexesOf(const CopyJob &copy);
+
 // That of metadata which did not arrive: the recorded one when there was no room.
 int MetadataErrorCode();
 

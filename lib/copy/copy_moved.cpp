@@ -48,7 +48,8 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
     if (errno == EBUSY) return 0;
     return FAIL(kErrUnlink, "failed to remove(%s), reason=[(%d)%m]", source.path.c_str(), errno);
   }
-  const TEBO_EA_INDEX indexes = {.file = 1, .media = copy.options->eaMode != 1};
+  const auto [files, media] = IndexesOf(copy);
+  const TEBO_EA_INDEX indexes = {.file = files, .media = media};
   TEBOEARemove(source.Reach().c_str(), copy.sourceType, &indexes);
   return 0;
 }

@@ -13,14 +13,13 @@
 namespace {
 
 constexpr char kShareQueue[] = "TEBO@file_index_queue", kDatabase[] = "TEBO@.fileindexdb";
-constexpr char kRecycleBin[] = "#recycle";
 constexpr int kTries = 16;
 
 using Share = Owned<TEBOSHARE, TEBOShareFree>;
 
 struct IndexedPath {
   std::string inShare;
-  Share share;
+  std::shared_ptr<TEBOSHARE> share;
   bool IsIndexed() const { return share->status & SHARE_FILE_INDEX; }
   bool IsRecycled() const {
     const std::string_view path = inShare;
@@ -38,10 +37,22 @@ bool IsIndexable(const std::string &path) {
   return true;
 }
 
+std::shared_ptr<TEBOSHARE> ShareOf(const std::string &path) {
+  if (ChangesTogether *together = Together()) {
+    const std::string folder = path.substr(0, path.rfind('/'));
+    const auto [known, isNew] = together->shares.try_emplace(folder);
+    if (Share share; isNew && TEBOShareGetByAttrStr(folder.c_str(), 1, Out(share)) == 0)
+      known->second = std::move(share);
+    if (known->second) return known->second;
+  }
+  Share share;
+  return TEBOShareGetByAttrStr(path.c_str(), 1, Out(share)) == 0 ? std::move(share) : nullptr;
+}
+
 std::optional<IndexedPath> Find(const char *path, Place caller = Here()) {
   const std::string full = FullPath(path);
   IndexedPath found;
-  if (!IsIndexable(full) || TEBOShareGetByAttrStr(full.c_str(), 1, Out(found.share)) < 0)
+  if (!IsIndexable(full) || !(found.share = ShareOf(full)))
     return TLIBCErrSetEx(kErrBadParameter, caller.file, caller.line), std::nullopt;
   const size_t folder = strlen(found.share->szPath);
   found.inShare = full.size() > folder ? full.substr(folder + 1) : "";
@@ -79,10 +90,10 @@ std::string Line(int what, const std::string &path, const std::string &oldPath) 
 // The queue of a share; everybody may write in the folder that it lies in.
 Fd OpenQueue(const char *share) {
   for (int i = 0; i < kTries; i++) {
-    Fd queue(TEBOEAOpen(EA_LAYOUT_FOLDER, share, kShareQueue, O_WRONLY | O_APPEND | O_SYNC, 0));
+    Fd queue(TEBOEAOpen(EA_LAYOUT_FOLDER, share, kShareQueue, O_WRONLY | O_APPEND, 0));
     if (queue) return queue;
     if (errno == ENOENT) {
-      queue.Reset(TEBOEAOpen(EA_LAYOUT_FOLDER, share, kShareQueue, O_WRONLY | O_APPEND | O_SYNC | O_CREAT | O_EXCL, 0));
+      queue.Reset(TEBOEAOpen(EA_LAYOUT_FOLDER, share, kShareQueue, O_WRONLY | O_APPEND | O_CREAT | O_EXCL, 0));
       if (queue && fchmod(queue.Get(), 0644) == 0) return queue;
       if (errno == EEXIST) continue;
       LOG(LOG_ERR, "Failed to open %s of %s (%m).", kShareQueue, share);
@@ -100,7 +111,10 @@ void Tell(const TEBOSHARE &share, const std::string &line) {
   const AsRoot root;
   if (!root) LOG(LOG_ERR, "Fail to seteuid(0) %m");
   if (line == "R:\n" && IsQueued(path, "R:")) return;
-  AppendToQueue([&] { return OpenQueue(share.szPath); }, path, line);
+  AppendToQueue([&] { return OpenQueue(share.szPath); }, path, line,
+                [](const Fd &queue) {
+                  if (queue && fsync(queue.Get()) != 0) LOG(LOG_ERR, "Failed to write data. (%m)");
+                });
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ void Append(const std::string &line) {
     if (!queue) FAIL(kErrOpen, "%m: failed to open %s", kMediaQueue);
     return queue;
   };
-  if (AppendToQueue(open, kMediaQueue, line)) WakeDaemon();
+  AppendToQueue(open, kMediaQueue, line, [](const Fd &) { WakeDaemon(); });
 }
 
 const char *Letter(int what) {
@@ -143,6 +143,18 @@ static std::string RealPath(const char *path) {
   return std::string_view(path).starts_with("/proc/self/fd/") ? FullPath(path) : path;
 }
 
+// The same as TEBOIndexIsEnabled(). What lies in an indexed folder is indexed, too, but for a recycle bin.
+static int IsIndexed(const std::string &path, int *recycled) {
+  const size_t slash = path.rfind('/');
+  if (ChangesTogether *together = Together(); together && slash != std::string::npos && BaseName(path) != kRecycleBin) {
+    const std::string folder = path.substr(0, slash);
+    const auto [known, isNew] = together->media.try_emplace(folder);
+    if (isNew) known->second = TEBOIndexIsEnabled(folder.c_str(), nullptr);
+    if (known->second) return 1;
+  }
+  return TEBOIndexIsEnabled(path.c_str(), recycled);
+}
+
 void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const char *user, int flag) {
   const AsRoot root;
   if (!TEBOIndexIsNeed()) return;
@@ -164,14 +176,14 @@ void TLIBTeboIndexAddEx(const char *path, const char *oldPath, int what, const c
     return;
   }
   int recycled = 0, oldRecycled = 0;
-  const int indexed = TEBOIndexIsEnabled(now, &recycled);
+  const int indexed = IsIndexed(now, &recycled);
   if (!renamed) {
     if (indexed) Queue(prefix, what, now);
     return;
   }
   const char *before = TEBOPathResolve(oldReal.c_str(), oldBuffer, sizeof oldBuffer);
   if (!before || !exists) return;
-  const int wasIndexed = TEBOIndexIsEnabled(before, &oldRecycled);
+  const int wasIndexed = IsIndexed(before, &oldRecycled);
   if (!indexed && !wasIndexed) return;
   const bool isFolder = S_ISDIR(status.st_mode);
   if (wasIndexed && recycled) return Queue(prefix, isFolder ? INDEX_MEDIA_FOLDER_DELETED : INDEX_DELETED, before);

@@ -1,36 +1,71 @@
 #include "common/common.h"
 
 #include <sys/file.h>
+#include <tebosdk/steps/index.h>
 
-#include "base/deadline.h"
 #include "base/forks.h"
 #include "base/lock_file.h"
 #include "common/foreign_files.h"
 #include "index/index_internal.h"
 
-bool AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line) {
-  Fd queue = KeptFromForks::Opened(open);
+namespace {
+
+std::optional<ChangesTogether> together;
+int begun = 0;
+bool isHeldUp = false;  // somebody keeps the lock of a queue: each line would wait for him
+
+void TellTogether() {
+  const AsRoot root;
+  for (const ChangesTogether::Queue &queue : together->queues) queue.told(queue.file);
+  together.emplace();
+}
+
+}  // namespace
+
+ChangesTogether *Together() { return together ? &*together : nullptr; }
+
+void TEBOIndexTogether(int begins) {
+  const KeepRecord keep;
+  if (begins && begun++ == 0) together.emplace(), isHeldUp = false;
+  if (begins || begun == 0 || --begun > 0) return;
+  TellTogether();
+  together.reset();
+}
+
+void AppendToQueue(const std::function<Fd()> &open, const std::string &path, const std::string &line,
+                   void (*told)(const Fd &queue)) {
+  Fd single, *queue = &single;
+  if (together) {
+    auto &queues = together->queues;
+    auto found = std::find_if(queues.begin(), queues.end(), [&](const auto &each) { return each.path == path; });
+    if (found == queues.end()) found = queues.insert(found, {path, Fd(), told});
+    queue = &found->file;
+  }
+  const bool waits = !together || !isHeldUp;
+  if (!*queue || !waits) *queue = KeptFromForks::Opened(open);
   bool locked = false;
-  for (Deadline end(5); queue;) {
-    locked = flock(queue.Get(), LOCK_EX | LOCK_NB) == 0;
-    if (locked && IsStillAt(queue, path)) break;
-    if (locked) queue = KeptFromForks::Opened(open), locked = false;
+  for (Deadline end(waits ? 5 : 0); *queue;) {
+    locked = flock(queue->Get(), LOCK_EX | LOCK_NB) == 0;
+    if (locked && IsStillAt(*queue, path)) break;
+    if (locked) *queue = KeptFromForks::Opened(open), locked = false;
     // Everybody who may read a queue can lock it: then the line, which is written as a whole, goes without.
     if (end.Sleep()) continue;
-    LOG(LOG_ERR, "Failed to lock file. (%m)");
+    if (waits) LOG(LOG_ERR, "Failed to lock file. (%m)");
     break;
   }
-  if (!queue) return false;
+  if (!*queue) return;
+  isHeldUp = !locked;
   struct stat before;
-  locked = locked && fstat(queue.Get(), &before) == 0;
-  const ssize_t count = write(queue.Get(), line.data(), line.size());
+  locked = locked && fstat(queue->Get(), &before) == 0;
+  const ssize_t count = write(queue->Get(), line.data(), line.size());
   const bool written = count == static_cast<ssize_t>(line.size());
   if (!written) LOG(LOG_ERR, "Failed to write data. (%m): %s", path.c_str());
   // A piece of a line would swallow the next one.
-  if (!written && count > 0 && locked && ftruncate(queue.Get(), before.st_size) != 0)
+  if (!written && count > 0 && locked && ftruncate(queue->Get(), before.st_size) != 0)
     LOG(LOG_ERR, "Failed to cut off a piece of a line. (%m): %s", path.c_str());
-  flock(queue.Get(), LOCK_UN);
-  return written;
+  flock(queue->Get(), LOCK_UN);
+  if (together && together->end.IsOver()) return TellTogether();
+  if (written && !together) told(*queue);
 }
 
 bool IsQueued(const std::string &queue, std::string_view line) {

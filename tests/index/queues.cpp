@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <tebosdk/index.h>
 
+#include "tests/caller.h"
 #include "tests/copy/copy_test.h"
 #include "tests/share/shares.h"
 
@@ -200,4 +201,27 @@ TEST("both indexes hear of each file and folder that is copied or moved into a s
   EQUAL(heard(),
         "D:new/a.jpg\nD:new/sub/b.jpg\nD:new/sub\nD:new\nD:/volume1/docs/new/a.jpg\n"
         "D:/volume1/docs/new/sub/b.jpg\nD:/volume1/docs/new/sub\nD:/volume1/docs/new\n");
+}
+
+TEST("a copy of many files writes to the queues that are there, and waits once for whoever keeps their lock") {
+  CallAsItself();
+  MakeModel();
+  const std::string queues = "/volume1/@eaDir/docs/TEBO@file_index_queue " + std::string(kMediaQueue);
+  static int copied;
+  static std::string take = "for i in " + queues + "; do mv $i $i.taken; done";
+  TEBOCopyArgs options = kKeepAll;
+  options.progress = [](uint64_t, uint64_t) {
+    if (++copied == 20) Shell(take);
+  };
+  Shell("mkdir /tmp/photos && for i in $(seq 50); do echo $i > /tmp/photos/$i; done");
+  EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/volume1/docs/photos", &options), 0);
+  EQUAL(Shell("for i in " + queues + "; do [ -s $i ] && cat $i $i.taken | sort | uniq | grep -c photos/; done"),
+        "50\n50\n");
+  Shell("for i in " + queues +
+        "; do flock $i sleep 1000 > /dev/null 2>&1 & while flock -n $i true; do sleep 0.05; done; "
+        "done");
+  const time_t begun = time(nullptr);
+  EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/volume1/docs/more", &options), 0);
+  CHECK(time(nullptr) - begun < 30);
+  EQUAL(Shell("grep -hc more/ " + queues), "50\n50\n");
 }
