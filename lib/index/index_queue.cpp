@@ -3,6 +3,8 @@
 #include <sys/file.h>
 #include <tebosdk/steps/index.h>
 
+#include <set>
+
 #include "base/forks.h"
 #include "base/lock_file.h"
 #include "common/foreign_files.h"
@@ -12,7 +14,7 @@ namespace {
 
 std::optional<ChangesTogether> together;
 int begun = 0;
-bool isHeldUp = false;  // somebody keeps the lock of a queue: each line would wait for him
+std::set<std::string> heldUp;  // queues whose lock somebody keeps: each line would wait for him
 
 void TellTogether() {
   const AsRoot root;
@@ -26,7 +28,7 @@ ChangesTogether *Together() { return together ? &*together : nullptr; }
 
 void TEBOIndexTogether(int begins) {
   const KeepRecord keep;
-  if (begins && begun++ == 0) together.emplace(), isHeldUp = false;
+  if (begins && begun++ == 0) together.emplace(), heldUp.clear();
   if (begins || begun == 0 || --begun > 0) return;
   TellTogether();
   together.reset();
@@ -41,7 +43,7 @@ void AppendToQueue(const std::function<Fd()> &open, const std::string &path, con
     if (found == queues.end()) found = queues.insert(found, {path, Fd(), told});
     queue = &found->file;
   }
-  const bool waits = !together || !isHeldUp;
+  const bool waits = !together || !heldUp.contains(path);
   if (!*queue || !waits) *queue = KeptFromForks::Opened(open);
   bool locked = false;
   for (Deadline end(waits ? 5 : 0); *queue;) {
@@ -54,7 +56,8 @@ void AppendToQueue(const std::function<Fd()> &open, const std::string &path, con
     break;
   }
   if (!*queue) return;
-  isHeldUp = !locked;
+  if (!locked && together) heldUp.insert(path);
+  if (locked) heldUp.erase(path);
   struct stat before;
   locked = locked && fstat(queue->Get(), &before) == 0;
   const ssize_t count = write(queue->Get(), line.data(), line.size());

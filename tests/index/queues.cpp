@@ -203,7 +203,7 @@ TEST("both indexes hear of each file and folder that is copied or moved into a s
         "D:/volume1/docs/new/sub/b.jpg\nD:/volume1/docs/new/sub\nD:/volume1/docs/new\n");
 }
 
-TEST("a copy of many files writes to the queues that are there, and waits once for whoever keeps their lock") {
+TEST("a copy of many files writes to the queues that are there, and waits once for whoever keeps a lock") {
   CallAsItself();
   MakeModel();
   const std::string queues = "/volume1/@eaDir/docs/TEBO@file_index_queue " + std::string(kMediaQueue);
@@ -217,9 +217,9 @@ TEST("a copy of many files writes to the queues that are there, and waits once f
   EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/volume1/docs/photos", &options), 0);
   EQUAL(Shell("for i in " + queues + "; do [ -s $i ] && cat $i $i.taken | sort | uniq | grep -c photos/; done"),
         "50\n50\n");
-  Shell("for i in " + queues +
-        "; do flock $i sleep 1000 > /dev/null 2>&1 & while flock -n $i true; do sleep 0.05; done; "
-        "done");
+  Shell(
+      "cd /volume1/@eaDir/docs; flock TEBO@file_index_queue sleep 1000 > /dev/null 2>&1 & "
+      "while flock -n /volume1/@eaDir/docs/TEBO@file_index_queue true; do sleep 0.05; done");
   const time_t begun = time(nullptr);
   EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/volume1/docs/more", &options), 0);
   CHECK(time(nullptr) - begun < 30);
