@@ -1,6 +1,7 @@
 // Puts the firewall's rules and the limits of traffic in force, as the appliance's own tool does:
 //   tebofirewalltool --reload                                the rules of /etc/firewall
 //   tebofirewalltool --traffic force-reload|restart|stop     the limits of /etc/tc
+#include <signal.h>
 #include <tebosdk/firewall.h>
 #include <tebosdk/iptables.h>
 
@@ -196,6 +197,7 @@ int ChangeTraffic(bool isOn, const char *folder) {
 }  // namespace
 
 int main(int count, char **arguments) {
+  signal(SIGPIPE, SIG_IGN);  // iptables-restore ends in the middle of a text that it refuses
   const std::string_view what = count > 1 ? arguments[1] : "", how = count > 2 ? arguments[2] : "";
   const ChangeLock lock("/run/tebofirewalltool", 120);  // the new texts have the same names each time
   if (lock.Code()) return perror("/run/tebofirewalltool"), 1;

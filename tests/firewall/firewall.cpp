@@ -191,7 +191,12 @@ TEST("a router that starts is shut, also when iptables fails for a moment") {
   PutTools();
   Shell("ip link add lbr0 type bridge; mkdir /sbin/real");
   PutCountries({"DE"});
-  PutRules({{"SELF:80:dst", "GEOIP:DE", "all", 1, 0}, {"SELF:22:dst", "all", "all", 1, 0}}, 1);
+  std::string ports = "SELF:30000";  // more than iptables-restore reads before it refuses the first rule
+  for (int port = 30002; port < 40000; port += 2) ports += "," + std::to_string(port);
+  PutRules({{"SELF:80:dst", "GEOIP:DE", "all", 1, 0},
+            {ports.c_str(), "all", "all", 1, 0},
+            {"SELF:22:dst", "all", "all", 1, 0}},
+           1);
   // Each third call fails, from one that is told on.
   for (const std::string program : {"iptables", "ip6tables", "iptables-restore", "ip6tables-restore"}) {
     Shell("mv /sbin/" + program + " /sbin/real");
@@ -206,7 +211,7 @@ TEST("a router that starts is shut, also when iptables fails for a moment") {
     EQUAL(TEBOFwRuleHup(), -1);  // the rule for a country is refused each time
     EQUAL(
         Shell("for t in /sbin/real/iptables /sbin/real/ip6tables; do $t -S INPUT | tail -n 1; "
-              "$t -S INPUT_FIREWALL | grep -e 22 -e '[^D] -j DROP'; done"),
+              "$t -S INPUT_FIREWALL | grep -e '--dport 22 ' -e '[^D] -j DROP'; done"),
         "-A INPUT -j INPUT_FIREWALL\n-A INPUT_FIREWALL -p tcp -m tcp --dport 22 -j RETURN\n-A INPUT_FIREWALL -j DROP\n"
         "-A INPUT -j INPUT_FIREWALL\n-A INPUT_FIREWALL -p tcp -m tcp --dport 22 -j RETURN\n-A INPUT_FIREWALL -j "
         "DROP\n");
