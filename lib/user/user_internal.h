@@ -62,12 +62,13 @@ void RemoveDeletedHomes();
 
 // ---- A user who gets another number ----
 struct NewNumber {
-  std::string name;
   uid_t old, now;
+  bool operator==(const NewNumber &) const = default;
 };
 // Gives him what has his old one in his home, and his preferences. That may take long: callers have no locks. 0; -1, recorded.
 int GiveBelongings(const NewNumber &number, Place caller = Here());
-// Until then it is noted. The home itself is given last, and tells that all is done.
+// Until then it is noted, also when he gets yet another one meanwhile. The home itself is given last, and tells that all is
+// done.
 inline constexpr char kNewOwner[] = "new owner";
 int ForgetGivenHomes(Chores &chores);
 void GiveLeftHomes();  // in a process of its own, where that was cut off

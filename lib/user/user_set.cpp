@@ -72,6 +72,7 @@ class UserSet {
     HashPasswords();
     WaitForSamba();
     if (ChangeAccounts() < 0) return -1;
+    homes_.reset();
     for (const NewNumber &each : numbers_)
       if (GiveBelongings(each) < 0) batch_.NoteFailure();
     if (!numbers_.empty()) FinishAccounts();
@@ -130,7 +131,7 @@ class UserSet {
       const std::string old = std::to_string(item.storedUid), now = std::to_string(item.user->uid);
       for (const char *step : {"new uid", "new limits", kNewOwner})
         chores.push_back(AccountChore(step, old, now, item.storedUid));
-      numbers_.push_back({name, item.storedUid, item.user->uid});
+      numbers_.push_back({item.storedUid, item.user->uid});
     }
     if (item.IsRenamed()) {
       const bool isNew = std::erase(chores, AccountChore("home", "", item.storedName)) > 0;

@@ -1,5 +1,6 @@
 #include <tebosdk/quota.h>
 
+#include "base/change.h"
 #include "tests/machine/disks.h"
 #include "tests/user/accounts.h"
 
@@ -150,6 +151,16 @@ KERNEL_TEST("who gets another number keeps his files, his preferences and his li
   Shell("for i in $(seq 300); do [ $(stat -c %u /volume1/homes/rob) = 1050 ] || exit 0; sleep 0.1; done; exit 1");
   EQUAL(Shell("stat -c %u /volume1/homes/rob/a/*"), "1060\n1060\n");
   EQUAL(Set({{"ann", "ann", "x"}}), "0 0000");
+  CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
+
+  // Also when he gets yet another number then: what was killed had come as far as one of his files.
+  Shell("chown 1070 /volume1/homes/rob/a/b");
+  Put("/etc/.tebouser.chores", "new owner\t1060\t1070\t1060\n");
+  Shell("sed -i 's/^rob:x:1060/rob:x:1070/' /etc/passwd");
+  const ChangeLock turn("/run/given_homes", 0);  // so nobody does it meanwhile
+  EQUAL(turn.Code(), 0);
+  EQUAL(Set({{"rob", "rob", "x", -1, 1080}}), "0 0000");
+  EQUAL(Shell("cd /volume1/homes/rob && stat -c %u . a a/* a/b/*"), "1080\n1080\n1080\n1080\n1080\n");
   CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
   Shell("umount /volume1/homes/rob/disk /volume1");
 }
