@@ -136,6 +136,8 @@ int TLIBCExecl(const char *path, int flags, ...) {
   const Program program{path, Arguments(path, list)};
   va_end(list);
   if (flags == TLIBC_EXEC_WAIT) return Run(program);
+  // A signal that the caller has blocked, or that comes just now, would end him as it ends a program.
+  if (eaccess(path, X_OK) != 0) return RECORD(TLIBC_ERR_EXEC);
   const CallersOwn own;
   GiveFiles(program);
   if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0)  // a kernel before 5.11

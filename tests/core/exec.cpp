@@ -337,9 +337,10 @@ TEST("who can't become a program because there is none stays as he was") {
     for (const int number : {SIGTERM, SIGCHLD, SIGHUP})
       text +=
           sigaction(number, nullptr, &action) == 0 ? Format("%p ", reinterpret_cast<void *>(action.sa_handler)) : "";
-    sigset_t mask;
+    sigset_t mask, waiting;
     sigprocmask(SIG_BLOCK, nullptr, &mask);
-    return text + std::to_string(sigismember(&mask, SIGUSR2));
+    sigpending(&waiting);
+    return text + Format("%d %d", sigismember(&mask, SIGUSR2), sigismember(&waiting, SIGUSR2));
   };
   Put("/tmp/file", "");
   const Fd inherited(open("/tmp/file", O_RDWR)), own = Open("/tmp/file", O_RDWR),
@@ -351,11 +352,17 @@ TEST("who can't become a program because there is none stays as he was") {
   sigemptyset(&blocked);
   sigaddset(&blocked, SIGUSR2);
   sigprocmask(SIG_BLOCK, &blocked, nullptr);
-  const std::string before = state();
-  const int result = TLIBCExecl("/no/program", TLIBC_EXEC_REPLACE, "x", nullptr);
-  const std::string after = state();
+  Put("/tmp/script", "#!/no/interpreter\n");
+  std::string before, after;
+  int result = 0;
+  for (const char *program : {"/tmp", "/tmp/script", "/no/program"}) {
+    if (access(program, F_OK) != 0) raise(SIGUSR2);  // waits until the caller wants it
+    before += state();
+    result += TLIBCExecl(program, TLIBC_EXEC_REPLACE, "x", nullptr);
+    after += state();
+  }
   dup2(output.Get(), STDOUT_FILENO);
-  EQUAL(result, -1);
+  EQUAL(result, -3);
   EQUAL(TLIBCErrGet(), TLIBC_ERR_EXEC);
   EQUAL(after, before);
 }
