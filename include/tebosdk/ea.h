@@ -116,7 +116,8 @@ int TEBOEASEnum(TEBOEAS *stream, PTLIBSZLIST *names);
 /* The number of bytes read; with size 0 the value's length. */
 int TEBOEASRead(TEBOEAS *stream, const char *name, void *buffer, size_t size, size_t offset);
 
-/* Changes are in the file, and on the disk, when these return. After a failure the handle is only good for closing. */
+/* Changes are in the file, and on the disk, when these return. After a failure the handle is only good for closing. All
+ * values together have up to 256 MB. */
 int TEBOEASWrite(TEBOEAS *stream, const char *name, const void *data, size_t size, size_t offset, int flags); /* size */
 int TEBOEASRemove(TEBOEAS *stream, const char *name); /* 0 also when there is none */
 int TEBOEASTruncate(TEBOEAS *stream, const char *name, size_t length);

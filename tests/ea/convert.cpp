@@ -130,13 +130,11 @@ TEST("a client's stream gives a file no rights, and an empty one holds nothing u
   Shell("cd /tmp; setfattr -n trusted.mark -v 1 a; setfattr -n user.color -v red a");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/fat/b", 0, 0, FS_HFSPLUS, FS_HFSPLUS, 0, 0), 0);
   EQUAL(Shell("getfattr -m - --absolute-names /tmp/fat/b"), "# file: /tmp/fat/b\nuser.color\n\n");
-#ifndef __SANITIZE_ADDRESS__
-  // One that tells of more than there is memory, which takes no room on the disk, ends no program.
-  const rlimit memory = {1 << 30, 1 << 30};
+  // One that tells of gigabytes, which take no room on the disk, isn't read into memory.
   CHECK(ftruncate(attributes.Get(), 0x7FFFFFF0) == 0 && pwrite(attributes.Get(), "\x7F", 1, 124) == 1);
-  CHECK(setrlimit(RLIMIT_AS, &memory) == 0);
   EQUAL(TEBOEACopy("/tmp/b", "/tmp/fat/b", 0, 0, FS_BTRFS, FS_HFSPLUS, 0, 0), -1);
-#endif
+  rusage used;
+  CHECK(getrusage(RUSAGE_SELF, &used) == 0 && used.ru_maxrss < 1 << 20);
 }
 
 TEST("metadata is copied from a volume that can't be written to, and as a whole while somebody changes it") {
