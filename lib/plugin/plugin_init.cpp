@@ -27,13 +27,17 @@ class Candidate {
   bool Fits(int major, int minor, const Deadline &end) {
     const std::string line = FirstLine(end);
     int pluginMajor, pluginMinor;
-    if (sscanf(line.c_str(), "%d.%d", &pluginMajor, &pluginMinor) == 2)
-      return pluginMajor == major && pluginMinor <= minor;
-    if (end.IsOver() && answer_ && !run_.Wait(Deadline(0))) {
-      LOG(LOG_ERR, "%s doesn't say whether it is a plug-in", file_);
-      run_.GiveUp();  // or each change would leave one
-    }
-    return false;
+    return fits_ = sscanf(line.c_str(), "%d.%d", &pluginMajor, &pluginMinor) == 2 && pluginMajor == major &&
+                   pluginMinor <= minor;
+  }
+
+  // Or each change would leave one that never ends.
+  void EndUnlessItFits(const Deadline &end) {
+    if (fits_ || !answer_) return;
+    answer_.Reset();
+    if (run_.Wait(end)) return;
+    LOG(LOG_ERR, "%s is no plug-in, and doesn't end when it is asked", file_);
+    run_.GiveUp();
   }
 
  private:
@@ -47,6 +51,7 @@ class Candidate {
   const char *file_;
   Fd answer_;
   ProgramRun run_;
+  bool fits_ = false;
 };
 
 int CollectFiles(const std::string &folder, StringList &files) {
@@ -71,6 +76,8 @@ int AddPlugins(const StringList &files, int major, int minor, PTLIBPLUGIN run) {
     const Deadline end(10);  // for all together
     for (Candidate &each : candidates)
       if (each.Fits(major, minor, end)) WriteAll(STDOUT_FILENO, {each.File(), strlen(each.File()) + 1});
+    close(STDOUT_FILENO);  // the caller goes on
+    for (Candidate &each : candidates) each.EndUnlessItFits(end);
     _exit(0);
   }
   const auto plugins = host > 0 ? ReadAll(answer.Get()) : std::nullopt;

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <tebosdk/plugin.h>
 
+#include "base/deadline.h"
 #include "tests/test.h"
 
 namespace {
@@ -147,17 +148,28 @@ TEST("the pre stage fails with any of its plug-ins, after all of them have ended
 }
 
 TEST("a program that hangs, or leaves a daemon with its output, holds up no change for ever") {
+  alarm(200);
+  PutPlugin("/usr/libexec/volume/unmount/slow", "sleep 65", "1.0");
+  const pid_t unmount = fork();  // before which they have more time
+  if (unmount == 0) _exit(TLIBPluginAction(SDK_PLUGIN_PRE, OpenRun("volume", "volume/unmount")) != 0);
+
   Put("/usr/libexec/user_set/daemon", "#!/bin/sh\nsleep 1000 &\n");
+  Put("/usr/libexec/user_set/closed", "#!/bin/sh\nexec > /dev/null\nsleep 1003\n");
+  const Deadline soon(8);
+  EQUAL(Names("user", "user_set"), "");
+  CHECK(!soon.IsOver());
   Put("/usr/libexec/user_set/silent", "#!/bin/sh\nsleep 1001\n");
   PutPlugin("/usr/libexec/user_set/slow", "exec sleep 1002");
-  alarm(200);
   PTLIBPLUGIN run = OpenRun("user", "user_set");
   EQUAL(run->plugins->count, 1);
   EQUAL(run->plugins->items[0], "/usr/libexec/user_set/slow");
   EQUAL(TLIBPluginAction(SDK_PLUGIN_PRE, run), -1);
   TLIBPluginExit(run);
   // What was only asked whether it is a plug-in has ended; a daemon, and a plug-in at its work, go on.
-  EQUAL(Shell("pgrep -f 'sleep 100' -a | grep -o 'sleep 100[0-2]$' | sort"), "sleep 1000\nsleep 1002\n");
+  EQUAL(Shell("pgrep -f 'sleep 100' -a | grep -o 'sleep 100[0-3]$' | sort -u"), "sleep 1000\nsleep 1002\n");
+  int status;
+  CHECK(waitpid(unmount, &status, 0) == unmount);
+  EQUAL(status, 0);
 }
 
 TEST("the post stage waits only in a blocking run") {
