@@ -161,7 +161,7 @@ static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old,
         access(path.c_str(), F_OK) == 0;  // in case it has moved before: what was left is brought along
     OpenFile file(diary, id);
     const int moved = MoveShare(from, path, now[kVolume] == kSmallDisk);
-    file.Write(moved < 0 ? from : path);
+    file.Write(access(from.c_str(), F_OK) == 0 ? from : path);
     if (moved < 0 && (access(from.c_str(), F_OK) == 0 || !isThere)) return -1;
   }
   constexpr unsigned kAll = LOCK_USER | LOCK_GROUP | LOCK_SHARE;  // names stay what they are meanwhile
