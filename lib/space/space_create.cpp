@@ -8,6 +8,7 @@
 #include "common/spaces/disk_users.h"
 #include "common/spaces/flexible_level.h"
 #include "common/spaces/layouts.h"
+#include "common/spaces/sectors.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "space/space_internal.h"
 
@@ -90,6 +91,7 @@ class Creation {
   void Withdraw();
   SPACE_DISK_INPUT RequestFor(PTLIBSZLIST disks) const;
   int Judge(PTLIBSZLIST disks);
+  int RefuseOtherSectors(PTLIBSZLIST members);
   int PartitionDisks(PTLIBSZLIST disks);
   int ForDisks(int (Creation::*work)(PTLIBSZLIST disks));
   int Partition() { return ForDisks(&Creation::PartitionDisks); }
@@ -129,6 +131,7 @@ class Creation {
   std::string vgPath_, path_;  // the path of the space, later that of its volume
   char vgUuid_[256] = "";
   CreationLock lock_;
+  int sector_ = 0;  // of the arrays that were judged so far
   bool isRegistered_ = false;
 };
 
@@ -230,7 +233,20 @@ int Creation::Judge(PTLIBSZLIST disks) {
   PartitionList plan;
   int type;
   if (TEBOSpaceDiskDataPartitionPlan(&request, Out(plan), &type) < 0) return -1;
-  return plan ? 0 : FAIL(kErrTooSmall, "the disks are too small");
+  if (!plan) return FAIL(kErrTooSmall, "the disks are too small");
+  if (!IsFlexible(input_)) return RefuseOtherSectors(disks);
+  for (const SPACE_PARTITION_LIST &array : Each(plan))
+    if (RefuseOtherSectors(array.disks) < 0) return -1;
+  return 0;
+}
+
+// No group takes arrays whose sectors differ.
+int Creation::RefuseOtherSectors(PTLIBSZLIST members) {
+  const int before = sector_;
+  sector_ = LargestSectorOf(members);
+  if (sector_ < 0) return -1;
+  if (!HasGroup() || before == 0 || before == sector_) return 0;
+  return FAIL(kErrNotSupported, "The disks have sectors of %d and of %d bytes", before, sector_);
 }
 
 int Creation::PartitionDisks(PTLIBSZLIST disks) {

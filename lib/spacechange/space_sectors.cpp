@@ -1,27 +1,9 @@
-// Disks with larger sectors than others. An array has the sectors of its largest, and so has what lies on it.
 #include "common/common.h"
 
-#include <tebosdk/disk.h>
-
+#include "common/spaces/sectors.h"
 #include "spacechange/spacechange_internal.h"
 
 namespace {
-
-int SectorOf(const char *device, Place caller) {
-  int32_t bytes;
-  if (DiskLogicalBlockSizeGet(device, &bytes) == 1) return bytes;
-  return FAIL_AT(caller, kErrQuery, "Failed to get the sectors of %s", device);
-}
-
-int LargestSectorOf(PTLIBSZLIST devices, Place caller) {
-  int largest = 0;
-  for (int i = 0; devices && i < devices->count; i++) {
-    const int sector = SectorOf(devices->items[i], caller);
-    if (sector < 0) return -1;
-    largest = std::max(largest, sector);
-  }
-  return largest;
-}
 
 // Initiators know a LUN by its sectors, and would find their partitions no more. A file system could not be mounted.
 int RefuseSectorOn(const char *device, int type, int sector, Place caller) {

@@ -12,13 +12,26 @@ int PlanLeftOver(const SPACE_ADD_DISK_INPUT &request, PartitionList &plan) {
   return found > 0 ? 0 : FAIL(kErrStep, "space %s has no unused partitions", request.space->path);
 }
 
+// The group would refuse an array with other sectors once the disks are partitioned.
+int JudgeNewArrays(SPACE_DISK_INPUT request) {
+  const SPACE_INFO &space = *request.space;
+  PartitionList plan;
+  int type;
+  if (TLIBSpaceDiskPartitionGet(&space, &request.layout) < 0 ||
+      TEBOSpaceDiskDataPartitionPlan(&request, Out(plan), &type) < 0)
+    return -1;
+  for (const SPACE_PARTITION_LIST &node : Each(plan))
+    if (!RaidOn(space, node.number) && RefuseMixedGroup(space, node.disks) < 0) return -1;
+  return 0;
+}
+
 int PlanNew(const SPACE_ADD_DISK_INPUT &request, PartitionList &plan) {
   SPACE_DISK_INPUT disks = {};
   disks.protection = request.space->protection;
   disks.deviceType = request.space->deviceType;
   disks.disks = request.disks;
   disks.space = request.space;
-  return TEBOSpaceDiskInit(&disks, nullptr, Out(plan));
+  return JudgeNewArrays(disks) < 0 ? -1 : TEBOSpaceDiskInit(&disks, nullptr, Out(plan));
 }
 
 }  // namespace

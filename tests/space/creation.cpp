@@ -4,7 +4,8 @@
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
-#include "tests/space/requests.h"
+#include "tests/served_disk.h"
+#include "tests/spacechange/volumes.h"
 
 namespace {
 
@@ -205,6 +206,39 @@ KERNEL_TEST("a creation that fails or is killed at any step touches no other spa
   EQUAL(Shell("ls /dev/vg1"), "lv\n");
   CheckFolder("/tmp/data");
   Shell("umount /tmp/data");
+}
+
+KERNEL_TEST("disks whose sectors don't go with those of others are refused before anything is written to them") {
+  PrepareDisks();
+  Shell("sed -i 's/0x5f/0x35f/' /etc.defaults/teboinfo.conf");  // also what comes as sdi is its own
+  MakeSystemArrays();
+  const ServedDisk disk(8ULL << 30, 4096);
+  const std::string name = disk.path.substr(strlen("/dev/"));
+  const auto partitions = [] { return Shell("ls /dev/sd[b-i]*"); };
+  std::string before = partitions();
+  // No group takes arrays with different sectors.
+  for (const auto &[kind, disks] : {std::pair(SPACE_DEV_VXR, "sdb " + name + " sde sdg"),
+                                    std::pair(SPACE_DEV_RAID_GROUP, "sdb " + name + "|sde sdg")}) {
+    EQUAL(Refusal({"mixed disks", kind, SPACE_REF_VOLUME, RAID_1, 1, disks.c_str()}), kErrNotSupported);
+    EQUAL(partitions(), before);
+  }
+  // An initiator would not find its partitions any more.
+  const std::string lun = Create({"a LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdc"});
+  before = partitions();
+  const auto mirror = [](const SPACE_ADD_DISK_INPUT *request) {
+    return TEBOSpaceMigrate(request, SPACE_TASK_ADD_MIRROR);
+  };
+  EQUAL(Ask(lun, disk.path, mirror), -1);
+  EQUAL(partitions(), before);
+
+  const std::string path = Create({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, name.c_str()});
+  before = partitions();
+  EQUAL(Ask(path, "/dev/sde /dev/sdg", TEBOSpaceExpand), -1);
+  EQUAL(partitions(), before);
+  Shell(
+      Format("vgchange -qan; mdadm -qS /dev/md3; for how in -f -r; do for i in 0 1; do mdadm -q /dev/md$i $how "
+             "%s$((i + 1)); done; done; true",
+             disk.path.c_str()));
 }
 
 KERNEL_TEST("who deletes or formats a space by an old record touches none that was made since") {
