@@ -35,6 +35,14 @@ int GrowRaids(const SPACE_INFO &space, StringList &grown, StringList &withBitmap
   return 0;
 }
 
+// Also to a large array that lost its bitmap to a change that was cut off. Without one, a power cut costs hours, but no data.
+void GiveBitmaps(const SPACE_INFO &space, const StringList &withBitmap) {
+  for (const RAID_LIST &node : Each(space.raids)) {
+    const RAID_INFO &raid = *node.info;
+    if (!HasBitmap(raid.number) && (withBitmap.Has(raid.path) || IsLargeRaid(raid))) SetBitmap(raid.path, "internal");
+  }
+}
+
 int GrowGroup(const SPACE_INFO &space) {
   const char *vgPath = space.vg->path;
   const VgLock lock;
@@ -63,7 +71,7 @@ int TEBOSpaceExpandUnalloc(const SPACE_ADD_DISK_INPUT *request) {
   if (!space || GrowRaids(*space, grown, withBitmap) < 0) return -1;
   NotifyAddDiskProgressMultiDev(request, kStepRebuild, grown.get);
   if (WaitForRaids(*space) < 0 || !(space = ReadSpace(*space))) return -1;
-  for (const char *path : withBitmap) SetBitmap(path, "internal");  // without it, a power cut costs hours, but no data
+  GiveBitmaps(*space, withBitmap);
   if (space->vg && (GrowGroup(*space) < 0 || Dump(*space) < 0)) return -1;
   if (!(space = ReadSpace(*space))) return -1;
   if (space->referenceType != SPACE_REF_SSD_CACHE) TEBOHASpaceExpandUnallocDL(request);

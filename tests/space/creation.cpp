@@ -241,6 +241,16 @@ KERNEL_TEST("disks whose sectors don't go with those of others are refused befor
              disk.path.c_str()));
 }
 
+KERNEL_TEST("a large array has a write-intent bitmap again after an expansion that was cut off") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = Create({"a large disk", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdg"});
+  CHECK(Text("/sys/block/md2/md/bitmap/location") != "none\n");
+  Shell("mdadm -q --grow --bitmap=none " + path);
+  EQUAL(Ask(path, "", TEBOSpaceExpandUnalloc), 0);
+  CHECK(Text("/sys/block/md2/md/bitmap/location") != "none\n");
+}
+
 KERNEL_TEST("who deletes or formats a space by an old record touches none that was made since") {
   PrepareDisks();
   MakeSystemArrays();
