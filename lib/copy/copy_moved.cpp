@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include <signal.h>
 #include <tebosdk/ea.h>
 
 #include "copy/copy_internal.h"
@@ -30,17 +31,32 @@ bool HasChanged(const CopyJob &copy, const Spot &source, const struct stat &copi
          now.st_mtim.tv_sec != copied.st_mtim.tv_sec || now.st_mtim.tv_nsec != copied.st_mtim.tv_nsec;
 }
 
+// As long as this is open, nobody has the file open for writing: he would go on in one that is gone. Nothing where somebody has. Only
+// its owner and root can ask, and only on local disks: a server would say that others write where it merely doesn't know.
+std::optional<Fd> KeepWritersOut(const CopyJob &copy, const Spot &source, const struct stat &copied) {
+  if (copy.sourceType != FS_EXT4 && copy.sourceType != FS_BTRFS && copy.sourceType != FS_VFAT) return Fd();
+  Fd file(openat(source.folder, source.name.c_str(),
+                 O_RDONLY | O_NONBLOCK | O_CLOEXEC | (LinkFlags(source, copied) ? O_NOFOLLOW : 0)));
+  // Whoever wants to write now waits, and we get a signal: one that ends no process.
+  const bool isSafe = file && fcntl(file.Get(), F_SETSIG, SIGURG) == 0;
+  if (isSafe && fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) return std::nullopt;
+  return file;
+}
+
 int Unlink(const Spot &source) {
   const int result = unlinkat(source.folder, source.name.c_str(), 0);
   return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
 }
 
 int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
+  std::optional<Fd> unwritten;
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
     if (!folder || !IsEmptied(folder.Get())) return 0;
     if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return 0;
+  } else if (S_ISREG(copied.st_mode) && !(unwritten = KeepWritersOut(copy, source, copied))) {
+    return FAIL(kErrStep, "[%s] stays: somebody has it open for writing", source.path.c_str());
   } else if (HasChanged(copy, source, copied)) {
     return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", source.path.c_str());
   }

@@ -261,6 +261,29 @@ TEST("a source that changes while it is moved stays") {
   }
 }
 
+TEST("a file that somebody has open for writing stays when it is moved, and so does its folder") {
+  const std::pair<const char *, const char *> volumes[] = {{"ext4", "/tmp/one"}, {"btrfs", "/tmp/two"}};
+  for (const auto &[type, folder] : volumes) MountNew(type, folder, "200M");
+  for (const std::string from : {"/tmp/one", "/tmp/two"}) {
+    const std::string to = from == "/tmp/one" ? "/tmp/two" : "/tmp/one";
+    for (const auto &[move, name] : {std::pair(&TEBOFileCopy, "/box"), {&TEBOFileCopyDirectory, "/folder"}}) {
+      const std::string file = from + name + (move == TEBOFileCopy ? "" : "/box");
+      Put(file, "begun");
+      const TEBOCopyArgs options = {.overwrite = 1, .move = 1};
+      {
+        const Fd writer = Open(file.c_str(), O_WRONLY | O_APPEND);
+        EQUAL(move((from + name).c_str(), (to + name).c_str(), &options), -1);
+        CHECK(WriteAll(writer.Get(), ", and ended"));
+      }
+      EQUAL(Text(file), "begun, and ended");
+      const Fd reader = Open(file.c_str(), O_RDONLY);
+      EQUAL(move((from + name).c_str(), (to + name).c_str(), &options), 0);
+      EQUAL(Text(to + file.substr(from.size())), "begun, and ended");
+      EQUAL(access((from + name).c_str(), F_OK), -1);
+    }
+  }
+}
+
 TEST("what can't be brought to the disk replaces nothing, and a move keeps it") {
   CallAsItself();
   if (const char *fault = getenv("FAULT")) {
