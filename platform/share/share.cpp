@@ -40,10 +40,12 @@ bool FollowWithLinks(const std::string &old, const std::string &target) {
   return true;
 }
 
-// The folder, then what leads to it. All of it may have been done before, by a process that was killed.
-int Move(const std::string &name, const std::string &old, const std::string &target) {
+// The folder, then what leads to it. All of it may have been done before, by a process that was killed and has left its note:
+// without one, what lies at the target is another's.
+int Move(const std::string &name, const std::string &old, const std::string &target, bool isNoted) {
   constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
-  if (ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !IsMoved(old, target)) return -1;
+  if (ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !(isNoted && IsMoved(old, target)))
+    return -1;
   const int changed = ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); });
   if (changed < 0 && TLIBCErrGet() != kErrNoSuchShare) return -1;
   if (!FollowWithLinks(old, target)) return RECORD(kErrWrite);
@@ -52,7 +54,7 @@ int Move(const std::string &name, const std::string &old, const std::string &tar
 
 // The note stays as long as the share may have no folder.
 int MoveNoted(const std::string &note, const std::string &name, const std::string &old, const std::string &target) {
-  const int result = Move(name, old, target);
+  const int result = Move(name, old, target, true);
   if (result == 0 || TLIBCErrGet() == kErrNoSuchShare || IsFolder(old)) unlink(note.c_str());
   return result;
 }
@@ -109,6 +111,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   if (mkdir(kMoves, 0700) != 0 && errno != EEXIST) return RECORD(kErrWrite);
   const ChangeLock lock(note, 0);
   if (lock.Code()) return RECORD(lock.Code());
+  if (!IsFolder(old)) return Move(share->szName, old, target, false);  // an earlier note may tell where it is
   if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
   return MoveNoted(note, share->szName, old, target);
 }

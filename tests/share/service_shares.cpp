@@ -182,9 +182,10 @@ TEST("a share whose move was killed has its folder again as soon as any share mo
         prepare();
       },
       2);
-  // Its folder is nowhere.
+  // Its folder is nowhere, and another one by its name is not its own.
   Shell("rm -r /volumeUSB1/usbshare/web");
-  for (const char *volume : {kFrom, kTo}) EQUAL(TLIBServiceShareMoveWraper("web", volume, 0, 0), -1);
+  Put("/volumeUSB2/usbshare/web/letter", "private");
+  for (const char *volume : {kFrom, kTo, kTo}) EQUAL(TLIBServiceShareMoveWraper("web", volume, 0, 0), -1);
 }
 
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
