@@ -37,20 +37,26 @@ int CopyToStaging(const CopyJob &copy, const std::string &source, const std::str
   return RECORD(kErrCopy);
 }
 
-int MoveIntoPlace(const std::string &source, const std::string &staging, const std::string &target, int copied) {
+// A copy that doesn't count leaves its place to what was there.
+void LeavePlace(const std::string &target, const std::string &aside) {
+  Discard(target);
+  if (!aside.empty()) PutBack(aside, target);
+}
+
+int MoveIntoPlace(const std::string &source, const std::string &staging, const std::string &target, int copied,
+                  std::string *aside) {
   const Spot from = Named(staging), to = Named(target);
   struct stat wanted, found;  // others may write beside the copy
   if (fstat(copied, &wanted) != 0 || !from.Stat(&found) || found.st_ino != wanted.st_ino ||
       found.st_dev != wanted.st_dev)
     return FAIL(kErrMove, "%s is no longer what was copied there", staging.c_str());
-  std::string aside;
-  if (MakeWay(target, source, &aside) < 0) return RECORD(kErrUnlink);
+  if (MakeWay(target, source, aside) < 0) return RECORD(kErrUnlink);
   CloseCopy(staging);
   MarkCopy(staging, source);
   if (RenameToNew(from.folder, from.name, to.folder, to.name) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staging.c_str(),
          target.c_str(), errno);
-    if (!aside.empty()) PutBack(aside, target);
+    if (!aside->empty()) PutBack(*aside, target);
     return -1;
   }
   constexpr TEBO_EA_INDEX kNone = {};
@@ -58,9 +64,7 @@ int MoveIntoPlace(const std::string &source, const std::string &staging, const s
   // The old folder may go only when the new one is on the disk.
   if (described && syncfs(copied) == 0) return 0;
   FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
-  Discard(target);
-  if (!aside.empty()) PutBack(aside, target);
-  return -1;
+  return LeavePlace(target, *aside), -1;
 }
 
 }  // namespace
@@ -103,13 +107,14 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
                   TLIBCErrGet());
   }
   if (tree.cancelled) return Discard(staging), 0;
-  if (MoveIntoPlace(source, staging, target, tree.to.Top()) < 0) {
+  std::string aside;
+  if (MoveIntoPlace(source, staging, target, tree.to.Top(), &aside) < 0) {
     Discard(staging);
     return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
   }
   rest.clock->NoteAt(target);
-  if (!keepOld) return Retire(source, target, rest);
+  if (!keepOld) return Retire(source, target, rest) < 0 ? LeavePlace(target, aside), -1 : 0;
   OpenCopy(source, target, rest);
   return 0;
 }

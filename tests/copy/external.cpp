@@ -92,6 +92,16 @@ TEST("a share that did not arrive whole stays where it is") {
   }
 }
 
+TEST("what was in the place of a share is there again when what is written last finds no room") {
+  MountNew("ext4", "/volume1", "40M");
+  MountNew("ext4", "/volume2", "20M");
+  Shell("mkdir /volume1/web /volume2/web && echo page > /volume1/web/index && echo stale > /volume2/web/old");
+  const TEBOCopyArgs options = {
+      .progress = [](uint64_t, uint64_t) { Shell("head -c 25M /dev/urandom > /volume1/web/late"); }};
+  EQUAL(TEBOCopyDirToExternal("/volume1/web", "/volume2/web", 0, &options), -1);
+  EQUAL(Files("/volume1") + Files("/volume2"), "./web/index ./web/late ./web/old ");
+}
+
 TEST("what somebody puts in the place of a share's copy doesn't become the share") {
   MakeShare();
   const TEBOCopyArgs options = {.progress = [](uint64_t, uint64_t) {
