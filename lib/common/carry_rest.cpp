@@ -290,9 +290,9 @@ class Comparison {
     const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!source) return false;
     const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
-    return (S_ISDIR(file.st_mode)
-                ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_, LookAtClock, clock_)
-                : TEBOCopyWhole(opened.c_str(), target.c_str(), &options_)) >= 0;
+    return (S_ISDIR(file.st_mode) ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_,
+                                                           clock_ ? LookAtClock : nullptr, clock_)
+                                  : TEBOCopyWhole(opened.c_str(), target.c_str(), &options_)) >= 0;
   }
 
   bool Missing(const std::string &name) const {

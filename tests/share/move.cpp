@@ -47,6 +47,9 @@ TEST("a share moves with all that it holds, in each way") {
     EQUAL(Shell("cat /volumeUSB2/usbshare/@eaDir/web@TeboResource; find /volumeUSB?/usbshare/@tmp -mindepth 1"),
           "icon\n");
   }
+  MakeShare();  // also where it fills up another folder
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_STRAIGHT, nullptr), 0);
+  EQUAL(Files(kNew) + "|" + Files(kOld), "./._index ./index ./link ./stale ./sub/@tmp/t ./sub/page |");
 }
 
 TEST("a share that has moved stays in its new place, when the power fails or the old one was deleted half-way") {
