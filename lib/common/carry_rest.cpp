@@ -152,8 +152,8 @@ class Comparison {
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
     if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
-    levels_.push_back(
-        {std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(), renews_ && IsNew(status.st_mtim)});
+    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir"),
+                       renews_ && IsNew(status.st_mtim)});
     return true;
   }
 
@@ -183,14 +183,16 @@ class Comparison {
     return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
   }
 
-  bool HasNewMetadata() const {
-    const Fd folder = OpenBelow(from_.Folder(), "@eaDir");
+  // Also in the folders that other programs have there, one for each file: they write to what is in them.
+  bool HasNewMetadata(int above, const std::string &name, int depth = 0) const {
+    const Fd folder = OpenBelow(above, name.c_str());
     struct stat status;
-    if (!folder || fstat(folder.Get(), &status) != 0) return false;
-    if (HasChanged(status)) return true;
+    if (!folder) return depth > 0;
+    if (depth > 3 || fstat(folder.Get(), &status) != 0 || HasChanged(status)) return true;
     const auto entries = ListFolder(folder.Get());
     return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
-      return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status);
+      return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status) ||
+             (S_ISDIR(status.st_mode) && HasNewMetadata(folder.Get(), entry.name, depth + 1));
     });
   }
 

@@ -231,7 +231,8 @@ TEST("what clients take away or change while a share moves is so in its new plac
           return;
         Shell(std::exchange(changes, ":"));
       }};
-  const std::string rewrite = "echo new > box && touch -r time box && chmod 600 box folder/x && chmod 700 folder";
+  const std::string rewrite =
+      "echo new | tee box > folder/@eaDir/x/TEBO_t && touch -r time box && chmod 600 box folder/x && chmod 700 folder";
   const std::string all = rewrite +
                           " && rm last/5 last/gone && mv last/4 last/6 && echo new > tags/@eaDir/1@TeboResource && cd "
                           "last/@eaDir && rm 2@TeboResource gone@TeboResource && cd ../.. && mv name other && rmdir "
@@ -242,16 +243,17 @@ TEST("what clients take away or change while a share moves is so in its new plac
     const std::string &changes;
     const char *left;
   } cases[] = {
-      {SHARE_MOVE_BOTH, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new "},
-      {SHARE_MOVE_STRAIGHT, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new "},
+      {SHARE_MOVE_BOTH, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new new "},
+      {SHARE_MOVE_STRAIGHT, ":", all, "700 . 600 box 700 folder 600 folder/x 777 link 755 other 644 time new new new "},
       // What was there before isn't the move's.
       {SHARE_MOVE_STRAIGHT, "mkdir web && touch web/kept", rewrite,
-       "755 . 600 box 700 folder 600 folder/x 644 kept 755 name 755 secret 644 time new old "}};
+       "755 . 600 box 700 folder 600 folder/x 644 kept 755 name 755 secret 644 time new old new "}};
   for (const auto &each : cases) {
     Shell(
-        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -m 700 web && cd web && mkdir -p folder name "
-        "secret @eaDir tags/@eaDir last && echo old | tee box folder/x > @eaDir/box@TeboResource && touch -d yesterday "
-        "box time && chmod 666 box && chmod 777 folder && mkdir last/@eaDir && touch tags/1 && for i in gone 1 2 3 4 "
+        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -m 700 web && cd web && mkdir -p "
+        "folder/@eaDir/x name secret @eaDir tags/@eaDir last && echo old | tee box folder/x folder/@eaDir/x/TEBO_t > "
+        "@eaDir/box@TeboResource && touch -d yesterday box time && chmod 666 box && chmod 777 folder && mkdir "
+        "last/@eaDir && touch tags/1 && for i in gone 1 2 3 4 "
         "5; do head -c 1M /dev/urandom > last/$i; done; echo old | tee tags/@eaDir/1@TeboResource "
         "last/@eaDir/2@TeboResource > last/@eaDir/gone@TeboResource; cd /volumeUSB2/usbshare && " +
         std::string(each.existing));
@@ -262,7 +264,7 @@ TEST("what clients take away or change while a share moves is so in its new plac
           Text("/tmp/last"));
     EQUAL(Shell(std::string("cd ") + kNew +
                 " && find . -name last -prune -o -name tags -prune -o -name @eaDir -prune -o -printf '%m %P\\n' | sort "
-                "-k 2 | sed 's/ $/ ./' | cat - box @eaDir/box@TeboResource | tr '\\n' ' '"),
+                "-k 2 | sed 's/ $/ ./' | cat - box @eaDir/box@TeboResource folder/@eaDir/x/TEBO_t | tr '\\n' ' '"),
           each.left);
   }
 }
