@@ -440,7 +440,9 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest)
                       InodeOf(target), status.st_mode & 07777};
     if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving->path) != 0) {
       LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving->path.c_str());
-      return EndClients(folder, folder) && CarryRest(folder, copy, last) ? OpenCopy(folder, copy, last), 0 : -1;
+      if (!EndClients(folder, folder) || !CarryRest(folder, copy, last))
+        return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+      return OpenCopy(folder, copy, last), 0;
     }
     TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
   }
