@@ -1,7 +1,8 @@
 /* Copying and moving files and folders with all they carry: owner, mode, times, attributes, access-control lists.
  *
  * A file stands under its name only when it is whole: whoever looks, also after a crash, finds the old file or the new
- * one. A move removes its source only when the copy is on the disk. While a copy runs, the umask of the process is 0.
+ * one. A move removes its source only when the copy is on the disk, and no file that somebody has open for writing (-1).
+ * While a copy runs, the umask of the process is 0.
  *
  * The metadata of a file (ea.h) arrives with it, or the file is a failure, and a new one is removed again. Where a
  * destination can't hold it at all, a copy does without, and a move keeps the source. From a disk that is mounted without
