@@ -154,6 +154,7 @@ TEST("what belongs to a file finds room with it, or the next try copies the file
 }
 
 TEST("a \"._\" file that nobody can read holds up no copy, and goes with no move") {
+  CallAsItself();
   Shell("mkdir /tmp/fat /tmp/to && cd /tmp/fat && echo 1 > a && echo 'no metadata, but notes of my own' > ._a");
   for (const int move : {0, 1}) {
     const TEBOCopyArgs options = {.overwrite = 1, .move = move};
@@ -163,6 +164,7 @@ TEST("a \"._\" file that nobody can read holds up no copy, and goes with no move
 }
 
 TEST("a remote place that takes no metadata gets the file all the same") {
+  CallAsItself();
   MakeFileWithMetadata("/tmp/a");
   Put("/srv/@eaDir", "in the way");
   const TEBOCopyArgs options = {};

@@ -187,7 +187,7 @@ TEST("both indexes hear of each file and folder that is copied or moved into a s
                         "A:/volume1/docs/photos/sub\nA:/volume1/docs/photos\n";
   TEBOCopyArgs move = kKeepAll, silent = kKeepAll;
   move.move = silent.eaMode = 1;
-  Shell("mkdir -p /volume2/web/photos/sub && cd /volume2/web/photos && touch a.jpg sub/b.jpg");
+  Shell("mkdir -p /volume2/web/photos/sub && cd /volume2/web/photos && touch a.jpg sub/b.jpg; chmod -R 777 /volume?");
   EQUAL(TEBOFileCopy("/volume2/web/photos/a.jpg", "/volume1/docs/a.jpg", &kKeepAll), 0);
   EQUAL(heard(), "a:a.jpg\na:/volume1/docs/a.jpg\n");
   EQUAL(TEBOFileCopyDirectory("/volume2/web/photos", "/volume1/docs/photos", &silent), 0);
