@@ -103,7 +103,7 @@ int TEBONetDefaultGatewayGetConf(char *gateway, int size) {
 int TEBONetDefaultGatewaySetConf(const char *gateway) {
   const AsRoot root;
   if (!gateway || !*gateway) return TLIBCFileRemoveKey(kStored, kGatewayKey) < 0 ? -1 : 0;
-  if (!IsHost(gateway)) return RECORD(kErrBadAddress);
+  if (!IsHost(gateway) && strcmp(gateway, "0.0.0.0") != 0) return RECORD(kErrBadAddress);  // that stands for none
   return TLIBCFileSetKeyValue(kStored, kGatewayKey, gateway, "%s=%s\n") > 0 ? 0 : -1;
 }
 

@@ -34,6 +34,7 @@ TEST("the default route changes without a moment without one") {
   for (const char *nobody : {"10.1.0.2", "10.1.0.0", "10.1.255.255", "127.0.0.1", "0.0.0.0"})  // nor is this one's own
     EQUAL(TEBONetDefaultGatewaySet(nobody), -1);
   EQUAL(TEBONetDefaultGatewaySetConf("127.0.0.1"), -1);
+  EQUAL(TEBONetDefaultGatewaySetConf("0.0.0.0"), 0);    // a way to write that there is none
   Shell("ip route add default via 10.1.0.7 metric 9");  // for the time when the first one is gone
   EQUAL(TEBONetDefaultGatewaySet("10.1.0.8"), 0);
   EQUAL(Shell("ip route show default"), "default via 10.1.0.8 dev lan1 \ndefault via 10.1.0.7 dev lan1 metric 9 \n");
@@ -54,6 +55,17 @@ TEST("the default route changes without a moment without one") {
   EQUAL(Shell("ip route show default"), "default dev ppp0 scope link metric 3 linkdown \n");
   EQUAL(TEBONetDefaultGatewaySetConf(""), 0);
   EQUAL(Text("/etc/sysconfig/network"), "");
+}
+
+TEST("the gateway may be the other end of a line, or stand outside of the interface's network") {
+  PutHosts();
+  for (const auto &[address, gateway] : {std::pair("10.5.0.3/31", "10.5.0.2"),
+                                         {"10.5.0.2 peer 10.6.0.1", "10.6.0.1"},
+                                         {"10.5.0.2/32 dev lan1; ip route add 10.9.0.0", "10.9.0.0"}}) {
+    Shell(Format("ip addr flush dev lan1; ip addr add %s dev lan1", address));
+    EQUAL(TEBONetDefaultGatewaySet(gateway), 0);
+    EQUAL(Default(), Format("default via %s dev lan1 \n", gateway));
+  }
 }
 
 TEST("the way out leads through the port that has a cable") {
