@@ -166,7 +166,7 @@ int TEBOFwChangeInterface(const char *folder, const char *oldAdapter, const char
     auto text = ReadFile(from);
     if (!text) return FAIL(kErrOpen, "Failed to fopen %s, errno=%m", from.c_str());
     if (kind.starts_with(kFirewall)) {  // its head names the adapter
-      if (text->empty()) return RECORD(kErrRead);
+      if (IsLost(*text)) return RECORD(kErrRead);
       text->replace(0, std::min(text->size(), text->find('\n')), Format("[ADAPTER_%s]", newAdapter));
     }
     if (const int code = ReplaceFile(to, *text)) return FAIL(code, "Failed to write %s, errno=%m", to.c_str());

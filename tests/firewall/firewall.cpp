@@ -159,7 +159,11 @@ TEST("a router whose rules a crash has taken is as open as before, or shut") {
     Shell(dump);
     EQUAL(restart(), shut + shut);
   }
-  // A rule that is added would be the only one.
+  // Moved, it would let everybody in; a rule that is added would be the only one.
+  Put(wall, std::string(4096, '\0'));
+  EQUAL(TEBOFwChangeInterface("/etc/firewall", "global", "eth0"), -1);
+  CHECK(access("/etc/firewall/eth0.conf", F_OK) != 0);
+  Put(wall, "");
   EQUAL(TEBOFwRuleServInsertByAdapter("global", "ssh", 0, 0, FW_PORTS_SERVICE), -1);
   EQUAL(Text(wall), "");
   const TEBO_FW_ADAPTER_RULES none = {.policy = 1};
