@@ -32,6 +32,21 @@ bool SetFlags(const char *interface, int flags, int change) {
   return Tell(SIOCSIFFLAGS, &settings);
 }
 
+bool SetFrames(const char *interface, int length) {
+  ifreq settings{};
+  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
+  settings.ifr_mtu = length;
+  return Tell(SIOCSIFMTU, &settings);
+}
+
+// The kernel shortens the frames of virtual networks with those of their base, but doesn't make them longer again.
+void GiveNetworksTheirFrames(const std::string &base) {
+  const KeepRecord keep;
+  char mtu[16];
+  for (const NET_VLAN_INFO &each : NetworksOn({base}).value_or(std::vector<NET_VLAN_INFO>()))
+    if (TEBOConfGetMTUValue(each.name, mtu, sizeof mtu) == 0) SetFrames(each.name, atoi(mtu));
+}
+
 }  // namespace
 
 int TEBOConfGetMTUValue(const char *interface, char *mtu, int size) {
@@ -61,29 +76,24 @@ int TEBONetSetMTUEth(const char *mtu, const char *interface) {
   if (!base) return -1;
   if (*base == interface) return RECORD(kErrQuery);
   if (!base->empty() && TEBONetSetMTUEth(mtu, base->c_str()) < 0) return -1;
-  ifreq settings{};
-  CopyText(settings.ifr_name, sizeof settings.ifr_name, interface);
-  settings.ifr_mtu = atoi(mtu);
-  return Tell(SIOCSIFMTU, &settings) ? 0 : RECORD(kErrIoctl);
+  return SetFrames(interface, atoi(mtu)) ? 0 : RECORD(kErrIoctl);
 }
 
 int TEBONetSetMTUValue(const char *mtu, const char *interface) {
   if (INVALID(!mtu || !interface || !ParseNumber(mtu))) return -1;
   constexpr int kLeastOfIpv6 = 1280;  // with less the kernel takes it away, with its addresses
-  int ethernet[3], result = 0;
-  if (TEBONetGetEthInfo(ethernet, interface) < 0) {
-    result = FAILED("Can not get EthInfo(%X).", TLIBCErrGet());
-  } else if (ethernet[0] == 1000 || ethernet[0] == 10000) {  // slower ones have no large frames
-    // What is refused isn't kept for the next start.
-    if (TEBONetSetMTUEth(mtu, interface) < 0) return FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
-  }
+  int ethernet[3] = {}, result = 0;
+  if (TEBONetGetEthInfo(ethernet, interface) < 0) result = FAILED("Can not get EthInfo(%X).", TLIBCErrGet());
+  const bool isChanged = ethernet[0] == 1000 || ethernet[0] == 10000;  // slower ones have no large frames
+  // What is refused isn't kept for the next start.
+  if (isChanged && TEBONetSetMTUEth(mtu, interface) < 0)
+    return FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
   if (TEBOConfSetMTUValue(mtu, interface) < 0) result = FAILED("Failed to ifconfig MTU Value(0x%04X)", TLIBCErrGet());
   Pause(5'000'000);  // some drivers restart the link
-  if (ethernet[2] < kLeastOfIpv6 && TEBOGetMTUSetting(interface) >= kLeastOfIpv6) {
-    const AsRoot root;
-    const auto base = BaseOf(interface);  // its frames have changed, too
-    ApplyIpv6ConfigsOn({base && !base->empty() ? *base : interface});
-  }
+  const AsRoot root;
+  const std::string below = BaseOf(interface).value_or(""), base = below.empty() ? interface : below;
+  if (isChanged) GiveNetworksTheirFrames(base);
+  if (ethernet[2] < kLeastOfIpv6 && TEBOGetMTUSetting(interface) >= kLeastOfIpv6) ApplyIpv6ConfigsOn({base});
   return result;
 }
 

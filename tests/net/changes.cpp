@@ -693,6 +693,9 @@ KERNEL_TEST("a virtual network takes the place of its interface, with its rules,
   EQUAL(ways(), before);
   EQUAL(TLIBNetVlanRemove("lan1.20"), 0);
   EQUAL(ways(), before);
+  for (const char *length : {"1200", "1500"})
+    EQUAL(TEBONetSetMTUValue(length, "lan1"), 0);  // too short for IPv6 meanwhile
+  EQUAL(ways(), before);
   EQUAL(TEBONetIPv6ConfSet(IPV6_AUTO, "lan1.10", nullptr, 0, nullptr), 0);
   card = Card("10.2.0.2");
 
