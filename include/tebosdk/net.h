@@ -132,7 +132,8 @@ int TEBONetGetPortUsedInRange(int *ports, int *count, int first, int last, int p
 /* ---- Changes: of the configuration and the kernel at once. Unless a comment says otherwise 0 or -1; after a failure the
  *      machine can be reached as before ---- */
 
-/* -2: the address comes, but will be asked for no more after a restart. A port of a bond has none: TEBONetLinkAggrSet frees it. */
+/* -2: the address comes, but will be asked for no more after a restart. A port with an address of its own isn't in its bond any
+ * more after that. -1 where it has joined one while the call waited for its turn. */
 int TEBONetSetCard1(const NET_CARD_INFO *card);
 int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netmask);
 int TEBOILnxSetDHCP(const char *interface);

@@ -90,6 +90,19 @@ int JudgeRemoval(const std::string &bond) {
   return FAIL(kErrPresent, "The virtual network %s lies on %s", networks->front().name, bond.c_str());
 }
 
+// The bond that an interface is a port of, or "".
+std::string BondOf(const std::string &port) {
+  char master[PATH_MAX] = "";
+  const ssize_t length = readlink(Format("/sys/class/net/%s/master", port.c_str()).c_str(), master, sizeof master - 1);
+  return length > 0 && access(DriverFile(BaseName(master), "slaves").c_str(), F_OK) == 0 ? BaseName(master) : "";
+}
+
+// Whether a port is free for a bond, or its own already: 0 or -1.
+int JudgePort(const std::string &port, const std::string &bond, Place caller = Here()) {
+  const std::string now = BondOf(port);
+  return now.empty() || now == bond ? 0 : FAIL_AT(caller, kErrPresent, "%s is a port of %s", port.c_str(), now.c_str());
+}
+
 int Judge(const NET_LINK_AGGR_INFO &wanted) {
   if (wanted.mode == BOND_NONE) return JudgeRemoval(wanted.name);
   const Names ports = Ports(wanted);
@@ -131,13 +144,8 @@ int TellNames(TLIBPLUGIN *run, const Names &origins, const Names &names, int res
 
 }  // namespace
 
-int JudgePort(const std::string &port, const std::string &bond, Place caller) {
-  char master[PATH_MAX] = "";
-  if (readlink(Format("/sys/class/net/%s/master", port.c_str()).c_str(), master, sizeof master - 1) < 0 ||
-      bond == BaseName(master) || access(DriverFile(BaseName(master), "slaves").c_str(), F_OK) != 0)
-    return 0;
-  return FAIL_AT(caller, kErrPresent, "%s is a port of %s", port.c_str(), BaseName(master));
-}
+AddressLock::AddressLock(const char *interface, Place caller)
+    : bond_(BondOf(interface)), lock_(60, caller), isReady_(lock_ && JudgePort(interface, bond_, caller) == 0) {}
 
 int TEBONetLinkAggrPhyGet(const char *bond, PTLIBSZLIST *ports) {
   const AsRoot root;

@@ -42,6 +42,19 @@ class InterfacesLock {
   TogetherLock lock_;
 };
 
+// The same for who gives an interface an address. That takes it out of its bond, but not out of one that it has joined while
+// he waited for his turn.
+class AddressLock {
+ public:
+  explicit AddressLock(const char *interface, Place caller = Here());
+  explicit operator bool() const { return isReady_; }
+
+ private:
+  const std::string bond_;
+  const InterfacesLock lock_;
+  const bool isReady_;
+};
+
 // Replaces configurations, and other files with them: all or none. 0 or -1.
 int ReplaceInterfaceConfigs(const InterfacePlan &plan, const std::vector<NewText> &more = {}, Place caller = Here());
 // The same with the interfaces restarted around it. When the change isn't in force some seconds later, all is taken back.
@@ -80,9 +93,6 @@ int NoteNewDefault(const std::string &gateway, int metric, Place caller = Here()
 // The stored gateway, for an interface that has come up, unless there is another way out.
 void UseStoredGateway();
 void LeadOnceMore(const char *interface);  // that, and its IPv6, for one that has come up
-
-// Whether an interface is no port of a bond, but perhaps of this one: 0 or -1. It may join one while a caller waits for his turn.
-int JudgePort(const std::string &interface, const std::string &bond = "", Place caller = Here());
 
 // The virtual networks on some interfaces, without those that are among these; nothing, recorded, when they can't be read.
 std::optional<std::vector<NET_VLAN_INFO>> NetworksOn(const std::vector<std::string> &interfaces);

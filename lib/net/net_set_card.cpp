@@ -65,8 +65,8 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
   in_addr address, mask;
   if (!BlTLIBIsValidIpMask(ip, netmask) || !inet_aton(ip, &address) || !inet_aton(netmask, &mask))
     return FAIL(kErrBadAddress, "TEBOILnxGetBCast failed.(strerror=%s)", ip);
-  const InterfacesLock lock;
-  if (!lock || JudgePort(interface) < 0) return -1;
+  const AddressLock lock(interface);
+  if (!lock) return -1;
   const LiveAddress before(interface);
   const bool wasDown = !TEBONetIsIFUp(interface);
   std::string old, now;
@@ -116,8 +116,8 @@ int TEBOILnxSetIPNetmask(const char *interface, const char *ip, const char *netm
 int TEBOILnxSetDHCP(const char *interface) {
   const AsRoot root;
   if (INVALID(!IsInterfaceName(interface))) return -1;
-  const InterfacesLock lock;
-  if (!lock || JudgePort(interface) < 0) return -1;
+  const AddressLock lock(interface);
+  if (!lock) return -1;
   const auto plan = [interface]() -> InterfaceConfigs {
     return {{interface,
              WithKeys(ReadInterfaceConfig(interface), {{"DEVICE", interface}, {"ONBOOT", "yes"}, {"BOOTPROTO", "dhcp"}},
@@ -151,8 +151,8 @@ int TEBOILnxSetDHCP(const char *interface) {
 int TEBONetSetCard1(const NET_CARD_INFO *card) {
   const AsRoot root;
   if (INVALID(!card || !IsText(card->name) || !IsText(card->ip) || !IsText(card->netmask))) return -1;
-  const InterfacesLock interfaces;
-  if (!interfaces) return -1;
+  const AddressLock lock(card->name);
+  if (!lock) return -1;
   if (!card->isStatic) {
     const int result = TEBOILnxSetDHCP(card->name);
     if (result == 0) NetRoutetableCheck();

@@ -46,7 +46,6 @@ bool HasOwnIpv4(std::string_view config) {
 int Judge(const char *base, const std::string &name) {
   NET_VLAN_INFO vlan;
   if (TEBONetIFGetInfo(base, nullptr, nullptr) < 0) return RECORD(kErrNoInterface);
-  if (JudgePort(base) < 0) return -1;
   const int isVlan = TLIBNetVlanGet(base, &vlan);
   if (isVlan < 0 || INVALID(isVlan == 1)) return -1;
   return TLIBNetVlanGet(name.c_str(), &vlan) == 1 ? RECORD(kErrPresent) : 0;
@@ -54,7 +53,7 @@ int Judge(const char *base, const std::string &name) {
 
 // The rules of the firewall and the limits of traffic follow the addresses.
 int Create(const char *base, int id, const std::string &name, const NET_CARD_INFO &address) {
-  const InterfacesLock lock;
+  const AddressLock lock(base);
   if (!lock || Judge(base, name) < 0) return -1;
   char mtu[16];
   if (TEBOConfGetMTUValue(base, mtu, sizeof mtu) < 0 || TEBOConfSetMTUValue(mtu, name.c_str()) < 0)
@@ -184,7 +183,7 @@ int TLIBNetVlanCreate(const char *base, int id, const NET_CARD_INFO *address) {
   const std::string name = Format("%s.%d", base, id);
   if (INVALID(!IsInterfaceName(name))) return -1;
   {
-    const InterfacesLock lock;
+    const AddressLock lock(base);
     if (!lock || Judge(base, name) < 0) return -1;
   }
   return TellOfMove(base, name.c_str(), [&] { return Create(base, id, name, *address); });

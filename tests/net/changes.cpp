@@ -558,6 +558,7 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
 
   // Who waits meanwhile to give a port an address of its own doesn't take it out again.
   Put("/tmp/network", "");
+  Shell("sed -i 's/^  exit$/  sleep 1; exit/' /etc/rc.network");
   const pid_t setter = fork();
   if (setter == 0) {
     while (Text("/tmp/network").find("stop") == std::string::npos) usleep(10000);
@@ -567,10 +568,18 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   int setterStatus;
   EQUAL(waitpid(setter, &setterStatus, 0), setter);
   EQUAL(setterStatus, 0);
-  CHECK(Text("/etc/sysconfig/network-scripts/ifcfg-eth1").find("MASTER=bond0\nSLAVE=yes\n") != std::string::npos);
+  Shell("sed -i 's/sleep 1; exit/exit/' /etc/rc.network");
+  constexpr char kPort[] = "/etc/sysconfig/network-scripts/ifcfg-eth1";
+  const std::string joined = Text(kPort);
+  CHECK(joined.find("MASTER=bond0\nSLAVE=yes\n") != std::string::npos);
   EQUAL(TEBONetLinkAggrGet("bond0", &now), 0);
   EQUAL(Format("%d %d %s %s", now.mode, now.count, now.slaves[0], now.slaves[1]), "3 2 eth0 eth1");
   EQUAL(Address("bond0"), "10.1.0.2");
+  // Who comes later means it so: from the next start on it stands alone.
+  EQUAL(TEBOILnxSetIPNetmask("eth1", "10.1.0.3", "255.255.0.0"), 0);
+  CHECK(Text(kPort).find("MASTER") == std::string::npos);
+  Put(kPort, joined);
+  Shell("ip addr flush dev eth1");
   Shell("a=$(cat /sys/class/net/bond0/bonding/active_slave); ip -n other link set port${a#eth} down; sleep 1");
   CHECK(isReached());
   Shell("ip -n other link set port0 up; ip -n other link set port1 up");
