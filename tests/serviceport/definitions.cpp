@@ -243,7 +243,8 @@ TEST("a service loses its ports everywhere or nowhere") {
       });
 }
 
-TEST("what a change of ports may touch comes back from its copy as it was") {
+TEST("what a change of ports may touch comes back from its copy as it was, and in force") {
+  PutTools();
   const auto change = Change(SERVICE_PORT_ADD, SERVICE_PORT_FIREWALL | SERVICE_PORT_ROUTER | SERVICE_PORT_FILE);
   const auto all = [] { return Shell("grep -r . /usr/local/etc/services.d* /etc/firewall* /etc/portforward | sort"); };
   for (const char *path : {kFile, kWall, kRouter}) Put(path, "old\n");
@@ -253,6 +254,7 @@ TEST("what a change of ports may touch comes back from its copy as it was") {
   for (const char *path : {kFile, kWall, "/etc/firewall/eth1.conf"}) Put(path, "new\n");
   Shell(std::string("rm ") + kRouter);
   for (int i = 0; i < 2; i++) EQUAL(TLIBServiceConfRestore(&change), 0);
+  EQUAL(Done(), "firewall --reload\nfirewall --reload\n");
   EQUAL(all(), old);
   EQUAL(TLIBServiceConfBackup(&change), 0);
   EQUAL(TLIBServiceBackupConfDelete(&change), 0);
