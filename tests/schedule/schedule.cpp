@@ -97,6 +97,10 @@ TEST("a percent sign, at which the daemon would end the command, is escaped") {
     EQUAL(TEBOScheduleRemove(command), 0);
     EQUAL(Text("/etc/crontab"), "");
   }
+  const TEBOSCHEDULE pair = Job(127, 1, 0, 1, 0, "echo a\\\\%b");  // two backslashes are one, and escape nothing
+  EQUAL(TEBOScheduleSet(&pair, 0), 0);
+  EQUAL(Text("/etc/crontab"), start + "echo a\\\\\\%b\n");
+  EQUAL(TEBOScheduleRemove(pair.command), 0);
   const TEBOSCHEDULE tooLong = Job(127, 1, 0, 1, 0, std::string(496, '%').c_str());
   CHECK(TEBOScheduleSet(&tooLong, 1) < 0);
   EQUAL(TEBOUpdateCrontab("mail", "0 1 * * * root mail%hello", 0), 0);  // such a line is the caller's

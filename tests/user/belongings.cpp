@@ -157,8 +157,13 @@ KERNEL_TEST("who gets another number keeps his files, his preferences and his li
   Shell("chown 1070 /volume1/homes/rob/a/b");
   Put("/etc/.tebouser.chores", "new owner\t1060\t1070\t1060\n");
   Shell("sed -i 's/^rob:x:1060/rob:x:1070/' /etc/passwd");
-  const ChangeLock turn("/run/given_homes", 0);  // so nobody does it meanwhile
-  EQUAL(turn.Code(), 0);
+  const pid_t other = fork();  // at work for others meanwhile
+  if (other == 0) {
+    const ChangeLock turn("/run/given_homes", 0);
+    sleep(3);
+    _exit(turn.Code());
+  }
+  Shell("sleep 0.3");
   EQUAL(Set({{"rob", "rob", "x", -1, 1080}}), "0 0000");
   EQUAL(Shell("cd /volume1/homes/rob && stat -c %u . a a/* a/b/*"), "1080\n1080\n1080\n1080\n1080\n");
   CHECK(access("/etc/.tebouser.chores", F_OK) != 0);
