@@ -146,7 +146,8 @@ static std::string RealPath(const char *path) {
 // The same as TEBOIndexIsEnabled(). What lies in an indexed folder is indexed, too, but for a recycle bin.
 static int IsIndexed(const std::string &path, int *recycled) {
   const size_t slash = path.rfind('/');
-  if (ChangesTogether *together = Together(); together && slash != std::string::npos && BaseName(path) != kRecycleBin) {
+  if (ChangesTogether *together = Together();
+      together && slash != std::string::npos && path.substr(slash + 1) != kRecycleBin) {
     const std::string folder = path.substr(0, slash);
     const auto [known, isNew] = together->media.try_emplace(folder);
     if (isNew) known->second = TEBOIndexIsEnabled(folder.c_str(), nullptr);

@@ -1,5 +1,6 @@
 // What somebody has prepared on a disk of his own, which is mounted without devices and without other owners' programs.
 #include <tebosdk/ea.h>
+#include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
 #include "tests/caller.h"
@@ -53,4 +54,8 @@ TEST("what is on somebody's stick opens no disk and runs as nobody else in its n
   EQUAL(Shell("cd /volumeUSB2/usbshare && find @eaDir ! -type d -printf '%P %m\n' | sort; find /volumeUSB1/usbshare "
               "-name 'TEBO*'"),
         "a/TEBO_id 755\na@TeboResource 755\n");
+  // Nor is there a program among the metadata on a volume, where clients write it.
+  Shell("chmod 6755 /volumeUSB2/usbshare/@eaDir/a/TEBO_id /volumeUSB2/usbshare/@eaDir/a@TeboResource");
+  EQUAL(TEBOEARename("/volumeUSB2/usbshare/a", "/srv/a", FS_EXT4, nullptr), 0);
+  EQUAL(Shell("find /srv/@eaDir ! -type d -printf '%P %m\n' | sort"), "a/TEBO_id 755\na@TeboResource 755\n");
 }

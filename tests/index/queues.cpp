@@ -201,6 +201,10 @@ TEST("both indexes hear of each file and folder that is copied or moved into a s
   EQUAL(heard(),
         "D:new/a.jpg\nD:new/sub/b.jpg\nD:new/sub\nD:new\nD:/volume1/docs/new/a.jpg\n"
         "D:/volume1/docs/new/sub/b.jpg\nD:/volume1/docs/new/sub\nD:/volume1/docs/new\n");
+  silent.move = 1;
+  EQUAL(TEBOFileCopyDirectory("/volume2/web/new", "/volume1/docs/new", &silent), 0);
+  EQUAL(TEBOFileCopyDirectory("/volume1/docs/new/sub", "/volume2/web/sub", &silent), 0);
+  EQUAL(heard(), "a:new/a.jpg\na:new/sub/b.jpg\na:new/sub\na:new\nD:new/sub/b.jpg\nD:new/sub\n");
 }
 
 TEST("a copy of many files writes to the queues that are there, and waits once for whoever keeps a lock") {
@@ -213,10 +217,13 @@ TEST("a copy of many files writes to the queues that are there, and waits once f
   options.progress = [](uint64_t, uint64_t) {
     if (++copied == 20) Shell(take);
   };
-  Shell("mkdir /tmp/photos && for i in $(seq 50); do echo $i > /tmp/photos/$i; done");
+  Shell("mkdir -p /tmp/photos /tmp/bin/#recycle/x && for i in $(seq 50); do echo $i > /tmp/photos/$i; done");
   EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/volume1/docs/photos", &options), 0);
   EQUAL(Shell("for i in " + queues + "; do [ -s $i ] && cat $i $i.taken | sort | uniq | grep -c photos/; done"),
         "50\n50\n");
+  EQUAL(access("/tmp/teboindex.timestamp", F_OK), 0);  // for the daemon, which doesn't run
+  EQUAL(TEBOFileCopyDirectory("/tmp/bin", "/volume1/docs", &kKeepAll), 0);
+  Shell("! grep recycle " + queues);
   Shell(
       "cd /volume1/@eaDir/docs; flock TEBO@file_index_queue sleep 1000 > /dev/null 2>&1 & "
       "while flock -n /volume1/@eaDir/docs/TEBO@file_index_queue true; do sleep 0.05; done");
