@@ -175,10 +175,12 @@ Indexes IndexesOf(const CopyJob &copy) {
     const KeepRecord record;
     known = {false, false};
     for (const std::string &top : {copy.tree->source, copy.tree->target}) {
-      const Heap<char> path(realpath(top.c_str(), nullptr));
-      if (!path) continue;
-      if (TEBOFileIndexIsEnabled(path.get())) known->files = true;
-      if (strcasestr(path.get(), "/homes") || TEBOIndexIsEnabled(path.get(), nullptr)) known->media = true;
+      const Heap<char> path(realpath(top.c_str(), nullptr)), folder(realpath(FolderOf(top).c_str(), nullptr));
+      if (!path && !folder) continue;
+      // A source that was renamed is no longer there.
+      const std::string real = path ? path.get() : folder.get() + ('/' + std::string(BaseName(top)));
+      if (TEBOFileIndexIsEnabled(real.c_str())) known->files = true;
+      if (strcasestr(real.c_str(), "/homes") || TEBOIndexIsEnabled(real.c_str(), nullptr)) known->media = true;
     }
   }
   return {wanted.files && known->files, wanted.media && known->media};

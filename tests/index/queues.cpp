@@ -197,6 +197,10 @@ TEST("both indexes hear of each file and folder that is copied or moved into a s
   EQUAL(heard(), files + media);
   EQUAL(TEBOFileCopyDirectory("/volume1/docs/photos", "/volume1/docs/new", &move), 0);
   EQUAL(heard(), "D:photos\nA:new\nN:/volume1/docs/new:/volume1/docs/photos\n");
+  for (const auto &[from, to] : {std::pair("docs", "plain"), std::pair("plain", "docs")})
+    EQUAL(TEBOFileCopyDirectory(Format("/volume1/%s/new", from).c_str(), Format("/volume1/%s/new", to).c_str(), &move),
+          0);
+  EQUAL(heard(), "D:new\nA:new\nN:/volume1/plain/new:/volume1/docs/new\nN:/volume1/docs/new:/volume1/plain/new\n");
   EQUAL(TEBOFileCopyDirectory("/volume1/docs/new", "/volume2/web/new", &move), 0);
   EQUAL(heard(),
         "D:new/a.jpg\nD:new/sub/b.jpg\nD:new/sub\nD:new\nD:/volume1/docs/new/a.jpg\n"
