@@ -161,7 +161,8 @@ int TEBOEAFileEAWriteFlushTime(const char *path, int check);
 
 /* Copies a file's or folder's metadata, or moves it, to that of another one, whatever the two file systems keep it in;
  * with streamFolder also a copy carries the folder of older streams, as a move always does. The copier may be NULL.
- * 0; -2 when a copy would have to read metadata that is spoiled; -3 for a name that is too long; -4 when the source's file system knows no metadata; negative on other failures. */
+ * 0; -2 when a copy would have to read metadata that is spoiled; -3 for a name that is too long; -4 when the source's file
+ * system knows no metadata; negative on other failures. */
 int TEBOEACopyEx(const char *source, const char *destination, int move, int streamFolder, int sourceType,
                  int destinationType, int fileIndex, int mediaIndex, TEBO_EA_COPIER copier);
 int TEBOEACopy(const char *source, const char *destination, int move, int streamFolder, int sourceType,

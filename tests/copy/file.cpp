@@ -131,7 +131,7 @@ TEST("what belongs to a file finds room with it, or the next try copies the file
                         : TEBOFileCopy("/srv/btrfs/fonts/Times", "/srv/full/Times", &options);
       };
       const std::string resource = "/srv/btrfs/fonts/@eaDir/Times@TeboResource";
-      Shell("cp " + resource + " /tmp/small && head -c 18M /dev/urandom >> " + resource);
+      Shell("f=" + resource + "; cp $f /tmp/small && head -c 18M /dev/urandom >> $f");
       EQUAL(copy(), -1);
       EQUAL(TLIBCErrGet(), kErrNoSpace);
       EQUAL(Shell("find /srv/full -type f; cat /srv/btrfs/fonts/Times"), "text");
