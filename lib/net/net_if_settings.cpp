@@ -42,9 +42,8 @@ bool SetFrames(const char *interface, int length) {
 // The kernel shortens the frames of virtual networks with those of their base, but doesn't make them longer again.
 void GiveNetworksTheirFrames(const std::string &base) {
   const KeepRecord keep;
-  char mtu[16];
   for (const NET_VLAN_INFO &each : NetworksOn({base}).value_or(std::vector<NET_VLAN_INFO>()))
-    if (TEBOConfGetMTUValue(each.name, mtu, sizeof mtu) == 0) SetFrames(each.name, atoi(mtu));
+    if (const auto mtu = KeyValue(kSettings, MtuKey(each.name).c_str())) SetFrames(each.name, atoi(mtu->c_str()));
 }
 
 }  // namespace
