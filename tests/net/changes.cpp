@@ -561,8 +561,10 @@ KERNEL_TEST("ports are joined to a bond, which lives on when one loses its cable
   Shell("sed -i 's/^  exit$/  sleep 1; exit/' /etc/rc.network");
   const pid_t setter = fork();
   if (setter == 0) {
+    NET_CARD_INFO port = Card("10.1.0.3");
+    CopyText(port.name, sizeof port.name, "eth1");
     while (Text("/tmp/network").find("stop") == std::string::npos) usleep(10000);
-    _exit(TEBOILnxSetIPNetmask("eth1", "10.1.0.3", "255.255.0.0") != -1);
+    _exit(TEBONetSetCard1(&port) != -1);
   }
   EQUAL(TEBONetLinkAggrSet(&bond), 0);
   int setterStatus;
