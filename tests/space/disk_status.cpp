@@ -159,12 +159,19 @@ TEST("a disk that holds less than the members of an array is told to be too smal
   Put("/etc.defaults/teboinfo.conf", "supportraid=\"yes\"\n");
   MountNew("ext4", "/tmp/disk", "100M");
   const Words disks(std::string(Trim(Shell("findmnt -no SOURCE /tmp/disk"))).c_str());
-  for (const auto &[mebibytes, isTooSmall] : {std::pair(99, 0), std::pair(100, 1)}) {
+  const struct {
+    int type, mebibytes, isTooSmall;
+  } cases[] = {{SPACE_REF_VOLUME, 99, 0},
+               {SPACE_REF_VOLUME, 100, 1},
+               {SPACE_REF_SSD_CACHE, 98, 0},
+               {SPACE_REF_SSD_CACHE, 99, 1}};
+  for (const auto &[type, mebibytes, isTooSmall] : cases) {
     RAID_INFO raid = {101, "/dev/md101"};
     raid.componentSize = uint64_t(mebibytes) << 20;
     RAID_LIST raids = {&raid};
     SPACE_INFO space = {};
     space.deviceType = SPACE_DEV_EUNIT_RAID;
+    space.referenceType = type;
     space.raids = &raids;
     EQUAL(TEBOSpaceDiskIsSizeEnough(&space, disks), isTooSmall);
   }
