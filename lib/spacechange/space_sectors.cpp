@@ -5,9 +5,11 @@
 
 namespace {
 
-// Initiators know a LUN by its sectors, and would find their partitions no more. A file system could not be mounted.
+// Initiators know a LUN by its sectors, and would find their partitions no more. A file system could not be mounted. A cache
+// goes on writing single sectors, which never get to such a disk.
 int RefuseSectorOn(const char *device, int type, int sector, Place caller) {
   if (type == SPACE_REF_ISCSI) return FAIL_AT(caller, kErrNotSupported, "%s is a LUN with smaller sectors", device);
+  if (type == SPACE_REF_SSD_CACHE) return FAIL_AT(caller, kErrNotSupported, "%s has smaller sectors", device);
   if (type != SPACE_REF_VOLUME) return 0;
   const AsRoot root;
   constexpr int kNothingThere = 2;

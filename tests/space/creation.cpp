@@ -1,6 +1,8 @@
 #include <signal.h>
 #include <sys/wait.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/ssdcache.h>
+#include <tebosdk/steps/spacechange.h>
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
@@ -230,13 +232,32 @@ KERNEL_TEST("disks whose sectors don't go with those of others are refused befor
   };
   EQUAL(Ask(lun, disk.path, mirror), -1);
   EQUAL(partitions(), before);
+  // A cache would write to its other SSD alone.
+  Shell("echo 'support_ssd_cache=\"yes\"' >> /etc.defaults/teboinfo.conf");
+  const Words ssds("/dev/sdb /dev/sdd");
+  SPACE_INFO *space = ReadSpace(lun);
+  char *uuid = TEBOSpaceUUIDGet(space), cache[128];
+  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssds, uuid, 0, nullptr, SSD_CACHE_MODE_AROUND};
+  EQUAL(TEBOSpaceSSDCacheCreate(&request, cache, sizeof cache), 0);
+  TEBOSpaceInfoFree(space);
+  free(uuid);
+  EQUAL(RAIDRemoveDisk(cache, "/dev/sdd1", 1), 0);
+  space = ReadSpace(cache);
+  for (const auto &[ssd, isValid] : {std::pair<std::string, int>("/dev/sdg", 1), {disk.path, 0}}) {
+    const Words other(ssd);
+    SPACE_ADD_DISK_INPUT repair = {};
+    repair.space = space;
+    repair.disks = other;
+    EQUAL(IsAddDiskInputValid(SPACE_TASK_REPAIR, &repair), isValid);
+  }
+  TEBOSpaceInfoFree(space);
 
   const std::string path = Create({"one disk", SPACE_DEV_VXR, SPACE_REF_VOLUME, 0, 1, name.c_str()});
   before = partitions();
   EQUAL(Ask(path, "/dev/sde /dev/sdg", TEBOSpaceExpand), -1);
   EQUAL(partitions(), before);
   Shell(
-      Format("vgchange -qan; mdadm -qS /dev/md3; for how in -f -r; do for i in 0 1; do mdadm -q /dev/md$i $how "
+      Format("vgchange -qan; mdadm -qS /dev/md4; for how in -f -r; do for i in 0 1; do mdadm -q /dev/md$i $how "
              "%s$((i + 1)); done; done; true",
              disk.path.c_str()));
 }
