@@ -1,11 +1,15 @@
 // Making caches and taking them down. The "back" ones are the kernel's writecache, the others its cache target, which is
 // made anew each time.
+#include "base/change.h"
 #include "flashcache/flashcache_internal.h"
 
 namespace {
 
 constexpr int kHoldsBlocks = 0x0800;
 constexpr uint64_t kSectorsOfKibibyte = 2, kSectorsOfMebibyte = 2048;
+
+// Another process would take what is half made for the rest of a killed one. Large ones take a while.
+ChangeLock Turn(const std::string &name) { return ChangeLock("/run/" + name, 300); }
 
 int HandOut(const std::string &layer, char *layerDevice, int size) {
   return CopyText(layerDevice, static_cast<size_t>(size), layer) ? 0 : RECORD(TLIBC_ERR_FAILURE);
@@ -57,6 +61,8 @@ int TEBOFlashCacheCreate(const FLASHCACHE_CREATE_REQ *request, char *layerDevice
     return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const std::string layer = LayerOf(request->cacheDevice), name = NameOf(layer.c_str());
   if (name.empty()) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  const ChangeLock turn = Turn(name);
+  if (turn.Code()) return RECORD(turn.Code());
   // It may be there already: the process that made it was killed before it could report it.
   if (RunsOver(name, request->spaceDevice)) return HandOut(layer, layerDevice, size);
   const auto length = SectorsOf(request->spaceDevice), room = SectorsOf(request->cacheDevice);
@@ -81,6 +87,8 @@ int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *l
   if (!cacheDevice || !spaceDevice || !layerDevice || size < 1) return RECORD(TLIBC_ERR_BAD_PARAMETER);
   const std::string layer = LayerOf(cacheDevice), name = NameOf(layer.c_str());
   if (name.empty()) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  const ChangeLock turn = Turn(name);
+  if (turn.Code()) return RECORD(turn.Code());
   if (RunsOver(name, spaceDevice)) return HandOut(layer, layerDevice, size);
   const auto length = SectorsOf(spaceDevice);
   if (!length || TakeDown(name) < 0) return -1;
@@ -93,7 +101,10 @@ int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *l
 
 int TEBOFlashCacheUnload(const char *layerDevice) {
   const std::string name = NameOf(layerDevice);
-  return name.empty() ? RECORD(TLIBC_ERR_BAD_PARAMETER) : TakeDown(name);
+  if (name.empty()) return RECORD(TLIBC_ERR_BAD_PARAMETER);
+  const ChangeLock turn = Turn(name);
+  if (turn.Code()) return RECORD(turn.Code());
+  return TakeDown(name);
 }
 
 int TEBOFlashCacheDestroy(const char *cacheDevice) {
