@@ -28,10 +28,11 @@ std::string ObjectIn(const char *kind, const ISCSI_LUN_STRUCT &lun) {
   return Format("%s/%s/%s", kLioObjects, kind, LioObjectName(lun.name).c_str());
 }
 
-// A LUN of several files, or of one that can't be written, is a block device to the kernel.
+// To the kernel, files that can't be written are a block device, and a block device may be a file.
 std::string Object(const ISCSI_LUN_STRUCT &lun) {
-  const std::string block = ObjectIn(kBlocks, lun);
-  return lun.type == ISCSI_LUN_BLOCK || access(block.c_str(), F_OK) == 0 ? block : ObjectIn(kFiles, lun);
+  const bool isBlock = lun.type == ISCSI_LUN_BLOCK;
+  const std::string other = ObjectIn(isBlock ? kFiles : kBlocks, lun);
+  return access(other.c_str(), F_OK) == 0 ? other : ObjectIn(isBlock ? kBlocks : kFiles, lun);
 }
 
 // A device over a LUN's files: a loop device for each, joined to one. All go with their last user, which is this process
@@ -101,6 +102,22 @@ int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool 
 // believe so. A block device would keep it in memory until they ask.
 int CreateOnJoined(const ISCSI_LUN_STRUCT &lun, const std::string &device, Place caller) {
   return LioCreate(lun, ObjectIn(kFiles, lun), Format("fd_dev_name=%s", device.c_str()), Served(lun), caller, true);
+}
+
+// Initiators ask for single writes to be on the disk at once. The kernel's block object forgets that where the device knows
+// no such writes, as a loop device; its file object doesn't.
+bool ForgetsForcedWrites(const std::string &device) {
+  const Heap<char> path(realpath(device.c_str(), nullptr));
+  return path && ReadFirstLine(Format("/sys/block/%s/queue/fua", BaseName(path.get()))) == "0";
+}
+
+// Clients that look for their disk by its model find it as before.
+int CreateOnBuffered(const ISCSI_LUN_STRUCT &lun, const std::string &device, Place caller) {
+  const std::string object = ObjectIn(kFiles, lun);
+  if (LioCreate(lun, object, Format("fd_dev_name=%s,fd_buffered_io=1", device.c_str()), Served(lun), caller, true) < 0)
+    return -1;
+  WriteInto(object + "/wwn/product_id", "IBLOCK");
+  return 0;
 }
 
 // Only one process at a time makes a LUN's object. One that was left half-made, or serves something else, goes; the
@@ -223,7 +240,8 @@ int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
       return FAIL_AT(caller, kErrDevice,
                      "lid:%d name:%s szRootPath:%s IBLOCK: Please reference a valid /dev/ block_device", lun->lid,
                      lun->name, lun->rootpath);
-    return CreateOnDevice(*lun, std::string(device), false, caller);
+    const std::string path(device);
+    return ForgetsForcedWrites(path) ? CreateOnBuffered(*lun, path, caller) : CreateOnDevice(*lun, path, false, caller);
   });
 }
 

@@ -1,11 +1,15 @@
+#include <scsi/sg.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/iscsikernel.h>
 #include <tebosdk/spacechange.h>
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/volume.h>
 #include <tebosdk/vspace.h>
 
 #include "base/change.h"
+#include "tests/iscsi/records.h"
 #include "tests/machine/disks.h"
 #include "tests/space/requests.h"
 #include "tests/ssdcache/library.h"
@@ -97,7 +101,7 @@ void CheckRefused(const char *disk) {
   EQUAL(TLIBCErrGet(), kErrDiskInSpace);
 }
 
-void MakeVolume() {
+void MakeVolume(int type = SPACE_REF_VOLUME, const char *disk = "sdb") {
   PrepareDisks();
   MakeSystemArrays();
   CheckRefused("/dev/sda");  // the system is on no other
@@ -105,8 +109,8 @@ void MakeVolume() {
       "mkdir -p /usr/tebo/etc; printf "
       "'support_ssd_cache=\"yes\"\nsupport_write_cache=\"yes\"\nsupportsnapshot=\"yes\"\nmem_default_mb=\"1024\"\n' >> "
       "/etc.defaults/teboinfo.conf");
-  EQUAL(Create({"a volume", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb"}), "/dev/md2");
-  CheckRefused("/dev/sdb");
+  EQUAL(Create({"a volume or LUN", SPACE_DEV_RAID, type, RAID_1, 0, disk}), "/dev/md2");
+  CheckRefused(Format("/dev/%s", disk).c_str());
 }
 
 void PullSsd() { Shell("echo 1 > /sys/block/sdc/device/delete"); }
@@ -242,7 +246,59 @@ void DeleteWithoutSsd() {
   EQUAL(TEBOSpaceSSDCacheDiskInit(ssd, &partitions), 0);
 }
 
+void LoadAtOnce() {
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  for (int i = 0; i < 3; i++)
+    if (fork() == 0) _exit(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0) == 0 ? 0 : 1);
+  for (int status; wait(&status) > 0;) EQUAL(status, 0);
+}
+
+uint64_t DirtyBytes() {
+  FLASHCACHE_STAT *cache = nullptr;
+  EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
+  return cache->dirty;
+}
+
+// As file systems write their journals: this sector is to be on the disk when the command ends, whatever is in memory.
+void ForceSector(const std::string &disk) {
+  unsigned char command[10] = {0x2A, 0x08, 0, 0, 8, 0, 0, 0, 1}, sense[64], sector[512] = {1};
+  sg_io_hdr_t request = {};
+  request.interface_id = 'S', request.dxfer_direction = SG_DXFER_TO_DEV, request.timeout = 60'000;
+  request.cmdp = command, request.cmd_len = sizeof command, request.sbp = sense, request.mx_sb_len = sizeof sense;
+  request.dxferp = sector, request.dxfer_len = sizeof sector;
+  EQUAL(ioctl(Open(disk.c_str(), O_RDWR).Get(), SG_IO, &request), 0);
+  EQUAL(request.status, 0);
+}
+
 }  // namespace
+
+KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client forces to the disk is on the SSD") {
+  MakeVolume(SPACE_REF_ISCSI, "sdg");  // of 3 TiB
+  AddCache(SSD_CACHE_MODE_BACK);
+  LoadAtOnce();
+  Shell(
+      "modprobe -a target_core_mod tcm_loop; mountpoint -q /sys/kernel/config || mount -t configfs none "
+      "/sys/kernel/config");
+  const ISCSI_LUN_STRUCT lun = ALun("LUN-1", 1, "/dev/md2");
+  char object[PATH_MAX];
+  EQUAL(TEBOiSCSILIOLuniBlockCreateVirtdev(&lun), 0);
+  EQUAL(TEBOiSCSILIOLunIsLoad(&lun), 1);
+  EQUAL(TEBOiSCSILIOLunHbaPath(&lun, object, sizeof object), 0);
+  const std::string folders = "cd /sys/kernel/config/target; disk=loopback/naa.5000000000000003; port=$disk/tpgt_1; ";
+  const std::string client(Trim(Shell(Format(
+      "%smkdir -p $port/lun/lun_0 && echo naa.5000000000000004 > $port/nexus && ln -s %s $port/lun/lun_0/it && "
+      "until name=$(ls /sys/devices/*/tcm_loop_adapter_*/host*/target*/*/block); do sleep 0.1; done 2> /dev/null; "
+      "udevadm settle; echo /dev/$name",
+      folders.c_str(), object))));
+  const uint64_t before = DirtyBytes();
+  ForceSector(client);
+  CHECK(DirtyBytes() > before);
+  Shell(Format(
+      "%srm $port/lun/lun_0/it && rmdir $port/lun/lun_0 $port $disk loopback; while [ -b %s ]; do sleep 0.1; done",
+      folders.c_str(), client.c_str()));
+  EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
+  EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
+}
 
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
   MakeVolume();
