@@ -10,6 +10,7 @@
 #include <tebosdk/ssdcache.h>
 
 #include "base/change.h"
+#include "base/loop_module.h"
 #include "common/iscsi/iscsi_lun_files.h"
 #include "common/iscsi/iscsi_luns.h"
 #include "common/spaces/space_records.h"
@@ -41,6 +42,7 @@ class Joined {
  public:
   int Make(const ISCSI_LUN_STRUCT &lun, int pieces, bool readOnly, Place caller) {
     std::string table;
+    LoadLoopModule();
     for (int piece = 0; piece < pieces; piece++) {
       Arguments command = {"/sbin/losetup", "--find", "--show"};
       if (readOnly) command.emplace_back("--read-only");

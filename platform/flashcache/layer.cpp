@@ -4,6 +4,7 @@
 #include <linux/loop.h>
 #include <sys/ioctl.h>
 
+#include "base/loop_module.h"
 #include "flashcache/flashcache_internal.h"
 
 namespace {
@@ -37,9 +38,8 @@ std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) 
 
 // A loop device with such sectors. It goes with its last user, which is this process at first.
 Fd MakeLoop(uint32_t sector, const std::string &device, std::string &path) {
-  constexpr char kControl[] = "/dev/loop-control";
-  if (access(kControl, F_OK) != 0) TLIBCExec("/sbin/modprobe", "loop", nullptr);
-  const Fd file = Open(device.c_str(), O_RDWR), control = Open(kControl, O_RDWR);
+  LoadLoopModule();
+  const Fd file = Open(device.c_str(), O_RDWR), control = Open(kLoopControl, O_RDWR);
   loop_config config = {};
   config.fd = static_cast<uint32_t>(file.Get());
   config.block_size = sector;
