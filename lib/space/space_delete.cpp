@@ -2,6 +2,7 @@
 
 #include <tebosdk/disk.h>
 #include <tebosdk/ha.h>
+#include <tebosdk/ssdcache.h>
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/disk_users.h"
@@ -17,6 +18,13 @@ int RemoveLayers(SPACE_INFO &space) {
   if (RefuseSpaceInUse(space) < 0) return -1;
   return TEBOVSpaceDeleteAll(&space, nullptr, 0) == 0 ? 0
                                                       : FAILED_BY("failed to delete virtual space on %s.", space.path);
+}
+
+// With the layers, it was forgotten which caches their spaces wait for. What is still there may not be used without them.
+int RememberCaches(const SPACE_INFO &space) {
+  const KeepRecord keep;
+  if (space.referenceType != SPACE_REF_SSD_CACHE && TLIBCSupportGet("support_ssd_cache")) TLIBSpaceSsdCacheConfCheck(0);
+  return -1;
 }
 
 int RemoveAllLayers(SPACE_INFO &space) {
@@ -37,7 +45,8 @@ int RemoveAllLayers(SPACE_INFO &space) {
     for (const LVM_LV &lv : Each(space.vg->lvs)) {
       SpaceInfo volume;
       const int found = TEBOSpaceInfoGet(lv.path, Out(volume));
-      if (found < 0 || (found ? step(*volume) : RefuseInUse(lv.path)) < 0) return -1;
+      if (found < 0 || (found ? step(*volume) : RefuseInUse(lv.path)) < 0)
+        return step == RemoveLayers ? RememberCaches(space) : -1;
     }
   }
   return 0;
@@ -147,7 +156,8 @@ int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
   const int result = IsInPool(*space) ? RemoveFromPool(*space) : RemoveFromDisks(*space);
   // Also when something is left: what is gone must not stay listed.
   if (TEBOSpaceMapFileDump() < 0) LOG(LOG_ERR, "failed to re-dump files of space");
-  if (result == 0 && isPaired) {
+  if (result < 0) return RememberCaches(*space);
+  if (isPaired) {
     TEBOHADumpDiskConfDL(nullptr);
     TEBOHACheckRemoteMemorySizeDL(0);
   }

@@ -161,12 +161,19 @@ void GrowSpace() {
   CHECK(IsMounted());
 }
 
-// The array of the SSDs can't be stopped. By then the volume is whole without them, and is used that way.
-void FailToDelete() {
+// While no array can be stopped.
+template <class Work>
+int DoWithoutStopping(const Work &work) {
   Shell("mv /sbin/mdadm /sbin/mdadm.real");
   Put("/sbin/mdadm", "#!/bin/sh\n[ $1 != -S ] || exit 1\nexec /sbin/mdadm.real \"$@\"\n");
-  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), -1);
+  const int result = work();
   Shell("mv /sbin/mdadm.real /sbin/mdadm");
+  return result;
+}
+
+// The array of the SSDs stays. By then the volume is whole without them, and is used that way.
+void FailToDelete() {
+  EQUAL(DoWithoutStopping([] { return TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0); }), -1);
   EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
   EQUAL(ReadSpace()->topPath, "");
   EQUAL(TEBOSpaceCanEnable("/volume1"), 1);
@@ -234,6 +241,8 @@ void DeleteWithoutSsd() {
   PullSsd();
   Assemble();
   look();
+  EQUAL(DoWithoutStopping([] { return TEBOSpaceDelete("/dev/md2"); }), -1);
+  EQUAL(TEBOSpaceCanEnable("/volume1"), 0);  // it still lacks what is on the SSD
   EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
   ReturnSsd();
   Shell("mdadm -q -A --run /dev/md3 /dev/sdc1");
