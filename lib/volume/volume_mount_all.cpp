@@ -1,10 +1,9 @@
 #include "common/common.h"
 
-#include <tebosdk/vspace.h>
-
 #include <set>
 
 #include "common/spaces/identity.h"
+#include "common/spaces/renew_layers.h"
 #include "volume/volume_internal.h"
 #include "volume/volume_space.h"
 
@@ -20,9 +19,7 @@ void TEBOVolumeMountAll() {
   if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME, Out(spaces)) < 0) LOG(LOG_ERR, "Fail to enum volume");
   std::set<std::string_view> taken;  // also by one that can't be mounted now: what is shared there is its own
   for (SPACE_INFO *space = spaces.get(); space; space = space->next) {
-    // It may be whole without a cache that has died, or was left half taken down.
-    if (*space->topPath && (space->status & SPACE_STATUS_CRASHED || access(space->topPath, F_OK) != 0))
-      TEBOVSpaceLoadAll(space, nullptr, nullptr, 0);
+    RenewLayers(*space);
     const std::string device = DeviceOfSpace(*space);
     if (!IsPlaceOfVolume(space->reference))
       LOG(LOG_ERR, "No volume is mounted on [%s]", space->reference);

@@ -306,6 +306,14 @@ KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client 
       "%srm $port/lun/lun_0/it && rmdir $port/lun/lun_0 $port $disk loopback; while [ -b %s ]; do sleep 0.1; done",
       folders.c_str(), client.c_str()));
   EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
+
+  // It is served without a dead SSD that has nothing of its own.
+  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
+  AddCache(SSD_CACHE_MODE_AROUND);
+  PullSsd();
+  EQUAL(TEBOiSCSILIOLuniBlockCreateVirtdev(&lun), 0);
+  EQUAL(ReadSpace()->topPath, "");
+  EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
   EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
 }
 
