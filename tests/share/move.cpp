@@ -209,6 +209,8 @@ TEST("a client may write while a share moves: nothing that it has written is los
       };
       const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
       if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
+      const Fd copied = open(std::to_string(std::max(i - 20, 0)), 0);
+      if (!copied || fchmod(copied.Get(), 0600) != 0) _exit(std::min(i, 255));
       usleep(300);
     }
     while (access(Format("%s/10", kOld).c_str(), F_OK) != 0) usleep(1000);
@@ -217,6 +219,8 @@ TEST("a client may write while a share moves: nothing that it has written is los
     waitpid(client, &status, 0);
     CHECK(WEXITSTATUS(status) > 0);
     for (int i = 0; i < WEXITSTATUS(status); i++) EQUAL(Text(Format("%s/%d", kNew, i)), "new");
+    // Only the last ones are still open to all.
+    CHECK(atoi(Shell(Format("find %s -name '[0-9]*' ! -perm 600 | wc -l", kNew)).c_str()) <= 21);
     CHECK(Text(std::string(kNew) + "/log").size() >= static_cast<size_t>(WEXITSTATUS(status)));
   }
 }
