@@ -198,30 +198,34 @@ TEST("a client may write while a share moves: nothing that it has written is los
        {std::pair(SHARE_MOVE_BOTH, false), {SHARE_MOVE_STRAIGHT, false}, {SHARE_MOVE_BOTH, true}}) {
     Shell(Format("rm -rf /volumeUSB?/usbshare/*; mkdir -m 777 %s; for i in $(seq 200); do echo $i > %s/old$i; done",
                  kOld, kOld));
+    int ends[2];
+    CHECK(pipe(ends) == 0);
     const pid_t client = fork();
     // A user's program that has the folder open goes on until that is closed to him, any other one until it is gone.
     const Fd folder = Open(kOld, O_PATH | O_DIRECTORY);
     if (client == 0 && isInside) CHECK(setresuid(1234, 1234, 1234) == 0);
     for (int i = 0; client == 0; i++) {
+      const auto end = [&] { _exit(write(ends[1], &i, sizeof i) != sizeof i); };
       const auto open = [&, isFolderOpen = isInside](const std::string &name, int flags) {
         return isFolderOpen ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
                             : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
       };
       const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
-      if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) _exit(std::min(i, 255));
+      if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) end();
       const Fd copied = open(std::to_string(std::max(i - 20, 0)), 0);
-      if (!copied || fchmod(copied.Get(), 0600) != 0) _exit(std::min(i, 255));
+      if (!copied || fchmod(copied.Get(), 0600) != 0) end();
       usleep(300);
     }
     while (access(Format("%s/10", kOld).c_str(), F_OK) != 0) usleep(1000);
     EQUAL(ShareMove(kOld, kNew, steps, nullptr), 0);
-    int status;
-    waitpid(client, &status, 0);
-    CHECK(WEXITSTATUS(status) > 0);
-    for (int i = 0; i < WEXITSTATUS(status); i++) EQUAL(Text(Format("%s/%d", kNew, i)), "new");
+    int made = 0;
+    close(ends[1]);
+    CHECK(read(ends[0], &made, sizeof made) == sizeof made && made > 0);
+    waitpid(client, nullptr, 0);
+    for (int i = 0; i < made; i++) EQUAL(Text(Format("%s/%d", kNew, i)), "new");
     // Only the last ones are still open to all.
     CHECK(atoi(Shell(Format("find %s -name '[0-9]*' ! -perm 600 | wc -l", kNew)).c_str()) <= 21);
-    CHECK(Text(std::string(kNew) + "/log").size() >= static_cast<size_t>(WEXITSTATUS(status)));
+    CHECK(Text(std::string(kNew) + "/log").size() >= static_cast<size_t>(made));
   }
 }
 
