@@ -210,6 +210,7 @@ enum {
   LOCK_USER = 0x10,
   LOCK_GROUP = 0x20,
   LOCK_SHARE = 0x40,
+  LOCK_WINDOWS = 0x80, /* the names and servers of the Windows network */
   LOCK_NETWORK = 0x100,
   LOCK_TEBOINFO = 0x800,
   LOCK_AFP = 0x1000,

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr char kServer[] = "wins server";
-constexpr unsigned int kLocks = LOCK_TEBOINFO | 0x80 | LOCK_SHARE;
+constexpr unsigned int kLocks = LOCK_TEBOINFO | LOCK_WINDOWS | LOCK_SHARE;
 
 // Says where the server comes from, and then sets it, or removes it for "": one of an unknown source would go with the next
 // look at DHCP, or never.

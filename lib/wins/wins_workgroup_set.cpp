@@ -10,5 +10,5 @@ int TEBOWorkgroupSet(const char *workgroup) {
         global.RemoveComments();
         return global.Set("workgroup", workgroup);
       },
-      LOCK_TEBOINFO | 0x80 | LOCK_SHARE);
+      LOCK_TEBOINFO | LOCK_WINDOWS | LOCK_SHARE);
 }
