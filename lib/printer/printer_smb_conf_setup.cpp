@@ -8,24 +8,26 @@ void TellSambaOfPrinters() {
 }
 
 int PrinterSmbConfSetup() {
-  constexpr char kSection[] = "printers";
   // TEBOPrinterIsActive counts them all, also the one that today's Samba passes over.
-  constexpr std::pair<const char *, const char *> kShare[] = {
-      {"comment", "All Printers"}, {"path", "/var/services/printer"},
-      {"browseable", "no"},        {"public", "yes"},
-      {"guest ok", "yes"},         {"writable", "yes"},
-      {"printable", "yes"},        {"printer admin", "@users"},
-  };
+  constexpr char kShare[] =
+      "[printers]\n"
+      "\tcomment = All Printers\n\tpath = /var/services/printer\n"
+      "\tbrowseable = no\n\tpublic = yes\n"
+      "\tguest ok = yes\n\twritable = yes\n"
+      "\tprintable = yes\n\tprinter admin = @users\n";
   const AsRoot root;
-  if (!SambaSection(ReadFile(kSambaConf).value_or(""), kSection).Lines().empty()) return 0;
-  StringHash share;
-  for (const auto &[key, value] : kShare)
-    if (!share.Set(key, value)) return RECORD(kErrNoMemory);
+  const auto isThere = [](std::string text) { return !SambaSection(std::move(text), "printers").Lines().empty(); };
+  if (isThere(ReadFile(kSambaConf).value_or(""))) return 0;
   {
     const FileLock lock(LOCK_SHARE | TLIBC_LOCK_EXCLUSIVE, 600);
     if (!lock) return RECORD(kErrLock);
-    if (TLIBCFileAddSection(kSambaConf, kSection, share.get, "\t%s = %s\n") < 0)  // 0: others have just made it
-      return FAILED("TLIBCFileAddSection failed.(0x%04X)", static_cast<unsigned>(TLIBCErrGet()));
+    const auto add = [&](std::string &text) {
+      if (isThere(text)) return false;  // others have just made it
+      text.insert(EndSambaLine(text, text.size()), kShare);
+      return true;
+    };
+    if (const int code = ChangeFile(kSambaConf, add, {.create = true}))
+      return FAIL(code, "Failed to add the printers to %s, errno=%m", kSambaConf);
   }
   TellSambaOfPrinters();
   return 0;

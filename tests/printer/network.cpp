@@ -231,3 +231,18 @@ TEST("a printer that goes leaves its address to the one that has just got it") {
     EQUAL(Text("/usr/tebo/etc/nptab"), "10.0.0.9=\"next\"\n");
   }
 }
+
+TEST("the share of printers that Samba gets opens nothing else of it") {
+  Put("/usr/tebo/etc/smb.conf", "[global]\n\thosts deny = 10.1. \\");  // the line would go on
+  NP_CONF printer = {};
+  CopyText(printer.address, sizeof printer.address, "10.0.0.9");
+  CopyText(printer.queue, sizeof printer.queue, "office");
+  EQUAL(TEBOPrinterNetUpdateConf(1, &printer), 0);
+  const auto value = [](const char *section, const char *key) {
+    return Shell(Format("testparm -s --section-name=%s --parameter-name='%s' /usr/tebo/etc/smb.conf 2> /dev/null",
+                        section, key));
+  };
+  EQUAL(value("global", "hosts deny"), "10.1.\n");
+  EQUAL(value("global", "guest ok"), "No\n");
+  EQUAL(value("printers", "path"), "/var/services/printer\n");
+}
