@@ -12,12 +12,17 @@ bool SetPairs(std::string &text, const char *section, PTLIBSZHASH pairs) {
   if (std::none_of(places.begin(), places.end(), [&](const auto &place) { return place.Is(section); }))
     text.insert(EndSambaLine(text, text.size()), Format("[%s]\n", section));
   SambaSection changed(std::move(text), section);
-  for (const SambaLine &line : changed.Lines())
+  const auto lines = changed.Lines();
+  for (const SambaLine &line : lines)
     if (std::none_of(keys.begin(), keys.end(), [&](const char *key) { return IsOneForSamba(key, line.key); }))
       changed.Remove(line.key);
-  for (const char *key : keys)
-    if (const char *value = TLIBCSzHashGetValue(pairs, key); changed[key] != value && !changed.Set(key, value, " = "))
-      return false;
+  for (const char *key : keys) {
+    const char *value = TLIBCSzHashGetValue(pairs, key);
+    const bool isSo = std::any_of(lines.begin(), lines.end(), [&](const SambaLine &line) {
+      return IsOneForSamba(key, line.key) && line.value == value;
+    });
+    if (!isSo && !changed.Set(key, value, " = ")) return false;
+  }
   text = std::move(changed.text);
   return true;
 }

@@ -8,10 +8,12 @@ bool IsComment(std::string_view line) { return line.starts_with('#') || line.sta
 
 // Whether the line that ends before a place goes on there. Comments don't.
 bool GoesOn(std::string_view text, size_t place) {
-  if (place == 0) return false;
-  const size_t start = place < 2 ? 0 : text.rfind('\n', place - 2) + 1;
-  const std::string_view line = Trim(text.substr(start, place - start));
-  return line.ends_with('\\') && (!IsComment(line) || GoesOn(text, start));
+  const std::string_view before = text.substr(0, std::max<size_t>(place, 1) - 1);
+  const size_t last = before.find_last_not_of(" \t\r\v\f");
+  if (last == std::string_view::npos || before[last] != '\\') return false;
+  const size_t start = before.rfind('\n', last) + 1;
+  const std::string_view line = Trim(before.substr(start));
+  return !IsComment(line) || GoesOn(text, start);
 }
 
 size_t LineEnd(std::string_view text, size_t start) {
@@ -22,6 +24,7 @@ size_t LineEnd(std::string_view text, size_t start) {
 
 // What Samba makes of a line: one blank of several, and of where it goes on.
 std::string Joined(std::string_view line) {
+  if (line.find_first_of("\\ \t\r\n\v\f") == std::string_view::npos) return std::string(line);
   std::string text;
   for (size_t at = 0; at < line.size(); at++) {
     const size_t next = line[at] == '\\' ? line.find_first_not_of(" \t\r", at + 1) : std::string_view::npos;
@@ -57,12 +60,12 @@ std::vector<SambaLine> KeyLines(std::string_view text, size_t start, size_t end)
 }  // namespace
 
 bool IsOneForSamba(std::string_view name, std::string_view other) {
-  const auto bare = [](std::string_view each) {
-    std::string text(each);
-    std::erase(text, ' ');
-    return text;
-  };
-  return strcasecmp(bare(name).c_str(), bare(other).c_str()) == 0;
+  for (;; name.remove_prefix(1), other.remove_prefix(1)) {
+    for (std::string_view *each : {&name, &other})
+      each->remove_prefix(std::min(each->find_first_not_of(' '), each->size()));
+    if (name.empty() || other.empty()) return name.empty() && other.empty();
+    if (tolower(static_cast<unsigned char>(name[0])) != tolower(static_cast<unsigned char>(other[0]))) return false;
+  }
 }
 
 bool IsGlobalSection(std::string_view name) { return IsOneForSamba(name, "global") || IsOneForSamba(name, "globals"); }
@@ -90,7 +93,7 @@ size_t EndSambaLine(std::string &text, size_t place) {
 }
 
 bool SambaPlace::Is(std::string_view section) const {
-  return IsGlobalSection(section) ? IsGlobalSection(name) : strcasecmp(std::string(section).c_str(), name.c_str()) == 0;
+  return IsGlobalSection(name) ? IsGlobalSection(section) : strcasecmp(std::string(section).c_str(), name.c_str()) == 0;
 }
 
 std::vector<SambaLine> SambaSection::AllLines() const {
