@@ -125,6 +125,7 @@ TEST("whom an administrator has shut out by hand stays out, whatever else is set
   for (const char *lines :
        {"\tinvalid users = \"john smith\" \"eve adams\"\n", "\thosts deny = 10.1. \\\n\t\t10.2.\n",
         "\tinclude = /etc/one.conf\n\tinclude = /etc/two.conf\n", "\t# no \\\n\tHosts  Deny=10.1. \\\n",
+        "\thosts deny = 10.1.\n\t\\\n[printers]\n\tpath = /tmp\n",
         "\thosts deny = 10.1. \\\n[x]\n[ Globals ]\n\tmap to guest = Bad User"}) {
     Put(kSamba, std::string("[Global]\n\tWork Group = OLD\n\tworkgroup = OLDER\n") + lines);
     const std::string before = meaning();

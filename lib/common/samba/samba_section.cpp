@@ -6,14 +6,14 @@ namespace {
 
 bool IsComment(std::string_view line) { return line.starts_with('#') || line.starts_with(';'); }
 
-// Whether the line that ends before a place goes on there. Comments don't.
+// Whether the line that ends before a place goes on there. Comments don't, nor does a backslash alone.
 bool GoesOn(std::string_view text, size_t place) {
   const std::string_view before = text.substr(0, std::max<size_t>(place, 1) - 1);
   const size_t last = before.find_last_not_of(" \t\r\v\f");
   if (last == std::string_view::npos || before[last] != '\\') return false;
   const size_t start = before.rfind('\n', last) + 1;
   const std::string_view line = Trim(before.substr(start));
-  return !IsComment(line) || GoesOn(text, start);
+  return !(IsComment(line) || line == "\\") || GoesOn(text, start);
 }
 
 size_t LineEnd(std::string_view text, size_t start) {
