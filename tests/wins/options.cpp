@@ -104,6 +104,7 @@ TEST("the keys of a cluster are set in the Samba configuration and removed again
   *conf.szNetbiosName = '\0';
   EQUAL(TEBOSMBCtdbConfSet(&conf), 0);
   CHECK(Shell("testparm -s --parameter-name='netbios name' /usr/tebo/etc/smb.conf 2> /dev/null") != "\n");
+  Put(samba, "[global]\n\tClustering = no\n" + Text(samba).substr(strlen("[global]\n")));
   EQUAL(TEBOSMBCtdbConfDel(), 0);
   EQUAL(Text(samba), before);
   Put(samba, "[global]\n\tclustering=yes, all\n");
