@@ -303,10 +303,12 @@ class Monkey {
       // Homes move, and one may still be there whose user was deleted meanwhile.
       if ((code == kErrLock || code == kErrNoVolume || code == kErrUserExists) && tries < 20) continue;
       if (!now.empty() && (now[kKind] == "file" || now[kKind] == "letter")) return diary_.Have(id, {});
-      Complain(Format("worker %d: refused with 0x%04X %s:%d after %d tries: ", worker_, code, TLIBCErrorGetFile(),
-                      TLIBCErrorGetLine(), tries) +
-               Joined(old) + " -> " + Joined(now) +
-               "; noted: " + Shell("cat /etc/.tebouser.chores 2> /dev/null || true"));
+      // While homes move, a renamed user's home is only noted, and each later change of accounts says so.
+      if (code != kErrMove || (old.empty() ? now : old)[kKind] != "user")
+        Complain(Format("worker %d: refused with 0x%04X %s:%d after %d tries: ", worker_, code, TLIBCErrorGetFile(),
+                        TLIBCErrorGetLine(), tries) +
+                 Joined(old) + " -> " + Joined(now) +
+                 "; noted: " + Shell("cat /etc/.tebouser.chores 2> /dev/null || true"));
       Resolve(diary_, worker_);  // all or nothing
       diary_ = Diary(worker_);
       return;
