@@ -264,6 +264,7 @@ TEST("a source that changes while it is moved stays") {
 }
 
 TEST("a file that somebody has open for writing stays when it is moved, and so does its folder") {
+  CallAsItself();
   const std::pair<const char *, const char *> volumes[] = {{"ext4", "/tmp/one"}, {"btrfs", "/tmp/two"}};
   for (const auto &[type, folder] : volumes) MountNew(type, folder, "200M");
   for (const std::string from : {"/tmp/one", "/tmp/two"}) {
