@@ -204,18 +204,19 @@ TEST("a client may write while a share moves: nothing that it has written is los
     // A user's program that has the folder open goes on until that is closed to him, any other one until it is gone.
     const Fd folder = Open(kOld, O_PATH | O_DIRECTORY);
     if (client == 0 && isInside) CHECK(setresuid(1234, 1234, 1234) == 0);
-    for (int i = 0; client == 0; i++) {
-      const auto end = [&] { _exit(write(ends[1], &i, sizeof i) != sizeof i); };
-      const auto open = [&, isFolderOpen = isInside](const std::string &name, int flags) {
-        return isFolderOpen ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
-                            : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
-      };
-      const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
-      if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) end();
-      const Fd copied = open(std::to_string(std::max(i - 20, 0)), 0);
-      if (!copied || fchmod(copied.Get(), 0600) != 0) end();
-      usleep(300);
-    }
+    if (client == 0)
+      for (int i = 0;; i++) {
+        const auto end = [&] { _exit(write(ends[1], &i, sizeof i) != sizeof i); };
+        const auto open = [&, isFolderOpen = isInside](const std::string &name, int flags) {
+          return isFolderOpen ? Fd(openat(folder.Get(), name.c_str(), O_WRONLY | O_CREAT | flags, 0644))
+                              : Open((std::string(kOld) + '/' + name).c_str(), O_WRONLY | O_CREAT | flags);
+        };
+        const Fd file = open(std::to_string(i), O_EXCL), log = open("log", O_APPEND);
+        if (!file || !log || !WriteAll(file.Get(), "new") || !WriteAll(log.Get(), "x")) end();
+        const Fd copied = open(std::to_string(std::max(i - 20, 0)), 0);
+        if (!copied || fchmod(copied.Get(), 0600) != 0) end();
+        usleep(300);
+      }
     while (access(Format("%s/10", kOld).c_str(), F_OK) != 0) usleep(1000);
     EQUAL(ShareMove(kOld, kNew, steps, nullptr), 0);
     int made = 0;
