@@ -216,6 +216,11 @@ int Client(const std::string &share, const std::string &user, const std::string 
   return status;
 }
 
+// Samba's client counts its time by the clock, which is set an hour ahead while it waits.
+static bool HasWaitedTooLong(const std::string &said) {
+  return kKernel && said.find("NT_STATUS_IO_TIMEOUT") != std::string::npos;
+}
+
 static int StoreFile(const Diary &diary, Thing &file) {
   const Thing share = diary.Get(atoi(file[kShare].c_str())), user = diary.Get(atoi(file[kOwner].c_str()));
   const std::string own = Format("%s/file%d", kFolder, getpid());
@@ -225,7 +230,8 @@ static int StoreFile(const Diary &diary, Thing &file) {
   unlink(own.c_str());
   file[kOwner] = user[kUid];
   if (status == 0 && said.find("NT_STATUS") == std::string::npos) return 0;
-  Complain("a client can't store a file: " + Joined(share) + " | " + Joined(user) + " | " + said);
+  if (!HasWaitedTooLong(said))
+    Complain("a client can't store a file: " + Joined(share) + " | " + Joined(user) + " | " + said);
   return -1;
 }
 
@@ -242,8 +248,9 @@ static int StoreLetter(const Diary &diary, Thing &letter) {
   unlink(own.c_str());
   letter[kHas] = user[kUid];
   if (status == 0 && said.find("NT_STATUS") == std::string::npos) return 0;
-  Complain("a client can't write home: " + Joined(user) + " | " + said +
-           Shell("ls -ld /var/services/homes /var/services/homes/. /var/services/homes/* 2>&1; true"));
+  if (!HasWaitedTooLong(said))
+    Complain("a client can't write home: " + Joined(user) + " | " + said +
+             Shell("ls -ld /var/services/homes /var/services/homes/. /var/services/homes/* 2>&1; true"));
   return -1;
 }
 
