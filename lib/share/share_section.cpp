@@ -35,6 +35,15 @@ bool RemoveSection(std::string &text, const char *section) {
   return !places.empty();
 }
 
+std::optional<SambaSection> ReadReserved(const char *section, Place caller = Here()) {
+  const AsRoot root;
+  const char *reserved = ReservedSection(section);
+  if (!reserved) return TLIBCErrSetEx(kErrBadShareName, caller.file, caller.line), std::nullopt;
+  auto found = ReadSambaSection(reserved);
+  if (!found) FAIL_AT(caller, kErrOpen, "Failed to get section on %s:[%s], errno=%m", kSambaConf, section);
+  return found;
+}
+
 }  // namespace
 
 const char *ReservedSection(const char *name) {
@@ -58,27 +67,20 @@ int ShareParseSectionName(const char *line, char *name, size_t size) {
 }
 
 int TEBOShareRSectionGet(const char *section, PTLIBSZHASH *pairs) {
-  const AsRoot root;
   if (!section || !pairs) return RECORD(kErrBadParameter);
-  const char *reserved = ReservedSection(section);
-  if (!reserved) return RECORD(kErrBadShareName);
-  const auto text = ReadFile(kSambaConf);
-  if (!text) return FAIL(kErrOpen, "Failed to get section on %s:[%s], errno=%m", kSambaConf, section);
-  for (const SambaLine &line : SambaSection(*text, reserved).Lines())
+  const auto found = ReadReserved(section);
+  if (!found) return -1;
+  for (const SambaLine &line : found->Lines())
     if (TLIBCSzHashSetValue(pairs, line.key.c_str(), line.value.c_str()) < 0) return -1;
   return TLIBCSzHashPairNum(*pairs);
 }
 
 int TEBOShareRSectionGetValue(const char *section, const char *key, const char *cut, char *value, int size) {
   if (!section || !key || !value || size < 1) return RECORD(kErrBadParameter);
-  StringHash pairs;
-  if (TEBOShareRSectionGet(section, &pairs.get) < 0) return -1;
-  StringList keys;
-  TLIBCSzHashEnumKey(pairs.get, &keys.get);
-  const auto found =
-      std::find_if(keys.begin(), keys.end(), [&](const char *each) { return IsOneForSamba(each, Trim(key)); });
-  if (found == keys.end()) return *value = '\0', 0;
-  std::string_view text = pairs[*found];
+  const auto found = ReadReserved(section);
+  if (!found) return -1;
+  const std::string whole = (*found)[Trim(key)].value_or("");
+  std::string_view text = whole;
   if (cut && *cut) text = text.substr(0, text.find(cut));
   if (text.size() >= static_cast<size_t>(size)) return RECORD(kErrNoSpace);
   CopyText(value, static_cast<size_t>(size), text);

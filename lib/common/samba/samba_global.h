@@ -14,10 +14,13 @@
 inline constexpr char kSambaConf[] = "/usr/tebo/etc/smb.conf";
 
 // To be read; nothing, recorded, when the file can't be.
-inline std::optional<SambaSection> ReadSambaGlobal(const char *file = kSambaConf) {
+inline std::optional<SambaSection> ReadSambaSection(const char *section, const char *file = kSambaConf) {
   auto text = ReadFile(file);
   if (!text) return RECORD(kErrOpen), std::nullopt;
-  return SambaSection(*std::move(text), "global");
+  return SambaSection(*std::move(text), section);
+}
+inline std::optional<SambaSection> ReadSambaGlobal(const char *file = kSambaConf) {
+  return ReadSambaSection("global", file);
 }
 
 // A key's value; nothing when it is absent or empty. The error record stays as it was.
