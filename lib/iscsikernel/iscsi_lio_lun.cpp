@@ -101,10 +101,11 @@ int CreateOnDevice(const ISCSI_LUN_STRUCT &lun, const std::string &device, bool 
   return Create(lun, kBlocks, Format("udev_path=%s,readonly=%d", device.c_str(), readOnly), caller);
 }
 
-// As a file, each write is on the disk when it is answered: initiators that know the LUN from the time when it was one file
-// believe so. A block device would keep it in memory until they ask.
-int CreateOnJoined(const ISCSI_LUN_STRUCT &lun, const std::string &device, Place caller) {
-  return LioCreate(lun, ObjectIn(kFiles, lun), Format("fd_dev_name=%s", device.c_str()), Served(lun), caller, true);
+// As a file, each write is on the disk when it is answered, unless it is buffered: initiators that know the LUN from the time
+// when it was one file believe so. A block device would keep it in memory until they ask.
+int CreateAsFile(const ISCSI_LUN_STRUCT &lun, const std::string &device, const char *buffered, Place caller) {
+  const std::string options = Format("fd_dev_name=%s%s", device.c_str(), buffered);
+  return LioCreate(lun, ObjectIn(kFiles, lun), options, Served(lun), caller, true);
 }
 
 // Initiators ask for single writes to be on the disk at once. The kernel's block object forgets that where the device knows
@@ -116,10 +117,8 @@ bool ForgetsForcedWrites(const std::string &device) {
 
 // Clients that look for their disk by its model find it as before.
 int CreateOnBuffered(const ISCSI_LUN_STRUCT &lun, const std::string &device, Place caller) {
-  const std::string object = ObjectIn(kFiles, lun);
-  if (LioCreate(lun, object, Format("fd_dev_name=%s,fd_buffered_io=1", device.c_str()), Served(lun), caller, true) < 0)
-    return -1;
-  WriteInto(object + "/wwn/product_id", "IBLOCK");
+  if (CreateAsFile(lun, device, ",fd_buffered_io=1", caller) < 0) return -1;
+  WriteInto(ObjectIn(kFiles, lun) + "/wwn/product_id", "IBLOCK");
   return 0;
 }
 
@@ -141,15 +140,15 @@ int Register(const ISCSI_LUN_STRUCT &lun, Make make, Place caller = Here()) {
 }  // namespace
 
 int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std::string &options,
-              const std::string &served, Place caller, bool isJoined) {
+              const std::string &served, Place caller, bool isDeviceAsFile) {
   const auto create = [&] {
     if (LioMake(object, caller) < 0 || LioWrite(object + "/control", options + "\n", caller) < 0 ||
         SetSerial(lun, object, caller) < 0 || LioWrite(object + "/enable", "1\n", caller) < 0)
       return -1;
     // Initiators that were told of a cache ask for writes that the kernel would refuse without one. What they free on a
     // device may still be read from memory.
-    if (isJoined && (LioWrite(object + "/attrib/emulate_write_cache", "1\n", caller) < 0 ||
-                     LioWrite(object + "/attrib/unmap_zeroes_data", "0\n", caller) < 0))
+    if (isDeviceAsFile && (LioWrite(object + "/attrib/emulate_write_cache", "1\n", caller) < 0 ||
+                           LioWrite(object + "/attrib/unmap_zeroes_data", "0\n", caller) < 0))
       return -1;
     if (lun.blocksize == 4096 && !lun.vaai && LioWrite(object + "/attrib/block_size", "4096\n", caller) < 0) return -1;
     const AsRoot root;
@@ -227,7 +226,7 @@ int TEBOiSCSILIOLunFileioCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
     Joined pieces;
     const int count = isWhole ? 1 : static_cast<int>((lun->bytes + piece - 1) / piece);
     if (pieces.Make(*lun, count, readOnly, caller) < 0) return -1;
-    return readOnly ? CreateOnDevice(*lun, pieces.device, true, caller) : CreateOnJoined(*lun, pieces.device, caller);
+    return readOnly ? CreateOnDevice(*lun, pieces.device, true, caller) : CreateAsFile(*lun, pieces.device, "", caller);
   });
 }
 

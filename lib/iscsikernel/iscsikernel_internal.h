@@ -46,7 +46,7 @@ std::optional<std::vector<int>> LioLuns(const std::string &folder, Place caller 
 
 // Makes a LUN's object with the options that its kind needs. It is whole when it says what it serves.
 int LioCreate(const ISCSI_LUN_STRUCT &lun, const std::string &object, const std::string &options,
-              const std::string &served, Place caller, bool isJoined = false);
+              const std::string &served, Place caller, bool isDeviceAsFile = false);
 std::string LioMapOptions(const ISCSI_LUN_STRUCT &lun, const std::string &map);  // for a map of extents
 inline constexpr size_t kLioPathSize = 256;  // the kernel cuts a longer path of a file, and makes a new one there
 
