@@ -23,14 +23,15 @@ std::optional<PortTexts> SoundPorts(const TEBO_SERVICE_CONF_PORT *ports, Place c
 
 std::string Join(const PortTexts &texts) { return texts.ports + '/' + texts.protocols; }
 
-// The service itself is no other, whichever of its names it has.
-bool AreFree(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, const char *name = "",
+// Whether nobody else has the ports, and the firewall knows the service where it is to hear of them. The service itself is no
+// other, whichever of its names it has.
+bool MayHave(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, const char *name = "",
              Place caller = Here()) {
   ServicePorts conflicts;
   const int taken = TLIBIsPortConflict(Format("%s,%s", change.section, name).c_str(), texts.ports.c_str(),
                                        texts.protocols.c_str(), change.updates, Out(conflicts));
   if (taken == 1) FAIL_AT(caller, kErrPresent, "Port conflict with existing ports! (port: %s)", Join(texts).c_str());
-  return taken == 0;
+  return taken == 0 && (!(change.updates & SERVICE_PORT_FIREWALL) || TLIBFwServCheckExist(change.section) >= 0);
 }
 
 int SetRouterRule(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &texts, Place caller = Here()) {
@@ -84,8 +85,7 @@ std::optional<int> StoreSection(const TEBO_SERVICE_CONF_SET_INFO &change, const 
                                 const PortTexts &ports, const std::optional<PortTexts> &sources,
                                 Place caller = Here()) {
   const PortsLock lock(caller);
-  if (!lock || !AreFree(change, ports, section.name, caller)) return std::nullopt;
-  if (change.updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change.section) < 0) return std::nullopt;
+  if (!lock || !MayHave(change, ports, section.name, caller)) return std::nullopt;
   const std::string path = PathOf(change);
   const bool isNew = access(path.c_str(), F_OK) != 0;
   if (change.updates & SERVICE_PORT_FILE && change.operation == SERVICE_PORT_ADD) {
@@ -101,8 +101,7 @@ std::optional<int> StoreSection(const TEBO_SERVICE_CONF_SET_INFO &change, const 
 std::optional<int> StorePorts(const TEBO_SERVICE_CONF_SET_INFO &change, const PortTexts &ports, const char *key,
                               Place caller = Here()) {
   const PortsLock lock(caller);
-  if (!lock || !AreFree(change, ports, "", caller)) return std::nullopt;
-  if (change.updates & SERVICE_PORT_FIREWALL && TLIBFwServCheckExist(change.section) < 0) return std::nullopt;
+  if (!lock || !MayHave(change, ports, "", caller)) return std::nullopt;
   const std::string path = PathOf(change);
   if (change.updates & SERVICE_PORT_FILE &&
       TLIBCFileSetSectionValue(path.c_str(), change.section, key, Join(ports).c_str(), kQuoted) < 0)
