@@ -192,11 +192,6 @@ bool HasLastRules() {
   return count > 0;
 }
 
-bool IsLostFile(const std::string &path) {
-  const auto text = ReadFile(path);
-  return text && IsLost(*text);
-}
-
 }  // namespace
 
 bool HasLines(const TEBO_FW_RULES &rule, Place caller) {

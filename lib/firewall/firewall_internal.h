@@ -30,6 +30,7 @@ bool IsAdapterName(const char *adapter);
 std::string RuleFile(const char *folder, const char *adapter);
 // Whether a crash has left nothing of a file, or zeros in it: nobody knows what it said.
 bool IsLost(std::string_view text);
+bool IsLostFile(const std::string &path);
 bool IsOneLine(std::string_view text);  // what comes after a line end would be a rule of its own
 // A new file beside an adapter's, which TEBOFwRuleClose puts in its place; NULL on failure.
 FILE *OpenRuleDraft(const char *folder, const char *adapter, Place caller = Here());

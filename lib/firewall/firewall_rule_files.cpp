@@ -53,8 +53,8 @@ void SetPolicy(TEBO_FW_ADAPTER_RULES *rules, const Section *head) {
 }  // namespace
 
 int ReadWholeFile(const char *folder, const char *adapter, TEBO_FW_ADAPTER_RULES **rules) {
-  const auto text = ReadFile(RuleFile(folder, adapter));
-  if (text && IsLost(*text)) return FAIL(kErrMalformed, "The rules of %s are lost: it needs new ones", adapter);
+  if (IsLostFile(RuleFile(folder, adapter)))
+    return FAIL(kErrMalformed, "The rules of %s are lost: it needs new ones", adapter);
   const auto parse = [](const Section &section, TEBO_FW_SERVICE *) {
     FwRule rule = ParseRule(section, nullptr);
     return rule ? std::move(rule) : KeepSection(section);
@@ -81,6 +81,10 @@ bool IsAdapterName(const char *adapter) {
 }
 
 bool IsLost(std::string_view text) { return Trim(text).empty() || text.find('\0') != std::string_view::npos; }
+bool IsLostFile(const std::string &path) {
+  const auto text = ReadFile(path);
+  return text && IsLost(*text);
+}
 
 std::string RuleFile(const char *folder, const char *adapter) { return Format("%s/%s.conf", folder, adapter); }
 
