@@ -11,6 +11,7 @@
 #include "base/change.h"
 #include "tests/iscsi/records.h"
 #include "tests/machine/disks.h"
+#include "tests/served_disk.h"
 #include "tests/space/requests.h"
 #include "tests/ssdcache/library.h"
 
@@ -285,26 +286,18 @@ KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client 
   MakeVolume(SPACE_REF_ISCSI, "sdg");  // of 3 TiB
   AddCache(SSD_CACHE_MODE_BACK);
   LoadAtOnce();
-  Shell(
-      "modprobe -a target_core_mod tcm_loop; mountpoint -q /sys/kernel/config || mount -t configfs none "
-      "/sys/kernel/config");
+  Shell("modprobe target_core_mod; mountpoint -q /sys/kernel/config || mount -t configfs none /sys/kernel/config");
   const ISCSI_LUN_STRUCT lun = ALun("LUN-1", 1, "/dev/md2");
   char object[PATH_MAX];
   EQUAL(TEBOiSCSILIOLuniBlockCreateVirtdev(&lun), 0);
   EQUAL(TEBOiSCSILIOLunIsLoad(&lun), 1);
   EQUAL(TEBOiSCSILIOLunHbaPath(&lun, object, sizeof object), 0);
-  const std::string folders = "cd /sys/kernel/config/target; disk=loopback/naa.5000000000000003; port=$disk/tpgt_1; ";
-  const std::string client(Trim(Shell(Format(
-      "%smkdir -p $port/lun/lun_0 && echo naa.5000000000000004 > $port/nexus && ln -s %s $port/lun/lun_0/it && "
-      "until name=$(ls /sys/devices/*/tcm_loop_adapter_*/host*/target*/*/block); do sleep 0.1; done 2> /dev/null; "
-      "udevadm settle; echo /dev/$name",
-      folders.c_str(), object))));
-  const uint64_t before = DirtyBytes();
-  ForceSector(client);
-  CHECK(DirtyBytes() > before);
-  Shell(Format(
-      "%srm $port/lun/lun_0/it && rmdir $port/lun/lun_0 $port $disk loopback; while [ -b %s ]; do sleep 0.1; done",
-      folders.c_str(), client.c_str()));
+  {
+    const ServedObject client(object);
+    const uint64_t before = DirtyBytes();
+    ForceSector(client.path);
+    CHECK(DirtyBytes() > before);
+  }
   EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
 
   // It is served without a dead SSD that has nothing of its own.
