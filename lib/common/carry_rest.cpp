@@ -209,13 +209,11 @@ class Comparison {
 
   static bool HasMetadata(const std::string &file) {
     char path[PATH_MAX];
-    return std::ranges::any_of(std::array{EA_RESOURCE, EA_STREAM},
-                               [&](const char *stream) {
-                                 return TEBOEAPathNoADFS(EA_LAYOUT_FILE, file.c_str(), stream, path, sizeof path) ==
-                                            0 &&
-                                        TLIBCFileExist(path);
-                               }) ||
-           (TEBOEADirPath(EA_LAYOUT_FOLDER, file.c_str(), path, sizeof path) == 0 && TLIBCFileExist(path));
+    const char *name = file.c_str();
+    const auto isThere = [&](int result) { return result == 0 && TLIBCFileExist(path); };
+    return isThere(TEBOEAPathNoADFS(EA_LAYOUT_FILE, name, EA_RESOURCE, path, sizeof path)) ||
+           isThere(TEBOEAPathNoADFS(EA_LAYOUT_FILE, name, EA_STREAM, path, sizeof path)) ||
+           isThere(TEBOEADirPath(EA_LAYOUT_FOLDER, name, path, sizeof path));
   }
 
   // In a copy that others use already, a file may have got its first, or have been there before without any.

@@ -128,11 +128,11 @@ std::string FatPath(const std::string &path);
 // The codes of failed calls on a source and on a target; a missing path has a code of its own at each step.
 int SourceErrorCode(int error, int missing = kErrStep, int other = kErrStep);
 int TargetErrorCode(int error, int missing = kErrStep);
-// The indexes that hear of what is copied.
-Indexes IndexesOf(const CopyJob &copy);
-
 // That of metadata which did not arrive: the recorded one when there was no room.
 int MetadataErrorCode();
+
+// The indexes that hear of what is copied.
+Indexes IndexesOf(const CopyJob &copy);
 
 // Fills in a type that is not known yet; false when the path can't be examined.
 bool FindCopyType(const std::string &path, int *type);

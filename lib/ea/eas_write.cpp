@@ -170,8 +170,8 @@ bool MayChange(const TEBOEAS *stream) { return stream->lock == EAS_LOCK_WRITE; }
 }  // namespace
 
 Heap<char> EARoomFor(uint64_t size) {
-  constexpr uint64_t kMost =
-      256 << 20;  // a file without contents can tell of gigabytes: the system would end the caller
+  // A file without contents can tell of gigabytes: the system would end the caller.
+  constexpr uint64_t kMost = 256 << 20;
   Heap<char> room(size > kMost ? nullptr : static_cast<char *>(calloc(static_cast<size_t>(size) + 1, 1)));
   if (!room) RECORD(kErrNoMemory);
   return room;

@@ -10,7 +10,6 @@ inline constexpr size_t kLongestCommand = 990;
 
 // The daemon ends a command at a "%", unless a backslash stands before it.
 std::string EscapePercents(std::string_view command);
-std::string UnescapePercents(std::string_view command);
 
 // The command of a line of the crontab as a shell gets it, with single blanks between its words, but within quotes as they
 // are; empty where the line is no job.

@@ -50,7 +50,7 @@ static std::string WithPercents(std::string_view command, std::string_view perce
 }
 
 std::string EscapePercents(std::string_view command) { return WithPercents(command, "\\%"); }
-std::string UnescapePercents(std::string_view command) { return WithPercents(command, "%"); }
+static std::string UnescapePercents(std::string_view command) { return WithPercents(command, "%"); }
 
 std::string CommandOf(std::string_view line) { return JoinWords(UnescapePercents(RestOf(line))); }
 

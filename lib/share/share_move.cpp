@@ -136,9 +136,9 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
     return -1;
   }
   if (rest.clock) rest.clock->NoteAt(target);
-  const bool isWhole = TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) < 0 ? false
-                       : !inPlace ? Retire(source, target, rest) == 0
-                                  : aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest));
+  const bool isWhole = TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) >= 0 &&
+                       (inPlace ? aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest))
+                                : Retire(source, target, rest) == 0);
   if (isWhole && inPlace) {
     OpenCopy(aside, target, rest);
     if (!aside.empty()) Discard(aside);

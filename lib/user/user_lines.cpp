@@ -68,8 +68,8 @@ std::string ShadowLine(const char *name, const spwd &entry) {
 std::optional<UserLines> LinesWithNewPassword(const TEBOUSER &user, spwd entry, const StoredPassword &password,
                                               Place caller) {
   constexpr time_t kDay = 86400;
-  const time_t now =
-      std::max(time(nullptr), kDay);  // day 0, as an empty battery has it, would say that the password has ended
+  // Day 0, as an empty battery has it, would say that the password has ended.
+  const time_t now = std::max(time(nullptr), kDay);
   std::string hash = password.hash;
   entry.sp_pwdp = hash.data();
   entry.sp_lstchg = static_cast<long>(now / kDay);

@@ -179,8 +179,7 @@ TEST("a file that is renamed into a folder without room for its metadata stays w
   MakeFileWithMetadata("/srv/from/a");
   Shell(
       "cp -r /srv/from /tmp/before; cd /srv; mkdir to full; touch to/b; cat /dev/zero > full/0; for i in 1 2; do sync; "
-      "seq "
-      "-f full/$i.%g 3000 | xargs mkdir; done 2> /dev/null; :");
+      "seq -f full/$i.%g 3000 | xargs mkdir; done 2> /dev/null; :");
   TEBOCopyArgs options = kKeepAll;
   options.move = 1;
   EQUAL(TEBOFileCopyDirectory("/srv/from", "/srv/to", &options), -1);

@@ -29,16 +29,13 @@ TEST("what is on somebody's stick opens no disk and runs as nobody else in its n
   for (const auto &way : ways) {
     Shell(
         "mount -o remount,dev,suid /volumeUSB1/usbshare; rm -rf /volumeUSB?/usbshare/*; mkdir -p "
-        "/volumeUSB1/usbshare/web "
-        "&& cd /volumeUSB1/usbshare/web && mkdir -p sub @eaDir/photo && chmod 2775 sub && echo 1 > photo && mknod -m "
-        "666 "
-        "disk b $(stat -c '%Hd %Ld' /volumeUSB2/usbshare) && for i in program raised @eaDir/photo/TEBO_id; do cp "
-        "/usr/bin/id $i; done && chmod 6755 program @eaDir/photo/TEBO_id && setcap cap_setuid+ep raised && "
-        "mount -o remount,nodev,nosuid /volumeUSB1/usbshare");
+        "/volumeUSB1/usbshare/web && cd /volumeUSB1/usbshare/web && mkdir -p sub @eaDir/photo && chmod 2775 sub && "
+        "echo 1 > photo && mknod -m 666 disk b $(stat -c '%Hd %Ld' /volumeUSB2/usbshare) && for i in program raised "
+        "@eaDir/photo/TEBO_id; do cp /usr/bin/id $i; done && chmod 6755 program @eaDir/photo/TEBO_id && setcap "
+        "cap_setuid+ep raised && mount -o remount,nodev,nosuid /volumeUSB1/usbshare");
     EQUAL(way.carry(), 0);
     EQUAL(Shell("cd /volumeUSB2/usbshare && find . -type b -o ! -type d -perm /6000; getcap -r .; stat -c '%n %a' "
-                "web/[!@]* | "
-                "sort; ls web/@eaDir/photo 2> /dev/null; :"),
+                "web/[!@]* | sort; ls web/@eaDir/photo 2> /dev/null; :"),
           std::string("web/photo 644\nweb/program 755\nweb/raised 755\nweb/sub 2775\n") +
               (way.left == std::string_view("disk photo program raised ") ? "" : "TEBO_id\n"));
     EQUAL(Shell("cd /volumeUSB1/usbshare && find . ! -type d ! -path '*@eaDir*' -printf '%f\n' | sort | tr '\\n' ' '"),

@@ -72,8 +72,7 @@ TEST("the way out leads through the port that has a cable") {
   PutHosts();
   Shell(
       "ip -n other link add lan type bridge; ip -n other addr flush dev port; ip -n other addr add 10.1.0.9/16 dev "
-      "lan; "
-      "ip -n other addr add 192.0.2.1/32 dev lan; ip link add lan2 type veth peer name port2 netns other; "
+      "lan; ip -n other addr add 192.0.2.1/32 dev lan; ip link add lan2 type veth peer name port2 netns other; "
       "ip -n other link set lan up; for p in port port2; do ip -n other link set $p up master lan; done");
   NET_CARD_INFO card = Card("10.1.0.2");
   EQUAL(TEBONetSetCard1(&card), 0);
