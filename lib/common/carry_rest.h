@@ -32,10 +32,6 @@ bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
 // Opens a copy that was closed, with the rights of its folder: from now on it counts.
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);
 
-// Whoever has a file open goes on writing to it, also in a folder that has got another name. This cuts off the clients of shares
-// that are known to lie in the folder, and gives others 10 seconds; false is logged: it is still in use.
-bool EndClients(const std::string &folder, const std::string &now);
-
 // Removes a folder whose copy is in use, with what clients have done there until it was out of their way. It leaves its
 // name before it is deleted: when a killed move is repeated, what is left of the folder must not be taken for all
 // of it. 0; -1, recorded, and the folder is back, for its copy is not whole.

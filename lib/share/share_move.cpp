@@ -11,6 +11,7 @@
 #include "common/draft.h"
 #include "common/move_place.h"
 #include "common/tree.h"
+#include "common/volumes/folder_clients.h"
 #include "share/share_internal.h"
 
 namespace {
