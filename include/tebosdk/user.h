@@ -113,7 +113,8 @@ int TLIBUserCheckGuestSupport(void);
 
 /* Creates the users whose old name is NULL, and changes the others, also their names. A new user's szPasswd is the password
  * itself; the hash that a lookup gave keeps the old one, and NULL is no password: such a user can't log in over SMB. A uid
- * or gid of UINT32_MAX is chosen, and stands in the record then. 0 when all went well, or -1. */
+ * or gid of UINT32_MAX is chosen, and stands in the record then. Whose account ends, or who gets another uid, is cut off from
+ * shared folders. 0 when all went well, or -1. */
 int TEBOUserSet(char **oldNames, TEBOUSER **users, int count, PTLIBCMRESULT *results);
 int TEBOUserSetOne(const char *oldName, TEBOUSER *user, PTLIBCMRESULT *results);
 /* Deletes users with everything that belongs to them. 0 when at least one is gone, or -1. */

@@ -2,14 +2,11 @@
 
 #include <set>
 
-#include <signal.h>
 #include <tebosdk/backup.h>
 #include <tebosdk/quota.h>
-#include <tebosdk/service.h>
 
 #include "common/accounts/account_batch.h"
 #include "common/accounts/backup_accounts.h"
-#include "common/last_will.h"
 #include "common/plugin_event.h"
 #include "user/user_internal.h"
 
@@ -32,10 +29,14 @@ class UserDelete {
     for (int i = 0; i < batch_.Count(); i++)
       if (const int code = Refusal(items_[static_cast<size_t>(i)].name, seen)) batch_.Refuse(i, code);
     if (batch_.IsEmpty() || JudgeAdministrators(Leaving()) < 0) return -1;
-    for (LeavingUser &item : items_)
-      if (TEBOUserGet(item.name, Out(item.user)) < 0)
-        return FAILED_BY("There is no user %s", item.name ? item.name : "");
-    return 0;
+    int result = 0;
+    for (int i = 0; i < batch_.Count(); i++) {
+      auto &[name, user] = items_[static_cast<size_t>(i)];
+      if (TEBOUserGet(name, Out(user)) == 0) continue;
+      result = FAILED_BY("There is no user %s", name ? name : "");
+      if (batch_.Has(i)) batch_.Refuse(i, TLIBCErrGet());
+    }
+    return result;
   }
 
   int SetPluginArgs(PTLIBPLUGIN run, int result) const {
@@ -56,15 +57,11 @@ class UserDelete {
     const AsRoot root;
     for (const std::string &name : Leaving()) UnmountFromHome(name.c_str());
     WaitForSamba();
-    LastWill will;
-    if (TLIBServiceIsEnabled("samba")) {
-      const KeepRecord keep;
-      will.Make([this](const LastWill::Maker &maker) {
-        if (!maker.WasKilled()) return;
-        { const AccountsLock completed; }  // what was cut off
-        Disconnect(false);
-      });
-    }
+    std::vector<ConnectedUser> leaving;
+    for (int i = 0; i < batch_.Count(); i++)
+      if (const TEBOUSER &user = *items_[static_cast<size_t>(i)].user; batch_.Has(i))
+        leaving.push_back({user.szName, user.uid});
+    ConnectionsToEnd connections(std::move(leaving));
     int result;
     {
       const AccountsLock lock;
@@ -73,8 +70,7 @@ class UserDelete {
       result = FollowAccounts();
       if (result < 0) batch_.NoteFailure();
     }
-    Disconnect(true);
-    will.Revoke();
+    connections.End();
     RemoveDeletedHomes();
     for (const std::string &name : Leaving())
       if (TEBONetBkpIsAuthUser(name.c_str())) CloseBackupConnections();
@@ -123,24 +119,6 @@ class UserDelete {
             if (batch_.Has(i)) Note(*items_[static_cast<size_t>(i)].user, users.db->changes->chores);
           return TEBOUserDbDump(users.db.get(), users.secrets.get());
         });
-  }
-
-  // Deleted users who are still connected would go on writing. They can't connect again. Without an account a connection goes
-  // by its number. Who lists them looks all others up, too, in a domain that may be slow: so nobody waits for this.
-  void Disconnect(bool areDeleted) const {
-    const KeepRecord keep;
-    if (!TLIBServiceIsEnabled("samba")) return;
-    StringHash names;
-    StringList connections;
-    for (int i = 0; i < batch_.Count(); i++) {
-      if (!batch_.Has(i)) continue;
-      const TEBOUSER &user = *items_[static_cast<size_t>(i)].user;
-      if (areDeleted) names.Set(user.szName, "");  // which the name service may still know
-      names.Set(Format(":%u", user.uid), "");
-    }
-    if (TLIBCGetAllConnPidOfSmb(names.get, 0, &connections.get) < 0) FAILED_BY("TLIBCGetAllConnPidOfSmb failed");
-    for (const char *connection : connections)
-      if (const auto process = ParseNumber<pid_t>(connection); process && *process > 0) kill(*process, SIGTERM);
   }
 
   // What a deleted user leaves would belong to the next user who gets the same name or number.

@@ -26,6 +26,23 @@ HomesFolder::HomesFolder() {
   }
 }
 
+Fd OpenHome(const HomesFolder &homes, const std::string &name) {
+  const Fd entry(openat(homes.Folder().Get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status;
+  char target[PATH_MAX] = "";
+  if (!entry || fstat(entry.Get(), &status) != 0) return Fd();
+  const bool isLink =
+      S_ISLNK(status.st_mode) && status.st_uid == 0 && readlinkat(entry.Get(), "", target, sizeof target - 1) > 0;
+  const char *const folder = isLink ? target : ".";
+  Fd home(openat(isLink ? homes.Folder().Get() : entry.Get(), folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!home && isLink && errno == ENOENT) errno = ENODEV;  // its volume is away
+  return home;
+}
+
+bool IsHomeAway(const HomesFolder &homes, const std::string &name) {
+  return homes.IsAway() || (homes.Folder() && !OpenHome(homes, name) && errno != ENOENT && errno != ENOTDIR);
+}
+
 bool CanMoveHome(const HomesFolder &homes, const char *from, const char *to) {
   struct stat old, taken;
   if (!homes.Folder() || fstatat(homes.Folder().Get(), from, &old, AT_SYMLINK_NOFOLLOW) != 0) return true;

@@ -6,6 +6,7 @@
 #include "common/accounts/account_chores.h"
 #include "common/accounts/account_list.h"
 #include "common/accounts/homes.h"
+#include "common/last_will.h"
 
 // The users of a directory, which its client keeps.
 inline constexpr char kDirectoryUsers[] = "/usr/tebo/etc/private/ldap_user";
@@ -53,6 +54,9 @@ class HomesFolder {
   Fd folder_;  // nothing: there is none, or it is away
   bool isAway_ = true;
 };
+// A home may be root's link to a folder on another volume. Nothing with errno: ENOENT or ENOTDIR where there is none.
+Fd OpenHome(const HomesFolder &homes, const std::string &name);
+bool IsHomeAway(const HomesFolder &homes, const std::string &name);
 bool CanMoveHome(const HomesFolder &homes, const char *oldName,
                  const char *name);      // not into the folder of somebody else
 void WaitForHomes();                     // while they are switched on or off; a move to another volume may take hours
@@ -72,6 +76,23 @@ int GiveBelongings(const NewNumber &number, Place caller = Here());
 inline constexpr char kNewOwner[] = "new owner";
 int ForgetGivenHomes(Chores &chores);
 void GiveLeftHomes();  // in a process of its own, where that was cut off
+
+// ---- Users who are connected to shared folders ----
+struct ConnectedUser {
+  std::string name;
+  uid_t uid;
+};
+// Those of them who are deleted, whose accounts end or who get another number can't go on with what they have open.
+class ConnectionsToEnd {
+ public:
+  explicit ConnectionsToEnd(
+      std::vector<ConnectedUser> users);  // before that: another process goes on if this one is killed
+  void End();                             // after it
+
+ private:
+  std::vector<ConnectedUser> users_;
+  LastWill will_;
+};
 
 // ---- What programs beside this library keep of accounts ----
 // Notes what becomes of the accounts of the backup server that some users have by their names. No password: it stays, also

@@ -93,10 +93,6 @@ bool GiveTree(Fd top, const NewNumbers &numbers) {
   return isGiven;
 }
 
-Fd OpenFolderOf(const HomesFolder &homes, const std::string &name) {
-  return Fd(openat(homes.Folder().Get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-}
-
 int Give(const NewNumbers &numbers, Place caller) {
   const auto name = NameOf(numbers);
   if (!name) return FAIL_AT(caller, kErrRead, "Who has the number %u now can't be read", numbers.back().now);
@@ -106,9 +102,9 @@ int Give(const NewNumbers &numbers, Place caller) {
   WaitForHomes();
   {
     const HomesFolder homes;
-    if (homes.IsAway())
-      return FAIL_AT(caller, kErrNoVolume, "The homes are not there: %s gets his own later", name->c_str());
-    folders.push_back(OpenFolderOf(homes, *name));
+    if (IsHomeAway(homes, *name))
+      return FAIL_AT(caller, kErrNoVolume, "The home of %s is not there: he gets it later", name->c_str());
+    if (homes.Folder()) folders.push_back(OpenHome(homes, *name));
   }
   int result = 0;
   for (Fd &folder : folders)
@@ -133,10 +129,10 @@ int ForgetGivenHomes(Chores &chores) {
     const NewNumbers numbers = AllOfUser(NumberIn(each));
     const auto name = NameOf(numbers);
     if (!name || name->empty() || !homes.Folder()) return name.has_value();
-    const Fd home = OpenFolderOf(homes, *name);
+    if (IsHomeAway(homes, *name)) return false;
+    const Fd home = OpenHome(homes, *name);
     struct stat status;
-    if (!home) return errno == ENOENT || errno == ENOTDIR;
-    return fstat(home.Get(), &status) == 0 && !HasOne(numbers, status.st_uid);
+    return !home || (fstat(home.Get(), &status) == 0 && !HasOne(numbers, status.st_uid));
   });
   return 0;
 }

@@ -71,8 +71,10 @@ class UserSet {
       if (isMoved(item)) UnmountFromHome(item.oldName);
     HashPasswords();
     WaitForSamba();
+    ConnectionsToEnd connections(UsersWhoLose());
     if (ChangeAccounts() < 0) return -1;
     homes_.reset();
+    connections.End();
     for (const NewNumber &each : numbers_)
       if (GiveBelongings(each) < 0) batch_.NoteFailure();
     if (!numbers_.empty()) FinishAccounts();
@@ -81,6 +83,16 @@ class UserSet {
   }
 
  private:
+  // Their accounts end, or they get other numbers.
+  std::vector<ConnectedUser> UsersWhoLose() const {
+    std::vector<ConnectedUser> users;
+    for (const Item &item : items_)
+      if (const TEBOUSER &user = *item.user;
+          item.uid && (TEBOUserIsExpired(user.expire) || (user.uid != *item.uid && user.uid != UINT32_MAX)))
+        users.push_back({item.oldName, *item.uid});
+    return users;
+  }
+
   // What can't be used is refused later, with the other reasons.
   void HashPasswords() {
     const KeepRecord keep;
@@ -160,6 +172,7 @@ class UserSet {
       return RECORD(kErrUserExists);
     if (user.gid == UINT32_MAX) user.gid = kDefaultGroup;
     const bool isGiven = user.uid != UINT32_MAX;
+    if (isGiven && KeepsFilesOf(user.uid)) return RECORD(kErrUserExists);
     if (isGiven ? !IsIdFree(db->uid, user.uid) : TakeFreeUid(db, &user.uid) < 0) return -1;
     if (InsertUser(db, secrets, &user, HashOf(item)) < 0) return -1;
     item.expireState = "unchanged";
@@ -186,7 +199,8 @@ class UserSet {
       user.uid = old->uid;
       if (old->uid == 1022 && TakeFreeUid(db, &user.uid) < 0) return -1;
     }
-    if (user.uid != old->uid && IsSomethingLeftOf("", user.uid)) return RECORD(kErrUserExists);
+    if (user.uid != old->uid && (IsSomethingLeftOf("", user.uid) || KeepsFilesOf(user.uid)))
+      return RECORD(kErrUserExists);
     if (user.uid != old->uid && !IsIdFree(db->uid, user.uid)) return -1;
     TEBOUSER wanted = user;
     std::string home = HomeOf(user.szName);
@@ -196,6 +210,15 @@ class UserSet {
     item.storedUid = old->uid;
     if (item.IsRenamed()) left_.insert(old->szName);
     return 0;
+  }
+
+  // Whoever leaves a number in this call can't be given the files with it now: its next user would read them.
+  bool KeepsFilesOf(unsigned uid) {
+    return std::any_of(items_.begin(), items_.end(), [&](const Item &item) {
+      if (item.storedName.empty() || item.storedUid != uid || item.user->uid == uid) return false;
+      if (!homes_) homes_.emplace();
+      return IsHomeAway(*homes_, item.storedName);
+    });
   }
 
   // A home follows its renamed user, or the next user of the old name would have it.

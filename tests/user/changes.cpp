@@ -125,7 +125,7 @@ TEST("a deleted user leaves nothing behind, and who is refused stays as he was")
   EQUAL(Shell("ls /usr/tebo/etc/preference /tmp/PXMTaskMgr /volume1/@tmp/webfm/FBSearch | grep bob || true"), "");
   EQUAL(Told("--post", "_2= RESULT="),
         "GID_2=100 RESULT=0 UID_2=1027 USER_NAME_2=BOB USER_OP_RESULT_2=0x0000 USER_REAL_NAME_2=bob ");
-  EQUAL(Delete({"eve", "nobody-here"}), "-1 2A00 2A00");
+  EQUAL(Delete({"eve", "nobody-here"}), "-1 2A00 1D00");
   EQUAL(Delete({"ann", "eve", "LAB\\eve"}), "-1 2A00 2A00 0D00");
   EQUAL(Delete({"root", nullptr}), "-1 B800 0D00");
   EQUAL(Shell("id -un eve"), "eve\n");

@@ -193,10 +193,43 @@ TEST("a deleted user leaves nothing to the next one of his name and number, what
       29);
 }
 
-TEST("who gets another number keeps his applications, and leaves none to the next one of the old number") {
-  PutBob();
-  EQUAL(Set({{"bob", "bob", "x", -1, 1050}, {nullptr, "new", "x", -1, 1027}}), "0 0000 0000");
-  EQUAL(Belongings("bob") + Belongings("new"), "letter preferences FTP");
+TEST("who gets another number keeps his applications and his home, and leaves none to the next one of the old number") {
+  const auto readers = [] {
+    std::string uids;
+    for (const int uid : {1027, 1050})
+      uids +=
+          Shell(Format("setpriv --reuid %d --regid 100 --clear-groups cat /volume1/homes/bob/letter > /dev/null 2>&1 "
+                       "&& echo %d || true",
+                       uid, uid));
+    return uids;
+  };
+  const auto put = [] {
+    PutBob();
+    Shell(
+        "rm -rf /volume2; mkdir /volume2; chmod 711 /volume1/homes; cd /volume1/homes/bob; chown 1027 . letter; "
+        "chmod 700 .; chmod 600 letter");
+  };
+  const std::vector<Change> swap = {{"bob", "bob", "x", -1, 1050}, {nullptr, "new", "x", -1, 1027}};
+  constexpr char kLink[] = "mv /volume1/homes/bob /volume2; ln -s /volume2/bob /volume1/homes/bob";  // root's
+  for (const char *place : {"", kLink}) {
+    put();
+    Shell(place);
+    EQUAL(Set(swap), "0 0000 0000");
+    EQUAL(Belongings("bob") + Belongings("new"), "letter preferences FTP");
+    EQUAL(readers(), "1050\n");
+  }
+  // Nobody can give them to him while their disk is away.
+  for (const std::string away : {"/volume1/homes", "/volume2"}) {
+    put();
+    if (away == "/volume2") Shell(kLink);
+    Shell("mv " + away + " /away");
+    EQUAL(Set(swap), "-1 0000 1C00");
+    EQUAL(Set({{"eve", "eve", "x", -1, 1027}}), "-1 1C00");
+    Shell("mv /away " + away);
+    for (Deadline end(60); access("/etc/.tebouser.chores", F_OK) == 0; Set({{"eve", "eve"}})) CHECK(end.Sleep());
+    EQUAL(readers(), "1050\n");
+    EQUAL(Set({{nullptr, "new", "x", -1, 1027}}), "0 0000");
+  }
 }
 
 TEST("who gets the number of an administrator by number is none, and who leaves it stays one") {
