@@ -155,8 +155,8 @@ int TEBOFwPortsHTTPSExtra(PTLIBSZLIST *ports);
 int TEBOFwPortsNFS(PTLIBSZLIST *ports);
 
 /* ---- Rules. A change of one adapter's, or of all where it is NULL, is whole or not at all; with restart it is in force
- *      then. A file that a crash has emptied isn't changed: TEBOFwRuleDump2File writes a new one. 0 or -1 unless told
- *      otherwise ---- */
+ *      then. A machine that isn't a router stores its rules, and answers 0, but puts none in force. A file that a crash has
+ *      emptied isn't changed: TEBOFwRuleDump2File writes a new one. 0 or -1 unless told otherwise ---- */
 
 int TEBOFwRuleInsertByAdapter(const char *adapter, const TEBO_FW_RULES *rule, int restart); /* at the place of its id */
 int TEBOFwRulesDisableByAdapter(const char *adapter, int restart);       /* nobody gets in any more */

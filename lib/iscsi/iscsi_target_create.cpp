@@ -26,6 +26,8 @@ int Store(ISCSI_TARGET_STRUCT *target, int (*store)(ISCSI_TARGET_STRUCT *), Plac
 
 int TEBOiSCSITargetCreate(ISCSI_TARGET_STRUCT *target) {
   if (!target) return FAIL(kErrBadParameter, "Bad parameters");
+  for (const int size : {target->recv_seg_bytes, target->send_seg_bytes})
+    if (size < 512 || size >= 1 << 24) return FAIL(kErrBadParameter, "No target serves segments of %d bytes", size);
   target->tid = 0;
   if (Store(target, TEBOiSCSIConfTargetAdd) < 0)
     return FAILED("Failed to add target configuration, tid:%d", target->tid);

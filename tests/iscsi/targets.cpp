@@ -79,6 +79,9 @@ TEST("LUNs get numbers under their targets; one that a target shows already gets
   EQUAL(Mappings(), "1-1=0 2-2=0");
   EQUAL(TEBOiSCSIConfACLIsExist(4, kPc), 0);
   EQUAL(TEBOiSCSITargetCreate(&twin), -1);
+  ISCSI_TARGET_STRUCT mute = ATarget("mute");
+  mute.recv_seg_bytes = 0;  // nothing could serve it
+  EQUAL(TEBOiSCSITargetCreate(&mute), -1);
 
   ISCSI_ACL_STRUCT pc = AnAcl(1, kPc, ISCSI_TARGET_AUTH_READ),
                    samePc = AnAcl(1, "iqn.2000-01.net.example:PC", ISCSI_TARGET_AUTH_RW);
