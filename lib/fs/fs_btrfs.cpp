@@ -3,17 +3,8 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 
+#include "common/volumes/btrfs.h"
 #include "fs/fs_internal.h"
-
-int RunBtrfs(std::initializer_list<std::string> arguments, Place caller) {
-  const char *const tool = access("/sbin/btrfs", X_OK) == 0 ? "/sbin/btrfs" : "/bin/btrfs";
-  if (access(tool, X_OK) != 0) return -1;
-  Arguments command = {tool};
-  command.insert(command.end(), arguments);
-  const int status = Run(command);
-  if (status != 0) FAIL_AT(caller, kErrCommand, "Failed to %s, status %d", CommandLine(command).c_str(), status);
-  return status;
-}
 
 // A command on one path.
 static int OnPath(const char *path, const char *group, const char *action, Place caller = Here()) {

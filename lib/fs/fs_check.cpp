@@ -1,5 +1,6 @@
 #include "common/common.h"
 
+#include "common/volumes/btrfs.h"
 #include "fs/fs_internal.h"
 
 int TEBOFSCheck(const char *device) {

@@ -45,6 +45,3 @@ int RefuseWithoutCache(const char *device, Place caller = Here());
 int WriteProgress(const std::string &path, const std::string &text, Place caller = Here());
 std::optional<std::string> ReadProgress(const std::string &path, Place caller = Here());
 std::string ProgressPath(const char *tool, const char *device);  // "/tmp/mkfs.progress.md2"
-
-// Runs the btrfs tool: its exit status, recorded unless it is 0; -1 without a record when there is no such tool.
-int RunBtrfs(std::initializer_list<std::string> arguments, Place caller = Here());

@@ -4,6 +4,7 @@
 #include <sys/mount.h>
 
 #include "common/outlive_caller.h"
+#include "common/volumes/btrfs.h"
 #include "fs/fs_internal.h"
 
 // A device has many names, and btrfs hides its number.
@@ -25,7 +26,8 @@ static int MountAndWork(const char *device, int type, const std::function<int(co
     if (other->path.starts_with("/volume")) umount2(other->path.c_str(), MNT_DETACH);
   if (mkdir(kFolder, 0700) != 0 && errno != EEXIST)
     return FAIL_AT(caller, kErrMakeFolder, "Failed to find a place for %s, errno=%m", device);
-  if (Run({"/bin/mount", "-t", rgszFsType[type], device, kFolder}) != 0)
+  const auto mountThere = [&] { return Run({"/bin/mount", "-t", rgszFsType[type], device, kFolder}); };
+  if (MountAmongCopies(rgszFsType[type], mountThere) != 0)
     return FAIL_AT(caller, kErrCommand, "Failed to mount %s", device);
   const int result = work(kFolder);
   if (umount2(kFolder, 0) != 0) LOG(LOG_ERR, "Failed to unmount %s, errno=%m", device);

@@ -5,6 +5,7 @@
 #include <tebosdk/usb.h>
 
 #include "common/folders.h"
+#include "common/volumes/btrfs.h"
 #include "common/volumes/external_disks.h"
 #include "volume/volume_event.h"
 
@@ -74,7 +75,7 @@ int MountPartition(const DISK_PARTITION &partition, int fsType, const std::strin
   const bool isWritableNtfs = fsType == FS_NTFS && TLIBCSupportGet("supportntfswrite");
   Arguments command = isWritableNtfs ? Arguments{"/bin/ntfs-3g"} : Arguments{"/bin/mount", "-t", rgszFsType[fsType]};
   command.insert(command.end(), {"-o", Safe(options), partition.path, mountPoint});
-  const int status = Run(command);
+  const int status = MountAmongCopies(rgszFsType[fsType], [&] { return Run(command); });
   if (status != 0) return FAIL_AT(caller, kErrUnmount, "%s failed.(status:%d)", CommandLine(command).c_str(), status);
   if (chmod(mountPoint.c_str(), 0777) != 0 && errno != EROFS && errno != EPERM && errno != EOPNOTSUPP) {
     FAIL_AT(caller, kErrFailure, "chmod '%s' failed (%m)", mountPoint.c_str());

@@ -7,6 +7,7 @@
 #include "base/change.h"
 #include "common/kernel/same_device.h"
 #include "common/run_logged.h"
+#include "common/volumes/btrfs.h"
 #include "volume/volume_event.h"
 
 namespace {
@@ -18,7 +19,7 @@ int MountFs(const char *device, const char *mountPoint, const char *fsName, cons
     if (mkdir(mountPoint, 0777) != 0) return FAIL_AT(caller, kErrMakeFolder, "mkdir %s failed, errno=%m", mountPoint);
   }
   const Arguments command = {"/bin/mount", "-t", fsName, "-o", options, device, mountPoint};
-  const int status = RunLogged(command, "/var/log/mount.log");
+  const int status = MountAmongCopies(fsName, [&] { return RunLogged(command, "/var/log/mount.log"); });
   return status == 0 ? 0
                      : FAIL_AT(caller, kErrCommand, "Failed to '%s', errno=%d", CommandLine(command).c_str(), status);
 }

@@ -67,3 +67,28 @@ KERNEL_TEST(
   EQUAL(TEBOIBlPathMounted(kVolume), 0);  // what was there before is no new volume
   Shell("dmsetup remove layer");
 }
+
+// The kernel knows one of them, the one that was written to last.
+KERNEL_TEST("a btrfs volume is mounted and grows beside a LUN whose client has a younger copy of it") {
+  PrepareDisks();
+  MakePartitions("sda sdc", 300);
+  SetLayer("create", "linear /dev/sda1 0");
+  const auto showCopy = [] {
+    Shell(
+        "btrfs device scan --forget && btrfs device scan /dev/sdc1 /dev/sdd /dev/sde > /dev/null && "
+        "! mount -t btrfs /dev/mapper/layer /mnt/other 2> /dev/null");
+  };
+  Shell(
+      "modprobe btrfs; mkdir -p /mnt/other; exec 2> /dev/null; mkfs.btrfs -q -f /dev/mapper/layer && "
+      "mkfs.btrfs -q -f -m raid1 /dev/sdd /dev/sde && dd if=/dev/sda1 of=/dev/sdc1 bs=1M conv=fsync && "
+      "btrfs device scan --forget && mount -t btrfs /dev/sdc1 /mnt/other && "
+      "for i in $(seq 30); do echo > /mnt/other/copy; sync; done; umount /mnt/other");
+  showCopy();
+  EQUAL(VolumeMount(kDevice, kVolume), 0);
+  EQUAL(Shell("findmnt -no SOURCE /volume3; ls /volume3"), "/dev/mapper/layer\n@tmp\n");
+  Shell("mount -t btrfs /dev/sdd /mnt/other && umount /mnt/other");  // it is on two disks
+  EQUAL(VolumeUnmount(kVolume), 0);
+  showCopy();
+  EQUAL(TEBOBtrfsResize(kDevice), 0);
+  Shell("btrfs device scan --forget; dmsetup remove layer");
+}
