@@ -198,7 +198,7 @@ int TEBOVolumeExpand(SPACE_INFO *space); /* the file system, after its space has
 int TEBOVolManageWithTempDev(SPACE_INFO *space, int command, int fsType);
 
 int VolumeMount(const char *device, const char *mountPoint);
-int VolumeUnmount(const char *mountPoint);      /* a volume in use stays as it is */
+int VolumeUnmount(const char *mountPoint);      /* a volume in use stays; a scrub is cancelled, and can be resumed */
 int TEBOVolRemount(const char *path, int mode); /* 1 to write, 2 read-only */
 void TEBOVolumeMountAll(void);                  /* of all spaces */
 void TEBOVolumeUnmountAll(void);

@@ -4,6 +4,7 @@
 #include <sys/mount.h>
 
 #include "common/kernel/mounts.h"
+#include "common/volumes/btrfs.h"
 #include "lvm/lvm_internal.h"
 
 namespace {
@@ -35,6 +36,7 @@ void Unmount(const Mount &mount) {
     LOG(LOG_ERR, "Failed to leave %s, errno=%m", folder.get());
   for (int i = 0; i < kTries; i++, Pause(100'000)) {
     if (umount2(mount.path.c_str(), MNT_FORCE) == 0) return;
+    ReleaseFromTools(mount.path);
     EndUsers(mount.path, callers);
   }
   LOG(LOG_ERR, "Failed to umount %s, errno=%m", mount.path.c_str());

@@ -159,3 +159,43 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   EQUAL(VolumeUnmount("/volume1"), 0);
   EQUAL(VolumeUnmount("/volume12"), 0);
 }
+
+// The tools for that can be ended; the kernel goes on.
+KERNEL_TEST("a btrfs volume is unmounted while it is scrubbed or gets another disk, and both can go on later") {
+  PrepareDisks();
+  MakePartitions("sda sdb", 400);
+  const auto setDelay = [](const char *action, int milliseconds) {
+    Shell(
+        Format("table=\"0 $(blockdev --getsz /dev/sda1) delay /dev/sda1 0 %d /dev/sda1 0 0\"; "
+               "dmsetup --noudevsync %s slow --table \"$table\" && dmsetup --noudevsync resume slow",
+               milliseconds, action));
+  };
+  setDelay("create", 0);
+  Shell("udevadm settle; mkfs.btrfs -f /dev/mapper/slow > /dev/null 2>&1");
+  EQUAL(VolumeMount("/dev/mapper/slow", "/volume1"), 0);
+  Shell("head -c 100M /dev/urandom > /volume1/file; sync");
+  const auto unmount = [] { return VolumeUnmount("/volume1"); };
+  const auto crash = [] {  // which makes it read-only
+    SPACE_INFO space = {"/dev/mapper/slow", "/volume1"};
+    space.referenceType = SPACE_REF_VOLUME;
+    return TEBOVolCrashedHandler(&space, 1) ? -1 : VolumeUnmount("/volume1");
+  };
+  const struct {
+    const char *begin;
+    int (*stop)();
+    const char *goOn;
+  } kWorks[] = {{"scrub start /volume1", crash, "btrfs scrub resume -B /volume1 > /dev/null"},
+                {"scrub start /volume1", unmount, "btrfs scrub resume -B /volume1 > /dev/null"},
+                {"replace start -f 1 /dev/sdb1 /volume1", unmount, "btrfs replace status /volume1 | grep -q finished"}};
+  for (const auto &work : kWorks) {
+    setDelay("reload", 1000);
+    Shell(Format("btrfs %s > /dev/null 2>&1 < /dev/null; sleep 3", work.begin));
+    const int result = work.stop();
+    setDelay("reload", 0);
+    EQUAL(result, 0);
+    EQUAL(VolumeMount("/dev/mapper/slow", "/volume1"), 0);
+    Shell(work.goOn);
+  }
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  Shell("btrfs device scan --forget; dmsetup remove slow");
+}

@@ -4,6 +4,9 @@
 
 #include <linux/btrfs.h>
 #include <sys/ioctl.h>
+#include <tebosdk/volume.h>
+
+#include "common/kernel/mounts.h"
 
 int RunBtrfs(std::initializer_list<std::string> arguments, Place caller) {
   const char *const tool = access("/sbin/btrfs", X_OK) == 0 ? "/sbin/btrfs" : "/bin/btrfs";
@@ -26,4 +29,22 @@ int MountAmongCopies(std::string_view fsName, const std::function<int()> &mount)
   const KeepRecord keep;
   RunBtrfs({"device", "scan"});
   return second;
+}
+
+void ReleaseFromTools(const std::string &mountPoint) {
+  const KeepRecord keep;
+  const auto mounts = ReadMounts();
+  const auto isThere = [&](const Mount &mount) { return mount.path == mountPoint && mount.type == "btrfs"; };
+  if (!mounts || std::none_of(mounts->begin(), mounts->end(), isThere)) return;  // the driver of another one may hang
+  Fd folder = Open(mountPoint.c_str(), O_RDONLY | O_DIRECTORY);
+  btrfs_ioctl_dev_replace_args replacement{};
+  replacement.cmd = BTRFS_IOCTL_DEV_REPLACE_CMD_STATUS;
+  ioctl(folder.Get(), BTRFS_IOC_DEV_REPLACE, &replacement);
+  if (replacement.status.replace_state != BTRFS_IOCTL_DEV_REPLACE_STATE_STARTED) {
+    ioctl(folder.Get(), BTRFS_IOC_SCRUB_CANCEL);  // would end a replacement, too
+    return;
+  }
+  folder.Reset();
+  constexpr int kWritable = 1, kReadOnly = 2;
+  if (TEBOVolRemount(mountPoint.c_str(), kReadOnly) == 0) TEBOVolRemount(mountPoint.c_str(), kWritable);
 }

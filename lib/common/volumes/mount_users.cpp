@@ -10,6 +10,7 @@
 
 #include "base/deadline.h"
 #include "common/kernel/mounts.h"
+#include "common/volumes/btrfs.h"
 
 namespace {
 
@@ -180,6 +181,7 @@ int EndMountUsers(const std::string &mountPoint, MountUsers which, Place caller)
   if (!tree) return -1;
   std::vector<pid_t> users;
   for (const int signal : {SIGTERM, SIGKILL}) {
+    ReleaseFromTools(mountPoint);
     users = FindUsers(*tree, which);
     for (const pid_t pid : users) kill(pid, signal);
     for (const Deadline end(5); !users.empty() && !end.IsOver();) {
