@@ -136,8 +136,8 @@ int TEBOFSGetExt4Uuid(const char *path, char *uuid, int size);            /* of 
 int TEBOFSGetDiskNameByDevice(const char *path, char *name, size_t size); /* the kernel's name of its device: "dm-3" */
 int FSExt4LazyinitInfo(const char *path, int *first, int *second); /* how far the kernel has cleared new tables */
 
-/* External volumes: an identifier that is made once and stays on the volume, the one recorded for a volume, and that of
- * the disk below it. */
+/* External volumes: an identifier that is made once and stays on the volume (that of its file system where nothing can be
+ * written), the one recorded for a volume, and that of the disk below it. */
 int TEBOUSBPartsUuidGen(const char *volumePath);
 int TEBOFSUuidGet(const char *volumePath, char *uuid, size_t size);
 int TEBOUSBGuidGet(const char *volumePath, char *guid, size_t size);

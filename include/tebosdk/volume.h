@@ -234,7 +234,8 @@ int TLIBVolumeDevLocationToStr(int location, char *name, size_t size); /* 4: "US
 int TEBODiskDevPartsGetVolInfo(const char *disk, EXT_DISK_VOL_INFO *info, int isUsb);
 int TEBODiskUSBDevGetVolInfo(const char *disk, USB_DISK_VOL_INFO *info);
 
-/* Mounts what can be mounted of a disk: 0 also when that is nothing. The number ends in "/bus/device" for a USB disk. */
+/* Mounts what can be mounted of a disk: 0 also when that is nothing. The number ends in "/bus/device" for a USB disk. Ext and
+ * btrfs on half of somebody's mirror are mounted read-only. */
 int TLIBVolumeExternalMount(const char *disk, const char *deviceNumber, const char *guid);
 int TLIBVolumeExternalPartMount(DISK_PARTITION *partition, int fsType, int single, int shareNumber, int portType);
 int VolumeExternalDecideMountOpt(int fsType, int partitionKind, char *options, size_t size);

@@ -1,6 +1,7 @@
 // The identifiers of external volumes and of the disks below them.
 #include "common/common.h"
 
+#include <sys/statvfs.h>
 #include <tebosdk/share.h>
 #include <tebosdk/volume.h>
 
@@ -46,6 +47,35 @@ std::string ReadUuid(const std::string &path) {
   return IsUuid(uuid) ? uuid : "";
 }
 
+// The identifier that a volume keeps in a file of its own, which is made when it is missing.
+std::optional<std::string> KeptUuid(const char *volumePath, Place caller = Here()) {
+  char bin[PATH_MAX];
+  if (TEBOShareBinPathGet(volumePath, bin, sizeof bin) < 0)
+    return FAIL_AT(caller, TLIBCErrGet(), "Fail to get sharebin path from [%s]", volumePath);
+  const Fd folder = Open(bin, O_PATH | O_DIRECTORY | O_NOFOLLOW);  // the disk may come from anywhere
+  if (!folder) return FAIL_AT(caller, kErrOpen, "Failed to open %s, errno=%m", bin);
+  const std::string file = Format("/proc/self/fd/%d/.fsuuid", folder.Get());
+  std::string uuid = ReadUuid(file);
+  if (!uuid.empty()) return uuid;
+  uuid = ReadFirstLine("/proc/sys/kernel/random/uuid").value_or("");
+  if (!IsUuid(uuid)) return FAIL_AT(caller, kErrRead, "Fail to make a uuid, errno=%m");
+  const int code = ReplaceFile(file, "uuid=\"" + uuid + "\"\n", 0644, Links::kReplace);
+  return code ? FAIL_AT(caller, code, "Fail to set uuid=%s to [%s/.fsuuid], errno=%m", uuid.c_str(), bin)
+              : std::optional(uuid);
+}
+
+// That of the file system itself, for a volume that can't be written to.
+std::optional<std::string> UuidOfReadOnly(const char *root) {
+  struct statvfs volume;
+  char device[PATH_MAX];
+  if (statvfs(root, &volume) != 0 || !(volume.f_flag & ST_RDONLY) ||
+      TEBOVolPathToDevPath(root, device, sizeof device) < 0)
+    return std::nullopt;
+  std::string uuid(
+      Trim(RunForOutput({"/sbin/blkid", "-p", "-u", "filesystem", "-o", "value", "-s", "UUID", device}).text));
+  return IsUuid(uuid) ? std::optional(std::move(uuid)) : std::nullopt;
+}
+
 }  // namespace
 
 int TEBOUSBPartsUuidGen(const char *volumePath) {
@@ -53,21 +83,11 @@ int TEBOUSBPartsUuidGen(const char *volumePath) {
   if (!volumePath) return RECORD(kErrBadParameter);
   VOLUME_PATH_INFO volume;
   if (VolumePathParseEx(volumePath, &volume) < 0) return FAILED("Fail to parse volume path from [%s]", volumePath);
-  char bin[PATH_MAX];
-  if (TEBOShareBinPathGet(volumePath, bin, sizeof bin) < 0)
-    return FAILED("Fail to get sharebin path from [%s]", volumePath);
-  const Fd folder = Open(bin, O_PATH | O_DIRECTORY | O_NOFOLLOW);  // the disk may come from anywhere
-  if (!folder) return FAIL(kErrOpen, "Failed to open %s, errno=%m", bin);
-  const std::string file = Format("/proc/self/fd/%d/.fsuuid", folder.Get());
-  std::string uuid = ReadUuid(file);
-  if (uuid.empty()) {
-    uuid = ReadFirstLine("/proc/sys/kernel/random/uuid").value_or("");
-    if (!IsUuid(uuid)) return FAIL(kErrRead, "Fail to make a uuid, errno=%m");
-    if (const int code = ReplaceFile(file, "uuid=\"" + uuid + "\"\n", 0644, Links::kReplace))
-      return FAIL(code, "Fail to set uuid=%s to [%s/.fsuuid], errno=%m", uuid.c_str(), bin);
-  }
-  if (TLIBCFileSetKeyValue(kMap, volume.root, uuid.c_str(), "%s=\"%s\"\n") < 1)
-    return FAILED("Fail to set [%s=%s] to [%s]", volume.root, uuid.c_str(), kMap);
+  auto uuid = KeptUuid(volumePath);
+  if (!uuid) uuid = UuidOfReadOnly(volume.root);
+  if (!uuid) return -1;
+  if (TLIBCFileSetKeyValue(kMap, volume.root, uuid->c_str(), "%s=\"%s\"\n") < 1)
+    return FAILED("Fail to set [%s=%s] to [%s]", volume.root, uuid->c_str(), kMap);
   return 0;
 }
 

@@ -15,6 +15,11 @@ inline std::string PartitionPath(const char *disk, int number) {  // below 1: th
   return std::string("/dev/") + disk + (number > 0 ? std::to_string(number) : "");
 }
 
+// Where a disk or a partition has the marks of an array behind its data, such as "0xc7fe000": half of a mirror then looks as if
+// it were alone. Marks before the data are none of these: they hide it, or are left of an array that is gone. Nothing, logged,
+// when that can't be told.
+std::optional<std::vector<std::string>> FindArrayMarks(const std::string &device, Place caller = Here());
+
 // Mounts a partition where it was, for a disk that has to stay. 0 or -1.
 int MountAgain(const char *disk, const EXT_PART_VOL_INFO &partition, bool isUsb);
 

@@ -8,6 +8,7 @@
 #include "common/volumes/btrfs.h"
 #include "common/volumes/external_disks.h"
 #include "volume/volume_event.h"
+#include "volume/volume_external.h"
 
 namespace {
 
@@ -68,13 +69,25 @@ std::string Safe(const std::string &options) {
   return (options.empty() ? "" : options.substr(strlen("-o ")) + ",") + "nosuid,nodev";
 }
 
+// Half of somebody's mirror stays as the other one is: once they are joined again, what was written to one alone would be mixed
+// with what is on the other. Tools that make FAT and NTFS leave the marks of an array that is gone: these may be written to.
+std::string OptionsForHalf(const DISK_PARTITION &partition, int fsType) {
+  const bool isExt = fsType == FS_EXT3 || fsType == FS_EXT4;
+  if (!isExt && fsType != FS_BTRFS) return {};
+  for (const std::string &device : {std::string(partition.path), PartitionPath(partition.disk, 0)}) {
+    const auto marks = FindArrayMarks(device);
+    if (!marks || !marks->empty()) return isExt ? ",ro,noload" : ",ro,rescue=nologreplay";
+  }
+  return {};
+}
+
 int MountPartition(const DISK_PARTITION &partition, int fsType, const std::string &mountPoint, Place caller = Here()) {
   if (fsType < 0) return FAIL_AT(caller, kErrFsNotSupported, "%s has no known file system", partition.path);
   char options[256];
   if (VolumeExternalDecideMountOpt(fsType, partition.kind, options, sizeof options) < 0) return -1;
   const bool isWritableNtfs = fsType == FS_NTFS && TLIBCSupportGet("supportntfswrite");
   Arguments command = isWritableNtfs ? Arguments{"/bin/ntfs-3g"} : Arguments{"/bin/mount", "-t", rgszFsType[fsType]};
-  command.insert(command.end(), {"-o", Safe(options), partition.path, mountPoint});
+  command.insert(command.end(), {"-o", Safe(options) + OptionsForHalf(partition, fsType), partition.path, mountPoint});
   const int status = MountAmongCopies(rgszFsType[fsType], [&] { return Run(command); });
   if (status != 0) return FAIL_AT(caller, kErrUnmount, "%s failed.(status:%d)", CommandLine(command).c_str(), status);
   if (chmod(mountPoint.c_str(), 0777) != 0 && errno != EROFS && errno != EPERM && errno != EOPNOTSUPP) {

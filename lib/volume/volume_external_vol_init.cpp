@@ -36,6 +36,10 @@ int MakeFs(const std::string &device, int fsType, Place caller = Here()) {
 int FormatPartition(const char *disk, int number, int fsType, int portType) {
   const std::string device = PartitionPath(disk, number), diskPath = PartitionPath(disk, 0);
   if (TEBOSinglePartUnMount(disk, number) < 0) return FAILED("unmount partition failed. dev:%s", device.c_str());
+  if (CheckIsFree(device) < 0) return -1;
+  // If the whole disk was half of a mirror, the other half must not take it back as it was.
+  for (const std::string &mark : FindArrayMarks(diskPath).value_or(std::vector<std::string>()))
+    if (Run({kWipe, "-f", "-o", mark, diskPath}) != 0) return FAIL(kErrCommand, "%s is still in an array", disk);
   if (MakeFs(device, fsType) < 0) return -1;
   if (TEBOPartitionModifyPartitionFSType(diskPath.c_str(), number, fsType) < 0)
     return FAILED_BY("TEBOPartitionModifyPartitionFSType failed. disk name:%s, partation:%d, type:%d", diskPath.c_str(),

@@ -135,6 +135,47 @@ KERNEL_TEST("a USB disk's partitions are mounted as shares, formatted and ejecte
   EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
 }
 
+// The marks of such arrays lie behind the file systems, which each half shows as if it were alone.
+KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is formatted") {
+  Prepare();
+  Put("/tmp/satatab", "");
+  Shell(
+      "make() { mdadm -q -C /dev/md5$1 -R -e $2 -l1 -n2 /dev/sdf$1 missing && shift 2 && \"$@\" > /dev/null 2>&1; }; "
+      "printf '2048,64M,fd\n,150M,fd\n,64M,fd\n' | sfdisk -q -X dos /dev/sdf && udevadm settle && "
+      "make 1 1.0 mkfs.ext4 -q /dev/md51 && debugfs -w -R 'feature needs_recovery' /dev/md51 > /dev/null 2>&1 && "
+      "make 2 0.90 mkfs.btrfs -q /dev/md52 && make 3 1.0 mkfs.vfat /dev/md53 && "
+      "mdadm -qS /dev/md51 /dev/md52 /dev/md53 && udevadm settle");
+  const auto sums = [] { return Shell("sha1sum /dev/sdf1 /dev/sdf2"); };
+  const auto writable = [](const char *volume, int count) {
+    std::string text;
+    for (int i = 1; i <= count; i++) text += std::to_string(TEBOVolumeIsWritable(Format("%s-%d", volume, i).c_str()));
+    return text;
+  };
+  const std::string before = sums();
+  constexpr char kEsata[] = "/volumeSATA1/satashare1", kUsb[] = "/volumeUSB1/usbshare1";
+  EQUAL(TLIBVolumeExternalMount("sdf", "ata6", "GUID-E"), 0);
+  EQUAL(writable(kEsata, 3), "001");
+  for (const char *part : {"-1", "-2"}) EQUAL(TEBOUSBPartsUuidGen((std::string(kEsata) + part).c_str()), 0);
+  EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
+  EQUAL(sums(), before);
+  EQUAL(TLIBVolumeExternalMount("sdf", "ata6", "GUID-E"), 0);
+  EQUAL(TLIBVolumeExternalVolInit("sdf1", FS_EXT4), 0);
+  EQUAL(writable(kEsata, 3), "101");
+  EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
+
+  // Whole disks are in arrays, too, with partitions inside.
+  Shell(
+      "wipefs -qa /dev/sdf?; mdadm -q -C /dev/md54 -R -e 1.0 -l1 -n2 /dev/sdh missing && "
+      "printf '2048,64M,83\n,64M,83\n' | sfdisk -q -X dos /dev/md54 && udevadm settle && mkfs.ext4 -q /dev/md54p1 && "
+      "mkfs.ext4 -q /dev/md54p2 && mdadm -qS /dev/md54 && blockdev --rereadpt /dev/sdh && udevadm settle");
+  EQUAL(MountUsb(), 0);
+  EQUAL(writable(kUsb, 2), "00");
+  EQUAL(TLIBVolumeExternalVolInit("sdh2", FS_EXT4), 0);
+  EQUAL(writable(kUsb, 2), "01");
+  Shell("! wipefs /dev/sdh | grep raid");  // the other half takes it back as a new disk alone
+  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+}
+
 namespace {
 
 void Plug(const std::string &command) { Shell("echo '" + command + "' > /dev/ttyS2"); }
