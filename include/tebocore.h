@@ -256,6 +256,7 @@ int TLIBCProcAlive(pid_t pid);
 int TLIBCProcAliveByPidFile(const char *path);
 int TLIBCProcSignalByPidFile(const char *path, int signal);
 int TLIBCProcPidFileCreate(const char *path);
+/* By their names only the machine's own processes are found, and not those of its containers. */
 int TLIBCPs(const char *name, pid_t *pids, int max); /* processes of a base name or full path; how many, at most max */
 int TLIBCBlProcessIsAlive(const char *name);
 int TLIBCIsProcAlive(const char *pathEnd);

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include "base/containers.h"
 #include "common/processes.h"
 
 // What stands behind the name in "12 (a name) S parent group session ..."
@@ -27,7 +28,8 @@ std::vector<ProcessFacts> ListProcesses() {
 
 pid_t DaemonThatTakes(int signal, const char *pidFile) {
   const pid_t pid = TLIBCReadPidFile(pidFile);
-  const std::string status = pid > 0 ? ReadFile(Format("/proc/%d/status", pid)).value_or("") : "";
+  const std::string status =
+      pid > 0 && !IsInContainer(pid) ? ReadFile(Format("/proc/%d/status", pid)).value_or("") : "";
   for (const std::string_view line : Split(std::string_view(status), "\n"))
     for (const std::string_view key : {"SigCgt:", "SigIgn:", "SigBlk:"}) {
       const auto signals = line.starts_with(key) ? ParseNumber<uint64_t>(line.substr(key.size()), 16) : std::nullopt;

@@ -6,6 +6,7 @@
 
 #include <functional>
 
+#include "base/containers.h"
 #include "base/deadline.h"
 #include "common/config_text.h"
 #include "common/links.h"
@@ -32,7 +33,7 @@ std::vector<pid_t> Dialers(int id = 0) {
     const auto pid = ParseNumber(entry->d_name);
     const std::string name = pid ? ReadFirstLine(Format("/proc/%d/comm", *pid)).value_or("") : "";
     const bool isScript = name == "pppoe-start" || name == "pppoe-connect";
-    if (!isScript && name != "pppd") continue;
+    if ((!isScript && name != "pppd") || IsInContainer(*pid)) continue;
     const std::string command = ReadFile(Format("/proc/%d/cmdline", *pid)).value_or("") + '\0';
     if (command.find(isScript ? config : options) != std::string::npos) pids.push_back(*pid);
   }

@@ -88,14 +88,6 @@ std::string ClientConfig(const TEBO_TUNNEL_CONF &conf, bool isRestart) {
   _exit(0);
 }
 
-bool IsClientRunning() {
-  const auto paths = Glob("/proc/[0-9]*/exe");
-  return paths && std::any_of(paths->begin(), paths->end(), [](const std::string &path) {
-           char program[256] = "";
-           return readlink(path.c_str(), program, sizeof program - 1) > 0 && strcmp(program, kClient) == 0;
-         });
-}
-
 }  // namespace
 
 int TEBOTunnelConfigGet(TEBO_TUNNEL_CONF *conf) {
@@ -144,7 +136,7 @@ int TEBOTunnelExecute(int action, const TEBO_TUNNEL_CONF *conf) {
   NET_V6_ADDR_INFO address;
   const bool isUp = TEBOLnxV6IPGet("tun", &address, 1) > 0;
   if (isUp && action == TUNNEL_STOP) return FAIL(kErrFailure, "gogoc still alive, failed to stop");
-  if (!isUp && action != TUNNEL_START && IsClientRunning()) {
+  if (!isUp && action != TUNNEL_START && TLIBCBlProcessIsAlive(kClient)) {
     TLIBCKill("gogoc", 0);
     unlink(kClientConfig);
     return FAIL(kErrFailure, "gogoc hangs, terminate it.");

@@ -1,6 +1,7 @@
 #include <limits.h>
 #include <signal.h>
 
+#include "base/containers.h"
 #include "base/deadline.h"
 #include "base/replace.h"
 #include "core_internal.h"
@@ -58,7 +59,8 @@ std::optional<std::vector<pid_t>> Find(const Fits &fits) {
   if (!folder) return std::nullopt;
   std::vector<pid_t> pids;
   while (const dirent *entry = readdir(folder.get()))
-    if (const auto pid = ParseNumber(entry->d_name); pid && GoesBy(*pid, fits)) pids.push_back(*pid);
+    if (const auto pid = ParseNumber(entry->d_name); pid && GoesBy(*pid, fits) && !IsInContainer(*pid))
+      pids.push_back(*pid);
   return pids;
 }
 

@@ -1,3 +1,4 @@
+#include <sched.h>
 #include <signal.h>
 #include <sys/wait.h>
 
@@ -75,6 +76,32 @@ TEST("all processes of a name are ended, stubborn ones too") {
   EQUAL(TLIBCBlProcessIsAlive("stubborn"), 0);
   EQUAL(TLIBCProcAlive(other), 1);
   EQUAL(TLIBCKill("stubborn", 1), 0);  // none is no failure
+}
+
+TEST("a container's daemons are found there and by nobody outside, and go on when the machine's own end") {
+  Shell("cp /bin/sleep /tmp/cupsd");
+  const pid_t container = fork();
+  if (container == 0) {
+    CHECK(unshare(CLONE_NEWPID | CLONE_NEWNS) == 0);
+    const pid_t first = fork();
+    if (first == 0) {
+      Shell("mount --make-rprivate / && mount -t proc proc /proc");
+      const pid_t daemon = StartDaemon("/tmp/cupsd", "100");
+      Put("/run/started", "");
+      int status;
+      _exit(waitpid(daemon, &status, 0) == daemon);
+    }
+    _exit(waitpid(first, nullptr, 0) != first);
+  }
+  while (access("/run/started", F_OK) != 0) usleep(10000);
+  EQUAL(TLIBCIsProcAlive("/cupsd"), 0);
+  const pid_t own = StartDaemon("/tmp/cupsd", "100");
+  pid_t pids[4];
+  EQUAL(TLIBCPs("cupsd", pids, 4), 1);
+  EQUAL(pids[0], own);
+  EQUAL(TLIBCKill("cupsd", 1), 0);
+  EQUAL(waitpid(own, nullptr, 0), own);
+  EQUAL(Shell("pgrep -c cupsd"), "1\n");
 }
 
 TEST("a process is alive until it ends, whoever's it is") {
