@@ -117,7 +117,7 @@ int TEBOILnxGetIP(const char *interface, char *ip, int size);
 int TEBOILnxGetMask(const char *interface, char *netmask, int size);
 int TLIBNetGetIfCfg(const char *interface, uint32_t *ip, uint32_t *netmask); /* in network order. 1 or 0 */
 int TEBONetIP2If(const char *ip, char *interface, int size);                 /* who has the address. 1 or 0 */
-/* What the configuration says. */
+/* What the configuration says, and the kernel where that says nothing. */
 int TEBONetIFGetIPConfig(const char *interface, NET_CARD_INFO *card); /* 0, also without an address yet; -1 */
 int BlTEBOLnxIsDHCP(const char *interface);                           /* 1 or 0, as the next two */
 int TEBONetIfIsStaticIP(const char *interface);
@@ -142,8 +142,8 @@ int TEBOIIpConflict(const char *interface, const char *ip); /* 1 when another ho
 /* A key's value up to a character. Its whole length, 0 when it is absent, -1. */
 int NETIGetFirstFromList(const char *path, const char *key, int separator, char *text, int size);
 
-int TEBOLnxGetHostname(char *name); /* up to its first dot, into 64 bytes. 1, 0 when there is none, -1 */
-int TEBOLnxSetHostname(const char *name);
+int TEBOLnxGetHostname(char *name);       /* up to its first dot, into 64 bytes. 1, 0 when there is none, -1 */
+int TEBOLnxSetHostname(const char *name); /* another name than before takes all others out of /etc/hosts */
 
 int TEBONetDefaultGatewayGet(char *gateway, int size);     /* what the kernel has; "" when there is none */
 int TEBONetDefaultGatewaySet(const char *gateway);         /* NULL: none; -1: no other host can be it */

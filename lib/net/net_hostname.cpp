@@ -3,10 +3,12 @@
 #include <sys/utsname.h>
 
 #include "base/change.h"
+#include "common/lines.h"
 #include "net/net_internal.h"
 
 namespace {
 
+constexpr char kHosts[] = "/etc/hosts";
 constexpr size_t kLongest = 63;
 
 // What goes into files line by line, and between blanks.
@@ -16,23 +18,34 @@ bool IsNameForThisMachine(std::string_view name) {
   });
 }
 
-// The server for Macs has its name at the beginning of the only line that counts.
+bool IsEntry(std::string_view line) {
+  const size_t start = line.find_first_not_of(kBlanks);
+  return start != std::string_view::npos && line[start] != '#';
+}
+
+// The server for Macs has its name at the beginning of the first line that counts.
 int RenameMacServer(const std::string &name) {
   constexpr char kPath[] = "/usr/tebo/etc/afpd.conf", kZone[] = ":AFPServer";
   if (access(kPath, F_OK) != 0) return 0;  // it was never set up
   return ChangeFile(kPath, [&](std::string &text) {
-    std::string line;
-    for (const std::string_view each : Split(std::string_view(text), "\n")) {
-      const auto words = Split(each);
-      if (words.empty() || words[0].starts_with('#')) continue;
-      const size_t zone = words[0].find(kZone);
-      line = name;
-      if (zone != std::string_view::npos) line.append(words[0].substr(zone));
-      for (size_t i = 1; i < words.size(); i++) line.append(" ").append(words[i]);
-      break;
-    }
-    text = line;
+    const auto lines = Split(std::string_view(text), "\n");
+    const auto old = std::find_if(lines.begin(), lines.end(), IsEntry);
+    if (old == lines.end()) return false;
+    const std::string_view line = Trim(*old);
+    const size_t end = std::min(line.find_first_of(kBlanks), line.size());
+    const std::string renamed = name + std::string(line.substr(std::min(line.find(kZone), end)));
+    text = WithLine(text, OnlyFirst(IsEntry), renamed.c_str());
     return true;
+  });
+}
+
+// Whether the file of hosts has this machine's name. Administrators give others names there, too.
+bool IsInHosts(const std::string &name) {
+  const std::string text = ReadFile(kHosts).value_or("");
+  const auto lines = Split(std::string_view(text), "\n");
+  return std::any_of(lines.begin(), lines.end(), [&](std::string_view line) {
+    const auto words = Split(line.substr(0, line.find('#')));
+    return std::find(words.begin(), words.end(), name) != words.end();
   });
 }
 
@@ -53,14 +66,17 @@ int TEBOLnxGetHostname(char *name) {
 static int StoreHostname(const std::string &name) {
   const FileLock lock(LOCK_NETWORK | TLIBC_LOCK_EXCLUSIVE, 5);
   if (!lock) return RECORD(kErrLock);
+  utsname machine;
+  const bool isNew = uname(&machine) != 0 || machine.nodename != name;
   if (sethostname(name.c_str(), name.size()) != 0) return RECORD(kErrQuery);
   const std::string hosts =
       "# Any manual change will be lost if the host name is changed or system upgrades.\n"
       "127.0.0.1\tlocalhost\n::1\t\tlocalhost\n127.0.0.1\t" +
       name + "\n::1\t\t" + name + "\n";
-  for (const auto &[path, text] : {std::pair("/etc/hostname", name + "\n"), std::pair("/etc/hosts", hosts)})
-    if (const int code = ReplaceFile(path, text)) return FAIL(code, "fopen failed: %m");
-  const int code = RenameMacServer(name);
+  int code = ReplaceFile("/etc/hostname", name + "\n");
+  if (!code && (isNew || !IsInHosts(name))) code = ReplaceFile(kHosts, hosts);
+  if (code) return FAIL(code, "fopen failed: %m");
+  code = RenameMacServer(name);
   return code ? FAIL(code, "Failed to rename the server for Macs, errno=%m") : 0;
 }
 

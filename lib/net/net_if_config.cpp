@@ -39,13 +39,14 @@ int TEBONetIFGetIPConfig(const char *interface, NET_CARD_INFO *card) {
   const std::string path = card->isStatic ? InterfaceFile(interface) : LeaseFile(interface);
   if (!card->isStatic && access(path.c_str(), F_OK) != 0) return LOG(LOG_ERR, "%s is not exist", path.c_str()), 0;
   const std::string_view name = interface;
-  if (name.starts_with("lbr") || name.starts_with("gbr")) {  // bridges
+  const auto ip = KeyValue(path.c_str(), "IPADDR"), netmask = KeyValue(path.c_str(), "NETMASK");
+  // Only the kernel knows the addresses of bridges, and of what others have made, such as containers. An interface that has
+  // given its own to a virtual network has none.
+  if (name.starts_with("lbr") || name.starts_with("gbr") || !ip || !netmask) {
     TEBOILnxGetIP(interface, card->ip, sizeof card->ip);
     TEBOILnxGetMask(interface, card->netmask, sizeof card->netmask);
     return 0;
   }
-  const auto ip = KeyValue(path.c_str(), "IPADDR"), netmask = KeyValue(path.c_str(), "NETMASK");
-  if (!ip || !netmask) return RECORD(kErrKeyAbsent);
   const bool fits = CopyText(card->ip, sizeof card->ip, *ip) && CopyText(card->netmask, sizeof card->netmask, *netmask);
   return fits ? 0 : RECORD(kErrBadAddress);
 }

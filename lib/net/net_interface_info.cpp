@@ -36,12 +36,11 @@ int List(NET_INTERFACE_INFO *interfaces, int count, int flags, int leftOut, bool
   if (INVALID(count < 0)) return -1;
   const bool ha = TEBOHAIsRunning();
   if (ha && !(flags & NET_KIND_HEARTBEAT)) LOG(LOG_ERR, "Failed to get heartbeat interface.");
-  std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
-  const int known = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
+  const std::vector<NET_STAT_INFO> stats = AllStats();
   const InterfaceSocket socket;
-  if (known < 1 || !socket) return -1;
+  if (stats.empty() || !socket) return -1;
   int found = 0;
-  for (int i = 0; i < known && found < count; i++) {
+  for (size_t i = 0; i < stats.size() && found < count; i++) {
     const char *name = stats[i].name;
     int state;
     if ((!withForeign && IsForeign(name)) || !socket.Flags(name, &state) || !(state & IFF_UP) || state & leftOut ||

@@ -110,6 +110,9 @@ void RenewDhcpv6Lease(const char *interface);
 bool HasOwnAddresses(const char *interface);  // no port of a bond or a bridge, nor the loopback
 int SetPersistedLinkLocal(const std::string &interface, bool persist);  // 0 or -1
 
+// Each interface that there is: containers alone may have more than NET_INTERFACES_MAX. None, recorded, when they can't be read.
+std::vector<NET_STAT_INFO> AllStats();
+
 // Asks the kernel about interfaces.
 class InterfaceSocket {
  public:

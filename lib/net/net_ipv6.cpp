@@ -130,12 +130,11 @@ int TEBONetIpv6Init() {
   const AsRoot root;
   // The power may have gone in the middle of a change.
   if (!InterfacesLock(0)) LOG(LOG_WARNING, "The interfaces are as somebody is changing them");
-  std::vector<NET_STAT_INFO> stats(NET_INTERFACES_MAX);
-  const int count = TLIBNetStatGetAll(stats.data(), NET_INTERFACES_MAX);
-  if (count < 1) return -1;
+  const std::vector<NET_STAT_INFO> stats = AllStats();
+  if (stats.empty()) return -1;
   std::vector<std::string> interfaces = {"default"};
-  for (int i = 0; i < count; i++)
-    if (HasOwnAddresses(stats[i].name)) interfaces.emplace_back(stats[i].name);
+  for (const NET_STAT_INFO &each : stats)
+    if (HasOwnAddresses(each.name)) interfaces.emplace_back(each.name);
   for (const std::string &interface : interfaces) {
     const std::string mode = KeyValue(InterfaceFile(interface.c_str()).c_str(), "IPV6INIT").value_or("");
     const bool isOff = strcasecmp(mode.c_str(), "off") == 0, isAlone = isOff || strcasecmp(mode.c_str(), "static") == 0;

@@ -72,7 +72,8 @@ int NetRoutetableCheck() {
   const KeepRecord keep;
   for (int i = 0; i < count && count > 1; i++)
     if (const NET_INTERFACE_INFO &each = interfaces[i];
-        each.link != 2 && *each.ip && TEBONetIsDevTypeMatch(each.name, NET_KIND_BONDS))
+        each.link != 2 && *each.ip && TEBONetIsDevTypeMatch(each.name, NET_KIND_BONDS) &&
+        access(InterfaceFile(each.name).c_str(), F_OK) == 0)  // without a configuration it is somebody else's
       Edit(kPutBehind, each.ip, each.netmask, each.name);
   return 0;
 }

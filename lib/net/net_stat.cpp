@@ -33,11 +33,16 @@ int TLIBNetStatGetAll(NET_STAT_INFO *stats, int count) {
   return found;
 }
 
+std::vector<NET_STAT_INFO> AllStats() {
+  constexpr int kMost = 4096;
+  std::vector<NET_STAT_INFO> stats(kMost);
+  stats.resize(static_cast<size_t>(std::max(TLIBNetStatGetAll(stats.data(), kMost), 0)));
+  return stats;
+}
+
 int TLIBNetStatGetSingle(const char *interface, NET_STAT_INFO *stat) {
   if (INVALID(!interface || !stat)) return -1;
-  std::vector<NET_STAT_INFO> stats(4096);
-  const int count = TLIBNetStatGetAll(stats.data(), static_cast<int>(stats.size()));
-  for (int i = 0; i < count; i++)
-    if (strcmp(stats[i].name, interface) == 0) return *stat = stats[i], 0;
+  for (const NET_STAT_INFO &each : AllStats())
+    if (strcmp(each.name, interface) == 0) return *stat = each, 0;
   return -1;
 }

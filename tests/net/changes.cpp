@@ -277,7 +277,7 @@ TEST("the host has one name everywhere") {
   EQUAL(name, "nas");
   EQUAL(Text("/etc/hostname"), "nas.lan\n");
   CHECK(Text("/etc/hosts").ends_with("\n127.0.0.1\tnas.lan\n::1\t\tnas.lan\n"));
-  EQUAL(Text("/usr/tebo/etc/afpd.conf"), "nas.lan:AFPServer@zone -tcp -noddp");
+  EQUAL(Text("/usr/tebo/etc/afpd.conf"), "# old\nnas.lan:AFPServer@zone -tcp  -noddp\nmore\n");
   for (const std::string &bad :
        {std::string(64, 'a'), std::string(), std::string("a\n1.2.3.4 bank"), std::string("a b")}) {
     EQUAL(TEBOLnxSetHostname(bad.c_str()), -1);
@@ -288,6 +288,27 @@ TEST("the host has one name everywhere") {
   const NET_CARD_INFO card = Card("10.1.0.1");
   EQUAL(TEBONetSetCard1(&card), 0);
   EQUAL(Text("/etc/hostname"), "nas.lan\n");
+}
+
+TEST("an address is set beside other machines' names and a bridge of containers, and changes neither") {
+  PutHosts();
+  Shell("ip link add bridge0 type bridge; ip addr add 172.17.0.1/16 dev bridge0; ip link set bridge0 up");
+  const auto routes = [] { return Shell("ip route show dev bridge0"); };
+  const std::string before = routes();
+  NET_CARD_INFO card = Card("10.1.0.1");
+  EQUAL(TEBONetSetCard1(&card), 0);  // the file lacked this machine's name
+  Shell("echo '10.1.0.8 backupserver' >> /etc/hosts");
+  card = Card("10.1.0.2");
+  EQUAL(TEBONetSetCard1(&card), 0);
+  EQUAL(Shell("getent hosts backupserver"), "10.1.0.8        backupserver\n");
+  EQUAL(routes(), before);
+
+  // The list has the bridge, which has no configuration, and an interface that has given its address to a virtual network.
+  Put(kLan1, "DEVICE=lan1\nBOOTPROTO=none\n");
+  Shell("ip addr flush dev lan1");
+  std::string cards;
+  for (int i = 0; TEBONetGetCard1(i, nullptr, &card) == 1; i++) cards += Format("%s %s ", card.name, card.ip);
+  EQUAL(cards, "bridge0 172.17.0.1 lan1 0.0.0.0 ");
 }
 
 TEST("name servers come from the one who is to tell them") {
