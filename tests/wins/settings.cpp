@@ -141,3 +141,22 @@ TEST("whom an administrator has shut out by hand stays out, whatever else is set
     EQUAL(name, "NEW");
   }
 }
+
+TEST("what is set is in force behind a file that an administrator has included, and nothing else comes into force") {
+  const auto inForce = [](const char *key) {
+    return Shell(Format("testparm -s --parameter-name='%s' %s 2> /dev/null", key, kSamba));
+  };
+  Put(kSettings, "wins=\"none\"\n");
+  Put("/etc/own.conf", "[own]\n\tpath = /tmp\n");
+  Put(kSamba, "[global]\n\tworkgroup = LAB\n\tinclude = /etc/own.conf\n\tguest ok = yes\n\n# Homes\n[home]\n");
+  EQUAL(TEBOWorkgroupSet("NEW"), 0);
+  for (const char *server : {"10.0.0.1", "10.0.0.2"}) {
+    EQUAL(TEBOWinsSet(server), 0);
+    EQUAL(TEBOWinsSetSectionKey("global", "hosts deny", "10.1."), 0);
+    EQUAL(inForce("workgroup") + inForce("wins server") + inForce("hosts deny") + inForce("guest ok"),
+          Format("NEW\n%s\n10.1.\nNo\n", server));
+  }
+  EQUAL(Text(kSamba),
+        "[global]\n\tworkgroup=NEW\n\tinclude = /etc/own.conf\n\tguest ok = yes\n[global]\n\twins server=10.0.0.2\n"
+        "\thosts deny = 10.1.\n\n# Homes\n[home]\n");
+}

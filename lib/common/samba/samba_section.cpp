@@ -133,6 +133,16 @@ std::optional<size_t> SambaSection::RemoveLines(Match matches) {
   return place;
 }
 
+bool SambaSection::IsBehindInclude(size_t place) const {
+  for (const SambaPlace &each : SambaPlaces(text)) {
+    if (place < each.keys || place > each.end) continue;
+    const auto before = KeyLines(text, each.keys, place);
+    if (std::any_of(before.begin(), before.end(), [](const auto &line) { return IsOneForSamba(line.key, "include"); }))
+      return true;
+  }
+  return false;
+}
+
 bool SambaSection::Set(std::string_view key, std::string_view value, std::string_view equals) {
   std::string line = "\t";
   line.append(key).append(equals).append(value) += '\n';
@@ -141,11 +151,12 @@ bool SambaSection::Set(std::string_view key, std::string_view value, std::string
       GoesOn(line, line.size()))
     return RECORD(kErrBadParameter), false;
   std::optional<size_t> place = RemoveLines([&](const SambaLine &old) { return IsOneForSamba(old.key, key); });
-  if (!place) {
+  if (!place || IsBehindInclude(*place)) {
     for (const SambaPlace &each : SambaPlaces(text))
       if (each.Is(name_)) place = each.keys;
     if (!place) return RECORD(kErrSectionAbsent), false;
     for (const SambaLine &other : AllLines()) place = std::max(*place, other.end);
+    if (IsBehindInclude(*place)) line.insert(0, Format("[%s]\n", std::string(name_).c_str()));
   }
   text.insert(EndSambaLine(text, *place), line);
   return true;

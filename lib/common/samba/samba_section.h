@@ -37,8 +37,9 @@ class SambaSection {
   std::vector<SambaLine> Lines() const;  // of each key the last one
   std::optional<std::string> operator[](std::string_view key) const;
 
-  // One line takes the place of all that set the key. False, recorded, without such a section, or when Samba would read
-  // something else.
+  // One line takes the place of all that set the key. Behind an include, where Samba goes on in the section that the included
+  // file ends in, it begins one of this name anew. False, recorded, without such a section, or when Samba would read something
+  // else.
   bool Set(std::string_view key, std::string_view value, std::string_view equals = "=");
   void Remove(std::string_view key);
   void RemoveComments();  // only those that look like a key
@@ -47,6 +48,7 @@ class SambaSection {
 
  private:
   std::vector<SambaLine> AllLines() const;
+  bool IsBehindInclude(size_t place) const;
   template <class Match>
   std::optional<size_t> RemoveLines(Match matches);  // where the last one stood
 
