@@ -88,9 +88,9 @@ int TEBOWebService(int on);
 int TEBOUserAlbumDefRightSet(const char *user, int isPublic);
 int TEBOUserAlbumDefRightGet(const char *user, int *isPublic);
 
-/* ---- Settings of servers. 0 or -1. Daemons don't hear of them ---- */
+/* ---- Settings of servers. 0 or -1. Daemons don't hear of them, but the firewall does of ports ---- */
 
-int TEBOServiceSSHPortSet(int port); /* the firewall does */
+int TEBOServiceSSHPortSet(int port);
 int TEBOServiceSSHConfGet(TEBO_SSH_CONF *conf);
 int TEBOServiceSSHConfSet(const TEBO_SSH_CONF *conf);
 int TEBOHttpConfigSet(int on); /* a port of their own for the web sites */

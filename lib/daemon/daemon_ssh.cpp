@@ -16,10 +16,27 @@ static void SetPort(std::string &text, int port) {
   text = Format("Port %d\n", port) + WithLine(text, isPort, nullptr);
 }
 
+static bool IsPort(int port) { return port >= 1 && port <= 65535; }
+
+static int StorePort(int port, Place caller = Here()) { return SetSetting("ssh_port", std::to_string(port), caller); }
+
+// The daemon's options and the port that the firewall goes by: both or none. 0 or -1.
+static int StoreBoth(int port, Place caller = Here()) {
+  constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
+  FileChange options(kOptions);
+  if (!options && options.Code() == kErrOpen && errno == ENOENT) return StorePort(port, caller);
+  const std::string old = options.text;
+  SetPort(options.text, port);
+  if (const int code = options ? options.Save() : options.Code())
+    return FAIL_AT(caller, code, "Failed to change %s, errno=%m", kOptions);
+  if (StorePort(port, caller) == 0) return 0;
+  if (ReplaceFile(kOptions, old) != 0) LOG(LOG_ERR, "Failed to take back the port in %s, errno=%m", kOptions);
+  return -1;
+}
+
 int TEBOServiceSSHPortSet(int port) {
   const AsRoot root;
-  if (INVALID(port < 1 || port > 65535)) return -1;
-  if (SetSetting("ssh_port", std::to_string(port)) < 0) return -1;
+  if (INVALID(!IsPort(port)) || StorePort(port) < 0) return -1;
   const KeepRecord record;
   PutPortsInForce();
   return 0;
@@ -33,8 +50,8 @@ int TEBOServiceSSHConfGet(TEBO_SSH_CONF *conf) {
 
 int TEBOServiceSSHConfSet(const TEBO_SSH_CONF *conf) {
   const AsRoot root;
-  constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
-  if (INVALID(!conf) || TEBOServiceSSHPortSet(conf->port) < 0) return -1;
-  const int code = ChangeFile(kOptions, [&](std::string &text) { return SetPort(text, conf->port), true; });
-  return code == 0 || (code == kErrOpen && errno == ENOENT) ? 0 : FAIL(code, "Failed to change %s, errno=%m", kOptions);
+  if (INVALID(!conf || !IsPort(conf->port)) || StoreBoth(conf->port) < 0) return -1;
+  const KeepRecord record;
+  PutPortsInForce();
+  return 0;
 }

@@ -109,11 +109,22 @@ TEST("a new port for ssh leaves the rest of its settings alone") {
   EQUAL(Text(kOptions),
         "Port 2223\nPermitRootLogin no\n# Port 1\nAllowUsers ann\nMatch User ann\n  X11Forwarding no\n");
   Shell("mkdir -p /run/sshd && /usr/sbin/sshd -t -f /etc/ssh/tebo_sshd_config");
-  EQUAL(TEBOServiceSSHConfGet(&conf), 0);
-  EQUAL(conf.port, 2223);
+  // The firewall goes by the port that the daemon has, also where one of the files can't be replaced.
+  const std::string options = Text(kOptions);
+  for (const char *file : {kOptions, "/etc/teboinfo.conf"}) {
+    Shell(Format("mount --bind %s %s", file, file));
+    conf.port = 2224;
+    EQUAL(TEBOServiceSSHConfSet(&conf), -1);
+    EQUAL(Text(kOptions), options);
+    EQUAL(TEBOServiceSSHConfGet(&conf), 0);
+    EQUAL(conf.port, 2223);
+    Shell(Format("umount %s", file));
+  }
   for (const int port : {0, 65536}) EQUAL(TEBOServiceSSHPortSet(port), -1);
   for (const char *port : {"", "65536", "80\"\nrunssh=\"yes"}) EQUAL(TEBOHttpPortSet(port), -1);
-  EQUAL(TEBOHttpPortSet("8080"), 0);
+  Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"$@\" >> /tmp/firewall\n");
+  for (int i = 0; i < 2; i++) EQUAL(TEBOHttpPortSet("8080"), 0);
+  EQUAL(Text("/tmp/firewall"), "--reload\n");
   EQUAL(TEBOHTTPSRedirect(2), -1);
 }
 
