@@ -179,7 +179,20 @@ class Sections {
   std::unordered_map<std::string, Settings> known_;
 };
 
-// The reserved sections as they are, with room for the shares; nothing, recorded, when the file has no section at all.
+// Comments and empty lines right above a section.
+std::string_view CommentsAbove(std::string_view text, size_t section) {
+  size_t start = section;
+  while (start > 0) {
+    const size_t line = start > 1 ? text.rfind('\n', start - 2) + 1 : 0;
+    const std::string_view words = Trim(text.substr(line, start - line));
+    if (!words.empty() && !words.starts_with('#') && !words.starts_with(';')) break;
+    start = line;
+  }
+  return text.substr(start, section - start);
+}
+
+// The reserved sections as they are, with the comments above them and above the first section, and room for the shares;
+// nothing, recorded, when the file has no section at all.
 std::optional<std::string> ReservedSections(Place caller = Here()) {
   const auto text = ReadFile(kSambaConf);
   if (!text) return FAIL_AT(caller, kErrOpen, "Failed to read %s, errno=%m", kSambaConf), std::nullopt;
@@ -187,8 +200,14 @@ std::optional<std::string> ReservedSections(Place caller = Here()) {
   if (places.empty()) return FAIL_AT(caller, kErrSectionAbsent, "%s has no sections", kSambaConf), std::nullopt;
   std::string reserved;
   reserved.reserve(text->size() + 4096);
-  for (const SambaPlace &place : places)
-    if (ReservedSection(place.name.c_str())) reserved.append(*text, place.start, place.end - place.start);
+  reserved.append(*text, 0, places.front().start);
+  bool isBehindShare = false;
+  for (const SambaPlace &place : places) {
+    const bool isReserved = ReservedSection(place.name.c_str());
+    if (isReserved && isBehindShare) reserved.append(CommentsAbove(*text, place.start));
+    if (isReserved) reserved.append(*text, place.start, place.end - place.start);
+    isBehindShare = !isReserved;
+  }
   EndSambaLine(reserved, reserved.size());
   return reserved;
 }

@@ -127,7 +127,8 @@ TEST("Samba's clients may do what the library says, and a change counts at once"
 }
 
 TEST("a share's section is written and read back") {
-  Put("/usr/tebo/etc/smb.conf", "# first\n[global]\n\tworkgroup = W\n[gone]\n\tpath=/\n[printers]\n\tpath = /p \\");
+  Put("/usr/tebo/etc/smb.conf",
+      "# first\n\n[global]\n\tworkgroup = W\n[gone]\n\tpath=/\n\n# ours\n[printers]\n\tpath = /p \\");
   Put("/etc/group", "users:x:100:\nstaff:x:65536:\n");
   const TEBOSHARE shares[] = {{.szName = "a",
                                .szComment = "\"A\" 50%",
@@ -161,7 +162,8 @@ TEST("a share's section is written and read back") {
   WriteShares();
   const std::string text = Text("/usr/tebo/etc/smb.conf");
   EQUAL(text.substr(0, text.find("\tguest ok")),
-        "[global]\n\tworkgroup = W\n[printers]\n\tpath = /p \\\n\n[a]\n\tinvalid users=nobody,eve,nobody\n"
+        "# first\n\n[global]\n\tworkgroup = W\n\n# ours\n[printers]\n\tpath = /p \\\n\n[a]\n\tinvalid "
+        "users=nobody,eve,nobody\n"
         "\tvalid users=nobody,\"bob smith\",carol,@staff,nobody\n\tcomment=\"\"A\" 50%\"\n\tpath=/volume1/a\n");
   EQUAL(text.find("[gone]"), std::string::npos);
   CHECK(text.find("\tbrowseable=no\n\tencryption=show\n") != std::string::npos);  // the locked one
