@@ -2,6 +2,8 @@
 
 #include <tebosdk/service.h>
 
+#include "base/change.h"
+#include "common/lines.h"
 #include "net/net_internal.h"
 
 namespace {
@@ -18,6 +20,11 @@ std::optional<std::string> Configured() {
       text = text.value_or("") + *own;
     }
   return text;
+}
+
+std::optional<std::string> ServerIn(std::string_view line) {
+  const auto words = Split(line);
+  return words.size() > 1 && words[0] == "nameserver" ? std::optional(std::string(words[1])) : std::nullopt;
 }
 
 }  // namespace
@@ -51,11 +58,9 @@ int TEBONetDNSListGet(PTLIBSZLIST *servers) {
   if (!lock) return RECORD(kErrLock);
   const auto text = ReadFile(kResolver);
   if (!text) return LOG(LOG_ERR, "Failed to open %s. (%s)", kResolver, strerror(errno)), 0;
-  for (const std::string_view line : Split(std::string_view(*text), "\n")) {
-    const auto words = Split(line);
-    if (words.size() > 1 && words[0] == "nameserver" && TLIBCSzListPush(servers, std::string(words[1]).c_str()) < 0)
+  for (const std::string_view line : Split(std::string_view(*text), "\n"))
+    if (const auto server = ServerIn(line); server && TLIBCSzListPush(servers, server->c_str()) < 0)
       return RECORD(kErrNoMemory);
-  }
   return 0;
 }
 
@@ -71,12 +76,17 @@ int TEBONetDNSGet(char *server, int size) {
 int TEBONetDNSListSet(PTLIBSZLIST servers) {
   const AsRoot root;
   if (INVALID(!servers || servers->count == 0)) return -1;
-  std::string text;
+  std::string lines;
   for (int i = 0; i < servers->count; i++) {
     if (INVALID(!TEBONetGetAddrType(servers->items[i]))) return -1;
-    text += Format("nameserver\t%s\n", servers->items[i]);
+    lines += Format("nameserver\t%s\n", servers->items[i]);
   }
-  if (const int code = ReplaceFile(kStaticServers, text))
+  const auto isServer = [](std::string_view line) { return ServerIn(line).has_value(); };
+  const auto change = [&](std::string &text) {
+    text = lines + WithLine(text, isServer, nullptr);  // an administrator's domains and options stay
+    return true;
+  };
+  if (const int code = ChangeFile(kStaticServers, change, {.create = true}))
     return FAIL(code, "Failed to write %s, errno=%m", kStaticServers);
   return TEBONetDNSModeSet("static");
 }

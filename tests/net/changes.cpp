@@ -326,7 +326,9 @@ TEST("name servers come from the one who is to tell them") {
   EQUAL(read->count, 2);
   TLIBCSzListPush(&servers, "evil\nnameserver 6.6.6.6");
   EQUAL(TEBONetDNSListSet(servers), -1);
+  Shell("echo 'search lab.test' >> /etc/resolv.conf.static");
   EQUAL(TEBONetDNSSet("8.8.8.8"), 0);
+  EQUAL(Text("/etc/resolv.conf"), "nameserver\t8.8.8.8\nsearch lab.test\n");
   TLIBCSzListFree(servers), TLIBCSzListFree(read);
   char first[64];
   EQUAL(TEBONetDNSGet(first, sizeof first), 0);
