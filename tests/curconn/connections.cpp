@@ -97,7 +97,9 @@ TEST("servers that were never there are nothing to tell the log") {
 }
 
 TEST("servers' logs lose the connections that have ended") {
-  Shell("cp /bin/sleep /tmp/ftpd; (exec /tmp/ftpd 60) > /dev/null 2>&1 & echo $! > /tmp/pid; mkdir -p /tmp/apple");
+  Shell(
+      "cp /bin/sleep /tmp/ftpd; (exec /tmp/ftpd 60) > /dev/null 2>&1 & echo $! > /tmp/pid; mkdir -p /tmp/apple; "
+      "until pgrep -x ftpd; do sleep 0.05; done");
   const std::string pid(Trim(Text("/tmp/pid")));
   const std::string line = pid + "\t1700000000\tann\t10.0.0.7\n", other = pid + "\t1700000000\tbob\t10.0.0.8\n";
   for (const char *log : {"/var/tmp/ftp_cur_con.log", "/var/tmp/sftp_cur_con.log"})
