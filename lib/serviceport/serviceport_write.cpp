@@ -159,15 +159,21 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
       Format("%s/%s", PortFolder(folder == SERVICE_PORT_SYSTEM ? folder : int{SERVICE_PORT_PACKAGES}), file);
   const auto texts = SoundPorts(ports);
   if (!texts) return -1;
-  {
+  const char *key = KeyOfPorts(*ports);
+  const auto store = [&](const char *value) {
     const PortsLock lock;
-    if (!lock) return -1;
-    if (TLIBCFileSetSectionValue(path.c_str(), section, KeyOfPorts(*ports), Join(*texts).c_str(), "%s=%s\n") < 0)
-      return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
-  }
-  if (PutPortsInForce() < 0) return -1;
-  TEBOUpnpDaemonAction(ACTION_RELOAD);
-  return 0;
+    return lock && TLIBCFileSetSectionValue(path.c_str(), section, key, value, "%s=%s\n") >= 0;
+  };
+  char old[4096];
+  const bool isKnown = TLIBCFileGetSectionValue(path.c_str(), section, key, old, sizeof old) == 0 &&
+                       strlen(old) < sizeof old - 1;  // else perhaps cut
+  if (!store(Join(*texts).c_str()))
+    return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
+  if (PutPortsInForce() == 0) return TEBOUpnpDaemonAction(ACTION_RELOAD), 0;
+  // The daemon keeps its old ports, so the firewall does, too.
+  const KeepRecord record;
+  if (isKnown && store(old)) PutPortsInForce();
+  return -1;
 }
 
 int TLIBServiceConfServRestart(int targets) {

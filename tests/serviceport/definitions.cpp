@@ -162,6 +162,10 @@ TEST("a file of definitions is installed, malformed parts of it are left out, an
   EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), 0);
   EQUAL(Done(), "firewall --reload\n");
   EQUAL(PortsOf("mail"), "1 25 993");
+  Shell("mv /usr/tebo/sbin/tebofirewalltool /tmp");
+  copy->dstPorts->begin = 994;
+  EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), -1);
+  EQUAL(PortsOf("mail"), "1 25 993");
   copy->dstPorts->begin = 70000;
   EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), -1);
   EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "none.sc", "mail", copy->dstPorts), -1);
