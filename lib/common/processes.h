@@ -11,7 +11,7 @@ struct ProcessFacts {
   char state;         // 'R' runs or waits for a processor, 'D' for a disk, 'S' for something to do, 'Z' has ended
   long long runTime;  // what it has had of a processor, in ticks of 10 ms
 };
-std::vector<ProcessFacts> ListProcesses();
+std::vector<ProcessFacts> ListProcesses();  // also those of containers (see base/containers.h)
 
 // The process that a daemon's pid file names, 0 when none runs. A daemon that has crashed leaves its file, and the number may
 // be another process's by now, which the signal would end: whoever isn't prepared for the signal isn't the daemon.
