@@ -12,6 +12,7 @@ std::string Option(const char *name, uint64_t value) { return Format("%s%" PRIu6
 
 int CreateData(const char *disk, const TEBO_PART_LAYOUT &layout, int type) {
   const uint64_t peer = TEBOHAIsRunning() ? TEBOHAGetPartitionSizeDL(disk, 3) : 0;
+  if (ClearEnds(disk, StartBehind(disk, 3, layout.creationSizes[2]), peer) < 0) return -1;
   Arguments arguments = {"-N3"};
   if (!peer && TEBODiskScsiProtocolGet(disk) == 2) arguments.emplace_back("-A");
   arguments.insert(arguments.end(), {"-uS", "-q", "-f", Option("-j", layout.creationSizes[2]),
@@ -21,11 +22,13 @@ int CreateData(const char *disk, const TEBO_PART_LAYOUT &layout, int type) {
 
 int CreateSystem(const char *disk, const TEBO_PART_LAYOUT &layout, int rootType, int swapType) {
   if (PartitionAddTable(disk) < 0) return FAILED("Failed to partition disk %s, err=%d", disk, 255);
-  const int status = RunPartitionTool(disk, {"-N1", "-uS", "-q", "-f", Option("-j", layout.partitions[0].start),
-                                             Option("-z", layout.creationSizes[0]), Format("-t%x", rootType), "-F"});
+  const uint64_t start = layout.partitions[0].start, rootSize = layout.creationSizes[0],
+                 swapSize = layout.creationSizes[1];
+  if (ClearEnds(disk, start, rootSize) < 0 || ClearEnds(disk, start + rootSize, swapSize) < 0) return -1;
+  const int status = RunPartitionTool(
+      disk, {"-N1", "-uS", "-q", "-f", Option("-j", start), Option("-z", rootSize), Format("-t%x", rootType), "-F"});
   if (status != 0) return FAILED("Failed to partition disk %s, err=%d", disk, status);
-  const Arguments swap = {
-      "-N2", "-uS", "-q", "-f", "-j0", Option("-z", layout.creationSizes[1]), Format("-t%x", swapType), "-F"};
+  const Arguments swap = {"-N2", "-uS", "-q", "-f", "-j0", Option("-z", swapSize), Format("-t%x", swapType), "-F"};
   return RunPartitionTool(disk, swap) == 0 ? 0 : -1;
 }
 

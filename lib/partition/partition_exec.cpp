@@ -11,6 +11,7 @@ int PartitionExec(int operation, const char *disk, const PARTITION_SPEC *spec) {
   if (RefuseDiskInUse(disk) < 0) return -1;
   if (operation == kCreate && spec->number == 1 && PartitionAddTable(disk) < 0)
     return FAILED("Failed to partition disk %s", disk);
+  if (operation == kCreate && ClearEnds(disk, StartBehind(disk, spec->number, spec->gap), spec->size) < 0) return -1;
   Arguments command = {kPartitionTool, Format("-N%d", spec->number)};
   if (operation == kCreate) {
     command.insert(command.end(),

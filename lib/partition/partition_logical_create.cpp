@@ -47,7 +47,6 @@ std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, 
 
 // What a GPT leaves for data, with the gap before a logical partition; 0, recorded, when that can't be told.
 uint64_t RoomOnGpt(const char *disk, const TEBO_PART_LAYOUT &layout) {
-  constexpr uint64_t kSecondTable = 40;  // at the end, where blocks are large
   const auto start = Start(disk, layout, kFirstLogical, PARTITION_TABLE_GPT);
   uint64_t sectors;
   if (!start || DiskSizeGet(disk, &sectors) != 1) return 0;
@@ -79,7 +78,7 @@ int PartitionLogicalCreate(const char *disk, const int *version, int number, uin
   if (RefuseDiskInUse(disk) < 0 || (number == kFirstLogical && ReplaceData(disk, *layout, table, wanted) < 0))
     return -1;
   const auto start = Start(disk, *layout, number, table);
-  if (!start) return -1;
+  if (!start || ClearEnds(disk, *start, wanted) < 0) return -1;
   const Arguments command = {kPartitionTool,
                              Format("-N%d", number),
                              "-uS",

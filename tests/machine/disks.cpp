@@ -38,6 +38,7 @@ void DescribeMachine() {
 
 void PrepareDisks() {
   DescribeMachine();
+  AssembleArrays(false);
   // Starting a program takes long in an emulated machine: none runs where nothing is left. A loop device keeps what is below
   // it until what is above it has gone.
   Shell(
@@ -59,6 +60,17 @@ void PrepareDisks() {
     ForgetPartitions(device);
   }
   Shell("udevadm settle");
+}
+
+// The machine's settings for the tool keep the rule from doing anything: here it runs without them.
+void AssembleArrays(bool isOn) {
+  const std::string name = "/udev/rules.d/64-md-raid-assembly.rules", own = "/run" + name;
+  if (isOn)
+    Shell(Format("mkdir -p /run/udev/rules.d && sed 's/--incremental/& --config=none/' /lib%s > %s", name.c_str(),
+                 own.c_str()));
+  else if (unlink(own.c_str()) != 0)
+    return;
+  Shell("udevadm control --reload");
 }
 
 PTLIBSZLIST MakePartitions(const std::string &disks, int mebibytes) {

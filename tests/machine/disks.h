@@ -9,6 +9,10 @@
 void PrepareDisks();
 void DescribeMachine();  // the last of it alone: on a machine with disks of its own
 
+// Whether the device manager puts what it finds into arrays, as the distribution's own rule has it. It does not, until a case
+// asks for it: PrepareDisks() ends that.
+void AssembleArrays(bool isOn);
+
 // Gives each disk, such as "sda sdb", a partition 1 of this size. They are the paths that come back.
 PTLIBSZLIST MakePartitions(const std::string &disks, int mebibytes);
 

@@ -181,6 +181,52 @@ KERNEL_TEST("a disk above 2 TiB is used to its end") {
   EQUAL(PartitionClean(disk.c_str(), PARTITION_ALL), 0);
 }
 
+KERNEL_TEST("a new partition shows nothing that an older one has left at its ends, and all the rest stays") {
+  PrepareDisks();
+  static constexpr char kDisk[] = "/dev/sda", kMark[512] = "old";
+  const struct {
+    std::vector<int> made;
+    void (*make)();
+  } cases[] = {{{1, 2, 3},
+                [] {
+                  EQUAL(PartitionCreate(kDisk, PARTITION_SYSTEM, nullptr), 0);
+                  EQUAL(PartitionCreate(kDisk, PARTITION_DATA, nullptr), 0);
+                }},
+               {{1, 5, 6}, [] {
+                  const PARTITION_SPEC first = {1, 0xfd, 2048, 1 << 18};
+                  const int version = 8;
+                  EQUAL(PartitionExec(1, kDisk, &first), 0);
+                  EQUAL(PartitionLogicalCreate(kDisk, &version, 5, 1 << 18, 0xfd), 0);
+                  EQUAL(PartitionLogicalCreate(kDisk, &version, 6, 0, 0xfd), 0);
+                }}};
+  for (const auto &each : cases) {
+    each.make();
+    std::vector<uint64_t> ends, others;
+    for (const int number : each.made) {
+      uint64_t start;
+      uint32_t type;
+      const int64_t size = RCPartitionConfigs(number, kDisk, &start, &type);
+      CHECK(size > 0);
+      const uint64_t end = start + static_cast<uint64_t>(size);
+      ends.insert(ends.end(), {start, start + 8, end - 128, end - 1});
+      others.insert(others.end(), {start + 1000, end - 20000});
+      if (number > 2) others.push_back(start - 1);
+    }
+    EQUAL(PartitionClean(kDisk, PARTITION_ALL), 0);
+    for (const auto *places : {&ends, &others})
+      for (const uint64_t place : *places) EQUAL(TEBOWriteOneSectorToDev(kDisk, place, kMark), 0);
+    each.make();
+    for (const auto *places : {&ends, &others})
+      for (const uint64_t place : *places) {
+        char sector[512];
+        EQUAL(TEBOReadOneSectorFromDev(kDisk, place, sector), 0);
+        EQUAL(Format("%s at %llu", sector, static_cast<unsigned long long>(place)),
+              Format("%s at %llu", places == &ends ? "" : kMark, static_cast<unsigned long long>(place)));
+      }
+    EQUAL(PartitionClean(kDisk, PARTITION_ALL), 0);
+  }
+}
+
 KERNEL_TEST("single partitions are made and deleted by a specification") {
   PrepareDisks();
   const PARTITION_SPEC first = {1, 0x83, 2048, 1 << 18}, second = {2, 0x82, 100, 0};

@@ -1,5 +1,6 @@
 #include <signal.h>
 #include <sys/wait.h>
+#include <tebosdk/disk.h>
 #include <tebosdk/fs.h>
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/steps/spacechange.h>
@@ -398,4 +399,19 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
     EQUAL(TLIBCErrGet(), kErrConflict);
     TEBOSpaceInfoFree(old);
   }
+}
+
+KERNEL_TEST("used disks without a partition table become a space where the device manager assembles arrays") {
+  const RequestedSpace mirror = {"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"};
+  PrepareDisks();
+  MakeSystemArrays();
+  Shell("mdadm -qS " + Create(mirror));
+  for (const char *disk : {"sdb", "sdc"}) {
+    EQUAL(TLIBDiskRemoveFromSysAndSwap(disk), 1);
+    Shell(Format("dd if=/dev/zero of=/dev/%s bs=1M count=1 conv=fsync 2> /dev/null; udevadm settle", disk));
+  }
+  AssembleArrays(true);
+  EQUAL(TEBOSpaceDelete(Create(mirror).c_str()), 0);
+  EQUAL(Arrays(), "md0\nmd1\n");  // and none comes back
+  AssembleArrays(false);
 }
