@@ -1,11 +1,21 @@
 #include "common/common.h"
 
+#include <tebosdk/disk.h>
+
 #include "common/kernel/partitions.h"
 #include "raid/raid_internal.h"
 
 int RAIDSBClean(const char *device) {
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
   return RunMdadm({"--zero-superblock", device}) == 0 ? 0 : FAILED("Failed to zero RAID superblock '%s'", device);
+}
+
+// What somebody keeps there is his copy of a member. One that has failed stays in its bay.
+static bool IsOutside(const std::string &device) {
+  const KeepRecord keep;
+  int container;
+  return DiskContainerGet(device.c_str(), &container) == 0 &&
+         container & (DISK_CONTAINER_USB | DISK_CONTAINER_ESATA);
 }
 
 int RAIDSBCleanByUUID(void *, const char *uuid) {
@@ -17,6 +27,7 @@ int RAIDSBCleanByUUID(void *, const char *uuid) {
     if (!partition.name.starts_with("sd")) continue;
     const std::string device = "/dev/" + partition.name;
     RAID_SB sb;
+    if (IsOutside(device)) continue;
     if (RAIDSBGet(device.c_str(), &sb) != 1 || strcmp(sb.uuid, uuid) != 0) continue;
     LOG(LOG_ERR, "[Info] Clean RAID superblock on '%s'", device.c_str());
     if (RAIDSBClean(device.c_str()) < 0) return FAILED("Failed to clean suerblock of '%s'", device.c_str());

@@ -53,7 +53,6 @@ int RemoveAllLayers(SPACE_INFO &space) {
 }
 
 int RemoveRaid(const RAID_INFO &raid) {
-  LVMRemoveLV(raid.path);
   DiskDDKill(raid.path);
   if (RAIDRemove(&raid) < 0) return FAILED("failed to remove %s (0x%X)", raid.path, TLIBCErrGet());
   if (RAIDRemoveDataScrubbing(raid.path) != 0) LOG(LOG_ERR, "failed to remove data scrubbing tmp file %s", raid.path);
@@ -108,7 +107,6 @@ int RemoveFromDisks(const SPACE_INFO &space) {
   for (const RAID_LIST &node : Each(space.raids))
     if (RemoveRaid(*node.info) < 0) return -1;
   if (RemoveForgottenRaids(space) < 0) return FAIL(kErrStep, "an array of %s is still there", space.path);
-  if (space.raids) LVMCleanIllegal();
   if (TEBOSpaceBlockRemove(&space) < 0) LOG(LOG_ERR, "failed to remove tebo block on space '%s'", space.path);
   return 0;
 }

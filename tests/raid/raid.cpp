@@ -45,6 +45,23 @@ KERNEL_TEST("arrays of every level are created and described") {
   TLIBCSzListFree(all);
 }
 
+KERNEL_TEST("an array leaves all disks in bays when it is removed, and no copy that somebody keeps outside") {
+  PrepareDisks();
+  const PTLIBSZLIST devices = MakePartitions("sdb sdc", 64);
+  TLIBCSzListFree(MakePartitions("sdf sdh", 64));
+  EQUAL(Create("/dev/md5", RAID_1, devices, 2), 0);
+  Shell("for copy in sdf1 sdh1; do dd if=/dev/sdb1 of=/dev/$copy bs=1M conv=fsync 2> /dev/null; done; udevadm settle");
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdc1", 1), 0);
+  RAID_INFO *info = Read("/dev/md5");
+  EQUAL(RAIDRemove(info), 0);
+  RAIDInfoFree(info);
+  TLIBCSzListFree(devices);
+  RAID_SB sb;
+  for (const auto &[device, hasBlock] :
+       {std::pair("/dev/sdb1", 0), {"/dev/sdc1", 0}, {"/dev/sdf1", 1}, {"/dev/sdh1", 1}})
+    EQUAL(RAIDSBGet(device, &sb), hasBlock);
+}
+
 KERNEL_TEST("parity on used disks is written, also where an array has grown, and stands in for lost disks") {
   const struct {
     int level;

@@ -1,3 +1,4 @@
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <tebosdk/space.h>
 #include <tebosdk/ssdcache.h>
@@ -208,18 +209,22 @@ TEST("a space that others have given a use meanwhile isn't taken for an unused o
 
 TEST("the disks of a space belong to its deletion until that has cleaned them") {
   PlayedSpace played;
-  Shell("rm -f /sbin/lvm /sbin/pvs /sbin/lvs /sbin/vgs /sbin/mdadm");
-  for (const char *tool : {"pvs", "lvs", "vgs", "mdadm"}) Put(Format("/sbin/%s", tool), "#!/bin/sh\n");
-  Put("/sbin/lvm", "#!/bin/sh\ntouch /tmp/stopped; until [ -e /tmp/go ]; do sleep 0.05; done\n");  // the array is gone
+  Shell("rm -f /sbin/mdadm");
+  Put("/sbin/mdadm", "#!/bin/sh\n");
+  Fd disk = Open("/dev/sda", O_RDONLY);
+  EQUAL(flock(disk.Get(), LOCK_EX), 0);  // who reads or writes a super block waits for that
   const pid_t worker = fork();
   if (worker == 0) {
-    const int result = TEBOSpaceDeleteByInfo(&played.space);
-    Put("/tmp/stopped", "");
-    _exit(result < 0);
+    disk.Reset();
+    Put("/tmp/begun", "");
+    _exit(TEBOSpaceDeleteByInfo(&played.space) < 0);
   }
-  Shell("until [ -e /tmp/stopped ]; do sleep 0.05; done");
+  Shell(
+      Format("for i in $(seq 100); do [ -e /tmp/begun ] && ls -l /proc/%d/fd | grep -q /dev/sda && break; sleep 0.05; "
+             "done",
+             worker));
   const int isFree = ChangeLock("/dev/sda", 0).Code() == 0;  // for another space
-  Put("/tmp/go", "");
+  disk.Reset();
   int status;
   CHECK(waitpid(worker, &status, 0) == worker && status == 0);
   EQUAL(isFree, 0);

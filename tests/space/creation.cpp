@@ -401,6 +401,21 @@ KERNEL_TEST("two processes create spaces at a time, and each listing meanwhile i
   }
 }
 
+KERNEL_TEST("who deletes a space touches no group that others have on their disks and LUNs") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const RequestedSpace lun = {"a LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdb"};
+  const std::string deleted = Create(lun),
+                    other = Create({"another LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdc"});
+  // A client has a group on both LUNs. The disk in the next bay comes from a PC.
+  Shell("vgcreate -q vg7 " + deleted + " " + other +
+        " && lvcreate -q -n lv -L 64M vg7 && vgchange -qan vg7 && "
+        "vgcreate -q vg8 /dev/sdd");
+  EQUAL(TEBOSpaceDelete(deleted.c_str()), 0);
+  for (const auto &[device, group] : {std::pair(other, "vg7"), {"/dev/sdd", "vg8"}})
+    EQUAL(Trim(Shell(Format("vgs --devices %s --noheadings -o name", device.c_str()))), group);
+}
+
 KERNEL_TEST("used disks without a partition table become a space where the device manager assembles arrays") {
   const RequestedSpace mirror = {"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"};
   PrepareDisks();
