@@ -134,6 +134,16 @@ void Rebuild::AddUnread(const RAID_INFO &raid) {
   Add(std::move(space));
 }
 
+// Arrays of somebody's own disks have such numbers, too.
+bool IsOfUnit(const RAID_INFO &raid) {
+  const KeepRecord keep;
+  for (const RAID_DISK &member : Each(raid.number > kLastInternalArray ? raid.disks : nullptr)) {
+    int container;
+    if (DiskContainerGet(member.path, &container) == 0 && container == DISK_CONTAINER_EUNIT) return true;
+  }
+  return false;
+}
+
 // An array of an expansion unit carries no block: it is a volume of its own, or part of a group.
 int MakeUnitBlock(const RAID_INFO &raid, const LVM_VG_SB *group, TEBO_BLOCK &block) {
   block.referenceType = SPACE_REF_VOLUME;
@@ -264,14 +274,15 @@ int Rebuild::AddRaid(const RAID_INFO &found) {
   const Block block(TEBOSpaceBlockAlloc());
   if (!block) return FAILED("Failed to alloc space block");
   LVM_VG_SB *group = nullptr;
-  if (raid.number > kLastInternalArray) {
+  if (IsOfUnit(raid)) {
     const LVM_VG_SEARCH_COND condition = {nullptr, raid.path};
     LVMVgSBListSearch(groups_.get(), &condition, &group);
     if (MakeUnitBlock(raid, group, *block) < 0) return 0;
   } else {
     const int result = TEBOSpaceRAIDBlockGet(&raid, block.get());
     if (result != 1) LOG(LOG_ERR, "Failed to get TEBO-block of '%s', ret=%d", raid.path, result);
-    if (result < 0) return AddUnread(raid), 0;
+    const bool mayBeOfUnit = raid.number > kLastInternalArray;  // which doesn't answer now
+    if (result < 0 || (result == 0 && mayBeOfUnit)) return AddUnread(raid), 0;
     if (result == 0) return 0;
   }
   if (!block->hasVg) return AddSpace(raid, *block, nullptr);

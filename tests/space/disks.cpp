@@ -1,6 +1,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/space.h>
 
+#include "tests/ebox/expansion_units.h"
 #include "tests/space/system_arrays.h"
 
 namespace {
@@ -154,4 +155,20 @@ KERNEL_TEST("a third disk mirrors the system, also where the system arrays were 
   MakeMirror("/dev/md2", "/dev/sdd", 16);
   EQUAL(RAIDDevCountChange("/dev/md2", 1), -1);
   EQUAL(StatusOf("/dev/md2"), RAID_NORMAL);
+}
+
+KERNEL_TEST("an array in an expansion unit is a volume, and one of somebody's own disks is none") {
+  PrepareDisks();
+  MakeMirror("/dev/md102", "/dev/sdf", 64);
+  MakeMirror("/dev/md127", "/dev/sdh", 64);
+  EQUAL(TEBOSpaceMapFileDump(), 0);
+  PutExpansionPorts();
+  for (const char *disks : {"/dev/sdf", ""}) {  // also while the unit doesn't answer
+    PutChip(5, disks, "deviceid=\"3726\"\nEMID=\"0\"\nUnique=\"EU5\"\n");
+    EQUAL(TEBOSpaceMapFileDump(), 1);
+    SPACE_INFO *space = nullptr;
+    EQUAL(TEBOSpaceInfoGet("/dev/md102", &space), 1);
+    EQUAL(space->reference, "/volumeX2");
+    TEBOSpaceInfoFree(space);
+  }
 }
