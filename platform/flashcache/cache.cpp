@@ -20,21 +20,12 @@ int MakePart(const std::string &name, const char *cacheDevice, uint64_t start, u
   return MakeDevice(name, length, Format("linear %s ", cacheDevice) + std::to_string(start));
 }
 
-int StartBack(const std::string &name, const std::string &cacheDevice, const char *spaceDevice, uint64_t length) {
-  return MakeDevice(CacheName(name), length, Format("writecache s %s %s 4096 0", spaceDevice, cacheDevice.c_str()));
-}
-
-int MakeBack(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length) {
-  return StartBack(name, cacheDevice, spaceDevice, length) < 0 ? -1 : MakeLayer(name, spaceDevice, length);
-}
-
-// The kernel lays a new cache out over the part of the SSDs that it is to have, and keeps to that later.
-int LayOutBack(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length,
-               uint64_t cacheLength) {
+// The kernel takes memory for all that it is given of the SSDs, and lays a new cache out over it.
+int MakeBack(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length,
+             uint64_t cacheLength) {
   const std::string part = name + "-part";
-  if (MakePart(part, cacheDevice, 0, cacheLength) < 0 || StartBack(name, PathOf(part), spaceDevice, length) < 0)
-    return -1;
-  return TakeDown(name);
+  const std::string target = Format("writecache s %s %s 4096 0", spaceDevice, PathOf(part).c_str());
+  return MakePart(part, cacheDevice, 0, cacheLength) < 0 ? -1 : MakeDevice(CacheName(name), length, target);
 }
 
 int MakeAround(const std::string &name, const char *cacheDevice, const char *spaceDevice, uint64_t length,
@@ -49,7 +40,7 @@ int MakeAround(const std::string &name, const char *cacheDevice, const char *spa
                              std::to_string(block) + " 1 writethrough smq 0";
   if (MakePart(meta, cacheDevice, 0, records) < 0 || MakePart(data, cacheDevice, records, cacheLength - records) < 0)
     return -1;
-  return MakeDevice(CacheName(name), length, target) < 0 ? -1 : MakeLayer(name, spaceDevice, length);
+  return MakeDevice(CacheName(name), length, target);
 }
 
 }  // namespace
@@ -73,14 +64,10 @@ int TEBOFlashCacheCreate(const FLASHCACHE_CREATE_REQ *request, char *layerDevice
   if (ForgetContents(request->cacheDevice) < 0) return -1;
   const uint64_t wanted = request->kibibytes * kSectorsOfKibibyte;
   const uint64_t cacheLength = wanted && wanted < *room ? wanted : *room;
-  const char *cacheDevice = request->cacheDevice, *spaceDevice = request->spaceDevice;
-  int result = 0;
-  if (!isBack)
-    result = MakeAround(name, cacheDevice, spaceDevice, *length, cacheLength);
-  else if (cacheLength < *room)
-    result = LayOutBack(name, cacheDevice, spaceDevice, *length, cacheLength);
-  if (isBack && result == 0) result = MakeBack(name, cacheDevice, spaceDevice, *length);
-  return result == 0 ? HandOut(layer, layerDevice, size) : (TakeDown(name), RECORD(TLIBC_ERR_EXEC));
+  if ((isBack ? MakeBack : MakeAround)(name, request->cacheDevice, request->spaceDevice, *length, cacheLength) == 0 &&
+      MakeLayer(name, request->spaceDevice, *length, false) == 0)  // what it serves is not written down yet
+    return HandOut(layer, layerDevice, size);
+  return TakeDown(name), RECORD(TLIBC_ERR_EXEC);
 }
 
 int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *layerDevice, int size) {
@@ -95,7 +82,11 @@ int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *l
   const auto contents = ReadContents(cacheDevice);
   if (!contents) return -1;
   if (*contents == Contents::kNone) return RECORD(TLIBC_ERR_READ);  // the kernel would lay out an empty one
-  if (MakeBack(name, cacheDevice, spaceDevice, *length) == 0) return HandOut(layer, layerDevice, size);
+  const auto cacheLength = LaidOutSectors(cacheDevice);
+  if (!cacheLength) return -1;
+  if (MakeBack(name, cacheDevice, spaceDevice, *length, *cacheLength) == 0 &&
+      MakeLayer(name, spaceDevice, *length, ServesVolume(cacheDevice)) == 0)
+    return HandOut(layer, layerDevice, size);
   return TakeDown(name), RECORD(TLIBC_ERR_EXEC);
 }
 

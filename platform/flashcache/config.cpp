@@ -133,6 +133,17 @@ int TEBOFlashCacheConfigDelete(const FLASHCACHE_QUERY *query) {
   return 0;
 }
 
+// A space that isn't there may still be written down with the device of another one's cache: all must be volumes.
+bool ServesVolume(const char *cacheDevice) {
+  const FLASHCACHE_QUERY query = {FLASHCACHE_QUERY_CACHE_DEV, cacheDevice, nullptr, nullptr, nullptr};
+  Config *list = nullptr;
+  bool isVolume = TEBOFlashCacheConfigGet(&query, &list) > 0;
+  const Configs configs(list);
+  for (const Config *config = list; config; config = config->next)
+    isVolume = isVolume && config->reference && strncmp(config->reference, "/volume", strlen("/volume")) == 0;
+  return isVolume;
+}
+
 void TEBOFlashCacheConfigFree(FLASHCACHE_CONFIG *list) {
   while (list) {
     const Heap<Config> config(std::exchange(list, list->next));

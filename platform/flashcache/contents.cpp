@@ -7,13 +7,13 @@
 namespace {
 
 constexpr uint32_t kMagic = 0x23489321;
-constexpr size_t kSuperblock = 64, kEntry = 16, kChunk = 1 << 20, kFirstBlock = 4096;
+constexpr size_t kSuperblock = 64, kEntry = 16, kChunk = 1 << 20;
 
 // Reads past the page cache, which the kernel's caches don't know.
 class Reader {
  public:
   explicit Reader(const char *device)
-      : file_(Open(device, O_RDONLY | O_DIRECT)), bytes_(static_cast<uint8_t *>(aligned_alloc(kFirstBlock, kChunk))) {}
+      : file_(Open(device, O_RDONLY | O_DIRECT)), bytes_(static_cast<uint8_t *>(aligned_alloc(kBlock, kChunk))) {}
   const uint8_t *Read(off_t place) {
     const bool isRead = file_ && bytes_ && pread(file_.Get(), bytes_.get(), kChunk, place) == kChunk;
     return isRead ? bytes_.get() : nullptr;
@@ -53,8 +53,16 @@ std::optional<Contents> ReadContents(const char *cacheDevice) {
   return Contents::kClean;
 }
 
+std::optional<uint64_t> LaidOutSectors(const char *cacheDevice) {
+  Reader reader(cacheDevice);
+  const uint8_t *superblock = reader.Read(0);
+  if (!superblock) return RECORD(TLIBC_ERR_READ);
+  const uint64_t blocks = Little(superblock + 16, 8), entries = kSuperblock + blocks * kEntry;
+  return ((entries + kBlock - 1) / kBlock + blocks) * (kBlock / 512);
+}
+
 int ForgetContents(const char *cacheDevice) {
   const Fd file = Open(cacheDevice, O_WRONLY | O_EXCL);  // not while anything uses it
   if (!file) return RECORD(TLIBC_ERR_OPEN);
-  return WriteAll(file.Get(), std::string(kFirstBlock, '\0')) && fsync(file.Get()) == 0 ? 0 : RECORD(TLIBC_ERR_WRITE);
+  return WriteAll(file.Get(), std::string(kBlock, '\0')) && fsync(file.Get()) == 0 ? 0 : RECORD(TLIBC_ERR_WRITE);
 }

@@ -26,16 +26,23 @@ bool RunsOver(const std::string &name, const char *device);
 int MakeDevice(const std::string &name, uint64_t length, const std::string &target);
 int TakeDown(const std::string &name);  // with its parts; 0, also when nothing runs
 
-int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length);  // over the kernel's cache
+// Over the kernel's cache.
+int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length, bool isVolume);
 
 // ---- What the SSDs hold ----
 
+inline constexpr size_t kBlock = 4096;  // of a "back" cache
+
 // The blocks that are nowhere else. kNone: no "back" cache.
 enum class Contents { kNone, kClean, kDirty };
-std::optional<Contents> ReadContents(const char *cacheDevice);  // of one that does not run
+std::optional<Contents> ReadContents(const char *cacheDevice);    // of one that does not run
+std::optional<uint64_t> LaidOutSectors(const char *cacheDevice);  // which one has of the SSDs: the first ones
 int ForgetContents(const char *cacheDevice);
 
 std::optional<uint64_t> SectorsOf(const char *device);  // of 512 bytes
 uint64_t Little(const uint8_t *bytes, int size);        // a number of so many bytes, the lowest first
 
+// ---- The configuration ----
+
 bool Matches(const FLASHCACHE_QUERY *query, const FLASHCACHE_CONFIG &config);
+bool ServesVolume(const char *cacheDevice);  // false also when that isn't known

@@ -1,5 +1,6 @@
-// The device by which a cached space is used. It has the sectors of the space, where the kernel's cache has larger ones:
-// whoever has partitioned the space wouldn't find anything any more, and small file systems couldn't be mounted.
+// The device by which a cached space is used. Where the kernel's cache has larger sectors than the space, a loop device
+// gives it those of the space: whoever has partitioned it wouldn't find anything any more, and small file systems couldn't be
+// mounted. It makes large writes several times slower, and is left out where it isn't needed.
 #include <linux/fs.h>
 #include <linux/loop.h>
 #include <sys/ioctl.h>
@@ -16,14 +17,20 @@ std::optional<uint32_t> SectorSize(const char *device) {
   return static_cast<uint32_t>(size);
 }
 
+constexpr size_t kExt = 1024, kBtrfs = 65536;  // where the superblocks are
+
+// As who uses the cache sees it: the space below may have older blocks.
+std::vector<uint8_t> ReadStart(const std::string &device) {
+  std::vector<uint8_t> start(kBtrfs + kBlock);
+  const Fd file = Open(device.c_str(), O_RDONLY);
+  const bool isRead = file && pread(file.Get(), start.data(), start.size(), 0) == static_cast<ssize_t>(start.size());
+  return isRead ? start : (TLIBCErrSetEx(TLIBC_ERR_READ, __FILE_NAME__, __LINE__), std::vector<uint8_t>());
+}
+
 // Whether partitions are counted in such sectors, which older versions showed to the clients of a LUN.
-std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) {
+bool IsPartitionedIn(uint32_t sector, const std::vector<uint8_t> &start) {
   constexpr size_t kTable = 446, kPartition = 16, kSignature = 510;
   constexpr uint32_t kGpt = 0xEE, kMebibyte = 1 << 20;
-  std::vector<uint8_t> start(size_t{2} * sector);
-  const Fd file = Open(device.c_str(), O_RDONLY);
-  if (!file || pread(file.Get(), start.data(), start.size(), 0) != static_cast<ssize_t>(start.size()))
-    return RECORD(TLIBC_ERR_READ);
   if (Little(&start[kSignature], 2) != 0xAA55) return false;
   uint64_t first = 0;
   for (const uint8_t *entry = &start[kTable]; entry < &start[kSignature]; entry += kPartition) {
@@ -34,6 +41,14 @@ std::optional<bool> IsPartitionedIn(uint32_t sector, const std::string &device) 
   }
   // All tools begin at a whole mebibyte.
   return first && first % (kMebibyte / sector) == 0 && first % (kMebibyte / 512) != 0;
+}
+
+// Whether a file system never asks for less than such a sector. Of two, one was there before: both must say so.
+bool HasBlocksOf(uint32_t sector, const std::vector<uint8_t> &start) {
+  const bool isExt = Little(&start[kExt + 56], 2) == 0xEF53, isBtrfs = memcmp(&start[kBtrfs + 64], "_BHRfS_M", 8) == 0;
+  const uint64_t extBlock = 1024 << std::min<uint64_t>(Little(&start[kExt + 24], 4), 6);
+  const uint64_t btrfsBlock = Little(&start[kBtrfs + 144], 4);
+  return (isExt || isBtrfs) && (!isExt || extBlock >= sector) && (!isBtrfs || btrfsBlock >= sector);
 }
 
 // A loop device with such sectors. It goes with its last user, which is this process at first.
@@ -55,16 +70,17 @@ Fd MakeLoop(uint32_t sector, const std::string &device, std::string &path) {
 
 }  // namespace
 
-int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length) {
+int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length, bool isVolume) {
   const std::string cache = PathOf(CacheName(name));
   std::string below = cache;
   const auto wanted = SectorSize(spaceDevice), made = SectorSize(cache.c_str());
   if (!wanted || !made) return -1;
   Fd loop;
   if (*made > *wanted) {
-    const auto areKnown = IsPartitionedIn(*made, cache);
-    if (!areKnown) return -1;
-    if (!*areKnown && !(loop = MakeLoop(*wanted, cache, below))) return -1;
+    const auto start = ReadStart(cache);
+    if (start.empty()) return -1;
+    const bool areFine = IsPartitionedIn(*made, start) || (isVolume && HasBlocksOf(*made, start));
+    if (!areFine && !(loop = MakeLoop(*wanted, cache, below))) return -1;
   }
   return MakeDevice(name, length, Format("linear %s 0", below.c_str()));
 }

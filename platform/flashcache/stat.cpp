@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr uint64_t kBlock = 4096;
-
 // As "dmsetup status" prints it: whoever lists volumes asks, and can't start a program each time.
 std::optional<std::string> StatusOf(const std::string &name) {
   const AsRoot root;

@@ -71,7 +71,8 @@ struct Running {
 };
 
 // From one moment on nothing reaches the disks any more, in the middle of writing, and nothing in memory is left.
-void CutThePower(const Running &all = {"/volume1", "sdb sdc", "cachedev_md3 cachedev_md3-cache", "/dev/md2 /dev/md3"}) {
+void CutThePower(const Running &all = {"/volume1", "sdb sdc", "cachedev_md3 cachedev_md3-cache cachedev_md3-part",
+                                       "/dev/md2 /dev/md3"}) {
   Shell(
       Format("dd if=/dev/zero of=%s/growing bs=1M count=200 2> /dev/null & sleep 1; "
              "for d in %s; do echo offline > /sys/block/$d/device/state; done; wait; "
@@ -208,7 +209,8 @@ void RenameInPool() {
   mount();
 
   TEBOVolumeMountAll();
-  CutThePower({"/volume5", "sdc sdd", "cachedev_md4 cachedev_md4-cache vg1-volume_5 vg1-tebo_vg_reserved_area",
+  CutThePower({"/volume5", "sdc sdd",
+               "cachedev_md4 cachedev_md4-cache cachedev_md4-part vg1-volume_5 vg1-tebo_vg_reserved_area",
                "/dev/md3 /dev/md4"});
   Shell(
       "mdadm -qA --run /dev/md3 /dev/sdd3; mdadm -qA --run /dev/md4 /dev/sdc1; lvm vgrename vg1 vg2 > /dev/null; "
@@ -269,6 +271,16 @@ uint64_t DirtyBytes() {
   return cache->dirty;
 }
 
+// The configuration still knows a volume that isn't there, and whose cache had the same device.
+void NameAbsentVolume(const char *device) {
+  std::string uuid = "1:2:3:4", cache = device, volume = "/volume7";
+  FLASHCACHE_CONFIG config = {};
+  config.spaceUuid = uuid.data();
+  config.cacheDevice = cache.data();
+  config.reference = volume.data();
+  EQUAL(ENTRY(TEBOFlashCacheConfigSet)(&config), 0);
+}
+
 // As file systems write their journals: this sector is to be on the disk when the command ends, whatever is in memory.
 void ForceSector(const std::string &disk) {
   unsigned char command[10] = {0x2A, 0x08, 0, 0, 8, 0, 0, 0, 1}, sense[64], sector[512] = {1};
@@ -285,7 +297,10 @@ void ForceSector(const std::string &disk) {
 KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client forces to the disk is on the SSD") {
   MakeVolume(SPACE_REF_ISCSI, "sdg");  // of 3 TiB
   AddCache(SSD_CACHE_MODE_BACK);
+  Shell("mkfs.ext4 -q -b 4096 /dev/mapper/cachedev_md3 100M");
+  NameAbsentVolume("/dev/md3");
   LoadAtOnce();
+  EQUAL(SectorOf("/dev/mapper/cachedev_md3"), "512\n");  // else its client's partitions wouldn't be found
   Shell("modprobe target_core_mod; mountpoint -q /sys/kernel/config || mount -t configfs none /sys/kernel/config");
   const ISCSI_LUN_STRUCT lun = ALun("LUN-1", 1, "/dev/md2");
   char object[PATH_MAX];
@@ -302,12 +317,36 @@ KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client 
 
   // It is served without a dead SSD that has nothing of its own.
   EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
+  EQUAL(ENTRY(TEBOFlashCacheConfigDelete)(nullptr), 0);
   AddCache(SSD_CACHE_MODE_AROUND);
   PullSsd();
   EQUAL(TEBOiSCSILIOLuniBlockCreateVirtdev(&lun), 0);
   EQUAL(ReadSpace()->topPath, "");
   EQUAL(TEBOiSCSILIOLunUnload(&lun), 0);
   EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
+}
+
+KERNEL_TEST("a small cache on a large SSD is made and loaded, and gives its volume the sectors that it needs") {
+  MakeVolume();
+  const Space space = ReadSpace();
+  NewCache cache(*space, SSD_CACHE_MODE_BACK, "/dev/sdg");  // of 3 TiB
+  cache.config.size = 1 << 30;
+  EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &cache.config, nullptr, 0), 0);
+  // Small sectors make large writes slow. A volume has them as long as its file system may need them.
+  for (const auto &[make, sector] :
+       {std::pair("mkfs.ext4 -q -b 1024 -E nodiscard /dev/mapper/cachedev_md3 100M", "512\n"),
+        std::pair("mkfs.btrfs -q -f -K /dev/mapper/cachedev_md3 2> /dev/null", "4096\n")}) {
+    Shell(make);
+    EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+    EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+    EQUAL(SectorOf("/dev/mapper/cachedev_md3"), sector);
+  }
+  EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
+  FillFolder("/volume1");
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
+  EQUAL(VolumeMount("/dev/md2", "/volume1"), 0);
+  CheckFolder("/volume1");
 }
 
 KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, also over a power cut, and loses none") {
