@@ -92,7 +92,8 @@ int TEBOFlashCacheDestroy(const char *cacheDevice); /* refused as long as the SS
 int TEBOFlashCacheStatGet(const FLASHCACHE_QUERY *query, FLASHCACHE_STAT **list); /* their number */
 void TEBOFlashCacheStatFree(FLASHCACHE_STAT **list);
 
-/* Fast remove, value 0: all blocks are written back now, so that the cache can go. */
+/* Fast remove, value 0: all blocks are written back now, so that the cache can go; refused while anything uses it. 1: it stays,
+ * and takes new ones again. */
 int TEBOFlashCacheDoSysctlSet(int setting, int value, const char *cacheDevice, const char *spaceDevice);
 
 int TEBOFlashCacheCacheSizeGet(const FLASHCACHE_QUERY *query, uint64_t *bytes); /* of the running caches together */

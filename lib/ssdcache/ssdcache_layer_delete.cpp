@@ -2,18 +2,25 @@
 
 #include "ssdcache/ssdcache_internal.h"
 
-// All blocks that only the SSDs have are written back before anything goes.
-static int WriteBack(CacheLibrary &library, const char *layer, const char *device) {
+// All blocks that only the SSDs have are written back before anything goes. While that lasts the cache takes no new ones, and
+// somebody may begin to use it: then it goes on as before.
+static int TakeOut(CacheLibrary &library, const char *layer, const FLASHCACHE_STAT &cache, const char *device) {
+  const auto setFastRemove = [&](int value) {
+    return CALL(library, DoSysctlSet, int{FLASHCACHE_SYSCTL_FAST_REMOVE}, value, cache.cacheDevice, device);
+  };
   const FLASHCACHE_QUERY query = OfLayer(layer);
-  CacheStats before, after;
-  const int found = CALL(library, StatGet, &query, Out(before));
-  if (found < 1) return FAIL(kErrQuery, "failed to get statistic of flashcache [%s], ret=%d", layer, found);
-  if (before->mode != SSD_CACHE_MODE_BACK) return 0;
-  if (CALL(library, DoSysctlSet, int{FLASHCACHE_SYSCTL_FAST_REMOVE}, 0, before->cacheDevice, device) < 0)
-    return FAILED_BY("failed to set fast_remove to 0 of cache [%s].", layer);
-  if (CALL(library, StatGet, &query, Out(after)) < 1 || after->dirty || after->hasFailed)
-    return FAIL(kErrStep, "cache [%s] could not be written back", layer);
-  return 0;
+  const bool keepsBlocks = cache.mode == SSD_CACHE_MODE_BACK;
+  if (keepsBlocks && setFastRemove(0) < 0) return FAILED_BY("failed to set fast_remove to 0 of cache [%s].", layer);
+  CacheStats after;
+  if (keepsBlocks && (CALL(library, StatGet, &query, Out(after)) < 1 || after->dirty || after->hasFailed))
+    FAIL(kErrStep, "cache [%s] could not be written back", layer);
+  else if (CALL(library, Unload, layer) < 0)
+    FAILED_BY("failed to unload cache [%s].", layer);
+  else
+    return 0;
+  const KeepRecord keep;
+  if (keepsBlocks) setFastRemove(1);
+  return -1;
 }
 
 int DeleteCacheLayer(VSPACE_DELETE_CTX *context) {
@@ -23,8 +30,9 @@ int DeleteCacheLayer(VSPACE_DELETE_CTX *context) {
   CacheLibrary library;
   const FLASHCACHE_QUERY query = OfLayer(layer), ofSpace = OfReference(context->space->reference);
   CacheStats cache;
-  if (WriteBack(library, layer, context->device) < 0 || CALL(library, StatGet, &query, Out(cache)) < 1) return -1;
-  if (CALL(library, Unload, layer) < 0) return FAILED_BY("failed to unload cache [%s].", layer);
+  const int found = CALL(library, StatGet, &query, Out(cache));
+  if (found < 1) return FAIL(kErrQuery, "failed to get statistic of flashcache [%s], ret=%d", layer, found);
+  if (TakeOut(library, layer, *cache, context->device) < 0) return -1;
   // From here on the space is whole without its cache. Nobody may load it again, and the space must know that it has none
   // before the SSDs are emptied.
   if (CALL(library, ConfigDelete, &ofSpace) < 0)

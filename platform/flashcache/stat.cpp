@@ -3,12 +3,18 @@
 #include <sys/ioctl.h>
 
 #include "base/as_root.h"
+#include "base/deadline.h"
 #include "flashcache/flashcache_internal.h"
 
 namespace {
 
-// As "dmsetup status" prints it: whoever lists volumes asks, and can't start a program each time.
-std::optional<std::string> StatusOf(const std::string &name) {
+struct Answer {
+  std::string text;
+  int users;  // how often the device is open
+};
+
+// As "dmsetup status" prints it, or "dmsetup table": whoever lists volumes asks, and can't start a program each time.
+std::optional<Answer> Ask(const std::string &name, uint32_t flags = 0) {
   const AsRoot root;
   struct {
     dm_ioctl header;
@@ -17,7 +23,7 @@ std::optional<std::string> StatusOf(const std::string &name) {
   request.header.version[0] = DM_VERSION_MAJOR;
   request.header.data_size = sizeof request;
   request.header.data_start = sizeof request.header;
-  request.header.flags = DM_NOFLUSH_FLAG;
+  request.header.flags = DM_NOFLUSH_FLAG | flags;
   const Fd control = Open("/dev/mapper/control", O_RDWR);
   if (!control || !CopyText(request.header.name, sizeof request.header.name, name) ||
       ioctl(control.Get(), DM_TABLE_STATUS, &request) != 0 || request.header.target_count != 1)
@@ -25,8 +31,9 @@ std::optional<std::string> StatusOf(const std::string &name) {
   const char *answer = reinterpret_cast<const char *>(&request) + request.header.data_start;
   dm_target_spec target;
   memcpy(&target, answer, sizeof target);
-  return Format("0 %llu %s %s", static_cast<unsigned long long>(target.length), target.target_type,
-                answer + sizeof target);
+  return Answer{Format("0 %llu %s %s", static_cast<unsigned long long>(target.length), target.target_type,
+                       answer + sizeof target),
+                request.header.open_count};
 }
 
 struct FreeStats {
@@ -55,9 +62,9 @@ Stats ReadStat(const std::string &name) {
   if (!stat) return RECORD(TLIBC_ERR_NO_MEMORY);
   stat->layerDevice = strdup(("/dev/mapper/" + name).c_str());
   stat->cacheDevice = strdup(("/dev/" + name.substr(name.find('_') + 1)).c_str());
-  const auto status = StatusOf(RunningCache(name));
+  const auto status = Ask(RunningCache(name));
   if (!status) return nullptr;
-  ReadStatus(*status, *stat);
+  ReadStatus(status->text, *stat);
   return stat;
 }
 
@@ -73,6 +80,32 @@ std::optional<bool> IsMeant(const FLASHCACHE_QUERY *query, const std::string &na
   const bool isMeant = TEBOFlashCacheConfSearch(&byDevice, configs, &found, 0) == 1;
   TEBOFlashCacheConfigFree(configs);
   return isMeant;
+}
+
+// Others may be looking at it for a moment.
+int RefuseInUse(const std::string &name) {
+  for (Deadline end(5);;) {
+    const auto answer = Ask(name);
+    if (!answer || answer->users == 0) return answer ? 0 : -1;
+    if (!end.Sleep()) return RECORD(TLIBC_ERR_LOCK);
+  }
+}
+
+// The cache takes new blocks again: it gets its table anew, which it may also while it is used.
+int GoOn(const std::string &cache) {
+  const auto table = Ask(cache, DM_STATUS_TABLE_FLAG);
+  if (!table || Dmsetup("reload", cache.c_str(), "--table", table->text.c_str()) < 0) return -1;
+  return Dmsetup("resume", cache.c_str());
+}
+
+int WriteBack(const std::string &name, const std::string &cache) {
+  // What was written has to reach the cache first.
+  if (const Fd written = Open(PathOf(name).c_str(), O_RDONLY); !written || fsync(written.Get()) != 0)
+    return RECORD(TLIBC_ERR_WRITE);
+  if (RefuseInUse(name) < 0) return -1;
+  // The first message keeps new blocks out, the second one waits for the last that is written back.
+  if (Dmsetup("message", cache.c_str(), "0", "cleaner") < 0) return -1;
+  return Dmsetup("message", cache.c_str(), "0", "flush") == 0 ? 0 : (GoOn(cache), RECORD(TLIBC_ERR_EXEC));
 }
 
 }  // namespace
@@ -107,15 +140,8 @@ void TEBOFlashCacheStatFree(FLASHCACHE_STAT **list) {
 
 int TEBOFlashCacheDoSysctlSet(int setting, int value, const char *cacheDevice, const char *) {
   if (setting != FLASHCACHE_SYSCTL_FAST_REMOVE || !cacheDevice) return RECORD(TLIBC_ERR_BAD_PARAMETER);
-  if (value) return 0;
-  const std::string layer = LayerOf(cacheDevice), cache = RunningCache(NameOf(layer.c_str()));
-  // What was written has to reach the cache first.
-  const Fd written = Open(layer.c_str(), O_RDONLY);
-  if (!written || fsync(written.Get()) != 0) return RECORD(TLIBC_ERR_WRITE);
-  // The first message keeps new blocks out, the second one waits for the last that is written back.
-  for (const char *message : {"cleaner", "flush"})
-    if (TLIBCExec("/sbin/dmsetup", "message", cache.c_str(), "0", message, nullptr) != 0) return RECORD(TLIBC_ERR_EXEC);
-  return 0;
+  const std::string name = NameOf(LayerOf(cacheDevice).c_str()), cache = RunningCache(name);
+  return value ? GoOn(cache) : WriteBack(name, cache);
 }
 
 int TEBOFlashCacheCacheSizeGet(const FLASHCACHE_QUERY *query, uint64_t *bytes) {

@@ -281,6 +281,18 @@ void NameAbsentVolume(const char *device) {
   EQUAL(ENTRY(TEBOFlashCacheConfigSet)(&config), 0);
 }
 
+// Its cache can't be taken out, and goes on as before.
+void CheckKeepsCache(const char *use, const char *leave) {
+  Shell(use);
+  EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), -1);
+  Shell(leave);
+  TEBOVolumeMountAll();
+  const uint64_t before = DirtyBytes();
+  Shell("head -c 10M /dev/urandom > $(mktemp -p /volume1); sync");
+  CHECK(DirtyBytes() > before + (9 << 20));
+  EQUAL(VolumeUnmount("/volume1"), 0);
+}
+
 // As file systems write their journals: this sector is to be on the disk when the command ends, whatever is in memory.
 void ForceSector(const std::string &disk) {
   unsigned char command[10] = {0x2A, 0x08, 0, 0, 8, 0, 0, 0, 1}, sense[64], sector[512] = {1};
@@ -326,7 +338,7 @@ KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client 
   EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
 }
 
-KERNEL_TEST("a small cache on a large SSD is made and loaded, and gives its volume the sectors that it needs") {
+KERNEL_TEST("a small cache on a large SSD is loaded again, and taken out only when nothing uses its volume") {
   MakeVolume();
   const Space space = ReadSpace();
   NewCache cache(*space, SSD_CACHE_MODE_BACK, "/dev/sdg");  // of 3 TiB
@@ -343,7 +355,14 @@ KERNEL_TEST("a small cache on a large SSD is made and loaded, and gives its volu
   }
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
   FillFolder("/volume1");
-  EQUAL(VolumeUnmount("/volume1"), 0);
+  CheckKeepsCache("mountpoint -q /volume1", "umount /volume1");
+  CheckKeepsCache(
+      "dmsetup create old --table \"0 $(blockdev --getsz /dev/md2) snapshot /dev/mapper/cachedev_md3 /dev/sdd P 8\"",
+      "dmsetup remove --retry old");
+  Shell("mv /sbin/dmsetup /sbin/dmsetup.real");
+  Put("/sbin/dmsetup",
+      "#!/bin/sh\n[ $4 != flush ] || mount /dev/mapper/cachedev_md3 /volume1\nexec /sbin/dmsetup.real \"$@\"\n");
+  CheckKeepsCache("true", "umount /volume1; mv /sbin/dmsetup.real /sbin/dmsetup");  // somebody mounts it meanwhile
   EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), 0);
   EQUAL(VolumeMount("/dev/md2", "/volume1"), 0);
   CheckFolder("/volume1");
