@@ -76,6 +76,18 @@ int LayerWork::Store(bool archive, Place caller) {
   return StoreEntry(Uuid(), entry.get, archive, caller);
 }
 
+int LayerWork::RefuseUsedBeside(Place caller) const {
+  std::vector<const char *> devices = {space_->path};
+  for (const VSPACE_IMP &layer : Layers())
+    if (const char *device = Device(layer)) devices.push_back(device);
+  for (const char *device : devices) {
+    const Heap<char> node(realpath(device, nullptr));
+    const auto users = node ? Glob(Format("/sys/class/block/%s/holders/*", BaseName(node.get()))) : std::nullopt;
+    if (users && users->size() > 1) return FAIL_AT(caller, kErrDevice, "%s is in use", device);
+  }
+  return 0;
+}
+
 int LayerWork::Forget(bool archive, Place caller) {
   if (!*Uuid()) return 0;  // nothing was written
   return LayerConfInit(space_, &entry.get) < 0 ? -1 : Store(archive, caller);

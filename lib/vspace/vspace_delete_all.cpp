@@ -27,7 +27,7 @@ static int DeleteOrForget(const VSPACE_IMP &layer, LayerWork &work, SPACE_INFO &
 int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size) {
   const AsRoot root;
   LayerWork work(space);
-  if (!work) return -1;
+  if (!work || work.RefuseUsedBeside() < 0) return -1;
   for (const VSPACE_IMP &layer : FromTheTop()) {
     if (DeleteOrForget(layer, work, *space) == 0) continue;
     const KeepRecord keep;

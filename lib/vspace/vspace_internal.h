@@ -108,6 +108,9 @@ class LayerWork {
   const char *Device(const VSPACE_IMP &layer) const { return Value(entry.get, layer.name); }
   int Store(bool archive = true, Place caller = Here());  // under the name that the space has now
   int Forget(bool archive, Place caller = Here());        // the space has no layers any more
+  // -1, recorded for the caller, when something lies beside the layers, such as a snapshot. What it is on can't go, and the
+  // origin above must stay: without that, a snapshot changes with its volume.
+  int RefuseUsedBeside(Place caller = Here()) const;
 
   StringHash entry;
 

@@ -7,7 +7,7 @@
 // The copy of the file keeps the layers of a space that is only taken down.
 int TEBOVSpaceUnloadAll(SPACE_INFO *space, char *path, int size) {
   LayerWork work(space);
-  if (!work) return -1;
+  if (!work || work.RefuseUsedBeside() < 0) return -1;
   for (const VSPACE_IMP &layer : FromTheTop()) {
     const char *device = work.Device(layer);
     if (!device || UnLoadLayerByImp(&layer, device, space, work.entry.get) == 0) continue;

@@ -78,7 +78,12 @@ KERNEL_TEST("a volume grows under its users, while a snapshot keeps the old cont
   }
   Shell("mv /sbin/dmsetup.real /sbin/dmsetup");
   CHECK(writer.Stop());
-  Shell("umount /volume1 /tmp/old; dmsetup remove --retry old; e2fsck -fn /dev/mapper/vol1-origin > /dev/null 2>&1");
+  Shell("umount /volume1 /tmp/old");
+  for (const auto takeDown : {TEBOVSpaceUnloadAll, TEBOVSpaceDeleteAll}) {  // the snapshot would change with the volume
+    EQUAL(takeDown(&space, path, sizeof path), -1);
+    CHECK(IsMapped("vol1-origin"));
+  }
+  Shell("dmsetup remove --retry old; e2fsck -fn /dev/mapper/vol1-origin > /dev/null 2>&1");
 
   // Down and up, and up after a power cut, which leaves nothing in memory.
   EQUAL(TEBOVSpaceUnloadAll(&space, path, sizeof path), 0);
