@@ -15,13 +15,20 @@ bool HasEnoughDisks(int level, int count) {
   return limit.least > 0 && count >= (level & kForOneDisk ? 1 : limit.least);  // else there is no such level
 }
 
+int ChoosePath(const char *wanted, char *mdPath, int size) {
+  StringList free;
+  if (!wanted) TEBOSpacePathUnusedGet(SPACE_UNUSED_RAID, 1, &free.get);
+  if (!wanted && free.size() != 1) return FAIL(kErrStep, "failed to find unused RAID path");
+  if (!CopyText(mdPath, static_cast<size_t>(size), wanted ? wanted : free[0])) return RECORD(kErrBufferTooSmall);
+  return RAIDIsDetected(mdPath) == 0 ? 0 : FAIL(kErrExists, "%s runs already", mdPath);
+}
+
 int MakeArray(const SSD_CACHE_CREATE_REQ &request, const char *mdPath, PTLIBSZLIST partitions) {
   RAID_CREATE_INFO array = {};
   array.path = mdPath;
   array.level = request.level;
   array.raidDevices = request.disks->count;
   array.devices = partitions;
-  if (RAIDIsDetected(mdPath) != 0) return FAIL(kErrExists, "%s runs already", mdPath);
   if (RAIDCreate(&array) < 0) return FAILED_BY("failed to create RAID.");
   const int isActive = TLIBRaidCheckActive(mdPath);
   if (isActive > 0) return 0;
@@ -52,16 +59,12 @@ int WriteBlock(const SSD_CACHE_CREATE_REQ &request, const char *mdPath) {
   return TEBOSpaceDiskBlockSet(request.disks, block.get()) == 0 ? 0 : FAILED("failed to set teboblock into disk");
 }
 
-int MakeCache(const SSD_CACHE_CREATE_REQ &request, std::string &mdPath) {
-  StringList free;
+int MakeCache(const SSD_CACHE_CREATE_REQ &request, const char *mdPath) {
   PTLIBSZLIST made = nullptr;
   if (TEBOSpaceSSDCacheDiskInit(request.disks, &made) < 0) return FAILED_BY("failed to init disk.");
   const Owned<TLIBSZLIST, TLIBCSzListFree> partitions(made);
-  if (!request.mdPath) TEBOSpacePathUnusedGet(SPACE_UNUSED_RAID, 1, &free.get);
-  if (!request.mdPath && free.size() != 1) return FAIL(kErrStep, "failed to find unused RAID path");
-  mdPath = request.mdPath ? request.mdPath : free[0];
-  if (MakeArray(request, mdPath.c_str(), partitions.get()) < 0 || ClearArray(mdPath.c_str()) < 0) return -1;
-  return WriteBlock(request, mdPath.c_str());
+  if (MakeArray(request, mdPath, partitions.get()) < 0 || ClearArray(mdPath) < 0) return -1;
+  return WriteBlock(request, mdPath);
 }
 
 }  // namespace
@@ -78,10 +81,10 @@ int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, i
   RemoveUnfinishedSpaces();
   Announcement announcement;
   DiskClaims claims;
-  std::string path;
-  if (claims.Add(request->disks) < 0 || RefuseCacheDisks(request->disks) < 0 || announcement.Make(request->disks) < 0)
+  if (claims.Add(request->disks) < 0 || RefuseCacheDisks(request->disks) < 0 ||
+      ChoosePath(request->mdPath, mdPath, size) < 0 || announcement.Make(request->disks) < 0)
     return -1;
-  if (MakeCache(*request, path) < 0) {
+  if (MakeCache(*request, mdPath) < 0) {
     const KeepRecord keep;
     return announcement.Fail(), -1;
   }
@@ -89,5 +92,5 @@ int TEBOSpaceSSDCacheCreate(const SSD_CACHE_CREATE_REQ *request, char *mdPath, i
   if (TEBOSpaceMapFileDump() < 0) return FAILED("failed to dump space to file");
   announcement.End();
   if (TEBOHAIsRunning()) TEBOHADumpDiskConfDL(nullptr);
-  return CopyText(mdPath, static_cast<size_t>(size), path) ? 0 : RECORD(kErrBufferTooSmall);
+  return 0;
 }

@@ -485,7 +485,11 @@ KERNEL_TEST(
   MakeVolume();
   char *uuid = TEBOSpaceUUIDGet(ReadSpace().get()), device[128], cacheUuid[64];
   const Words ssd("/dev/sdc");
-  const SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, nullptr, SSD_CACHE_MODE_NONE};
+  SSD_CACHE_CREATE_REQ request = {RAID_1, ssd, uuid, 0, "/dev/md2", SSD_CACHE_MODE_NONE};
+  const std::string start = "head -c 1M /dev/sdc | md5sum", before = Shell(start);
+  EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), -1);  // that one runs
+  EQUAL(Shell(start), before);
+  request.mdPath = nullptr;
   EQUAL(TEBOSpaceSSDCacheCreate(&request, device, sizeof device), 0);
   EQUAL(RAIDUUIDGet(device, cacheUuid, sizeof cacheUuid), 1);
   const Space cache = ReadSpace(device);
