@@ -18,9 +18,11 @@ int TypeOfMagic(uint32_t magic) {
     case 0x2FC12FC1:
       return FS_ZFS;
     case 0x5346544E:
+    case 0x7366746E:  // today's driver
     case FUSE_SUPER_MAGIC:
       return FS_NTFS;
-    case 0xFF534D42:
+    case CIFS_SUPER_MAGIC:
+    case SMB2_SUPER_MAGIC:  // since that version of the protocol
       return FS_CIFS;
     case 0x482B:
       return FS_HFSPLUS;

@@ -15,6 +15,11 @@ std::string_view TakeField(std::string_view &line) {
   return field;
 }
 
+// Drivers that have taken the place of others tell names of their own.
+std::string KnownType(std::string_view type) {
+  return type == "smb3" ? "cifs" : type == "ntfs3" ? "ntfs" : DecodeField(type);
+}
+
 // 36 35 98:0 /mnt1 /mnt2 rw,noatime master:1 - ext3 /dev/root rw,errors=continue
 std::optional<Mount> ParseMount(std::string_view line) {
   const size_t dash = line.find(" - ");
@@ -29,7 +34,7 @@ std::optional<Mount> ParseMount(std::string_view line) {
   if (!major || !minor || path.empty() || place.empty()) return std::nullopt;
   const std::string_view type = TakeField(what), source = TakeField(what);  // a mount without a source has none there
   return Mount{makedev(*major, *minor), DecodeField(root),   DecodeField(path),
-               DecodeField(type),       DecodeField(source), std::string(TakeField(place)),
+               KnownType(type),         DecodeField(source), std::string(TakeField(place)),
                std::string(what)};
 }
 

@@ -14,7 +14,7 @@ struct Mount {
   dev_t device;        // what stat tells of the files on it, but for btrfs
   std::string root;    // the folder of the file system that is mounted, "/" as a rule
   std::string path;    // where
-  std::string type;    // such as "ext4"
+  std::string type;    // such as "ext4"; that of an older driver where a new one took its place
   std::string source;  // such as "/dev/md2"
   std::string options, fileSystemOptions;
 
