@@ -197,6 +197,7 @@ int EAAttributesToFiles(const char *source, const char *destination, bool appleD
   if (!names) return RECORD(kErrNoMemory);
   if (TEBOEAXattrEnum(source, &names.get) < 0) return -1;
   const auto finderInfo = GetAttribute(source, kFinderInfoAttribute), fork = GetAttribute(source, kForkAttribute);
+  if (!fork && errno == E2BIG) return -1;
   const auto writeResource = [&](int file) {
     char info[sizeof(TEBOEAS_HEADER::finderInfo)] = {};
     if (finderInfo) finderInfo->copy(info, sizeof info);

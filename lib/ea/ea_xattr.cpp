@@ -14,6 +14,8 @@ std::string KernelName(const char *name) {
   return std::string(kOwnGroup) + name;
 }
 
+constexpr off_t kMostOfFork = 256 << 20;  // a disk that somebody has prepared may tell of more than there is memory
+
 // A resource fork: a file below the file, which only an executable one has.
 class Fork {
  public:
@@ -57,7 +59,7 @@ int GetFork(const char *path, void *value, int size) {
   if (!fork.fork) return -1;
   const off_t length = fork.Size();
   if (length == 0) return errno = ENODATA, RECORD(kErrVanished);
-  if (length > INT32_MAX) return errno = E2BIG, RECORD(kErrRead);
+  if (length > kMostOfFork) return errno = E2BIG, RECORD(kErrRead);
   if (size == 0) return static_cast<int>(length);
   if (length > size) return errno = ERANGE, RECORD(kErrBufferTooSmall);
   if (!ReadAt(fork.fork.Get(), value, static_cast<size_t>(length), 0)) return FAILED("Fail to read(%s/rsrc). %m", path);

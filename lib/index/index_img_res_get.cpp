@@ -51,25 +51,35 @@ const JpegLibrary *LoadJpegLibrary() {
   return library.destroy ? &library : nullptr;
 }
 
-struct JpegErrors {
-  jpeg_error_mgr manager;
+constexpr off_t kLargestHead = 64 << 20;  // of a real picture; a prepared one may have a head that never ends
+
+struct JpegReading {
+  jpeg_error_mgr errors;
   jmp_buf back;
+  FILE *file;
+  boolean (*readOn)(j_decompress_ptr image);
 };
 
 Outcome ReadJpeg(FILE *file, Size *size) {
   const JpegLibrary *library = LoadJpegLibrary();
   if (!library) return Outcome::kFailed;
   jpeg_decompress_struct image = {};
-  JpegErrors errors = {};
-  image.err = library->stdError(&errors.manager);
-  errors.manager.error_exit = [](j_common_ptr common) {
-    longjmp(reinterpret_cast<JpegErrors *>(common->err)->back, 1);
+  JpegReading reading = {};
+  reading.file = file;
+  image.err = library->stdError(&reading.errors);
+  reading.errors.error_exit = [](j_common_ptr common) {
+    longjmp(reinterpret_cast<JpegReading *>(common->err)->back, 1);
   };
-  errors.manager.output_message = [](j_common_ptr) {};  // descriptor 2 may be a file of the caller's
+  reading.errors.output_message = [](j_common_ptr) {};  // descriptor 2 may be a file of the caller's
   volatile Outcome outcome = Outcome::kFailed;
-  if (setjmp(errors.back) == 0) {
+  if (setjmp(reading.back) == 0) {
     library->create(&image, JPEG_LIB_VERSION, sizeof image);
     library->source(&image, file);
+    reading.readOn = std::exchange(image.src->fill_input_buffer, [](j_decompress_ptr read) -> boolean {
+      auto *own = reinterpret_cast<JpegReading *>(read->err);
+      if (ftello(own->file) >= kLargestHead) longjmp(own->back, 1);
+      return own->readOn(read);
+    });
     if (library->readHeader(&image, TRUE) == JPEG_HEADER_OK) {
       *size = {static_cast<int>(image.image_width), static_cast<int>(image.image_height)};
       outcome = Outcome::kFound;

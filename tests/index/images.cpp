@@ -32,3 +32,12 @@ TEST("the size of an image is that which ImageMagick tells") {
   EQUAL(width + height, 3);
   EQUAL(TEBOIndexImgResGet("/tmp/README", &width, &height), -1);
 }
+
+TEST("a picture whose head never ends is read no longer than any other") {
+  Shell(
+      "printf '\\377\\330\\377\\340\\0\\20JFIF\\0\\1\\1\\0\\0\\1\\0\\1\\0\\0' > /tmp/a.jpg && truncate -s 1T "
+      "/tmp/a.jpg");
+  alarm(20);
+  int width, height;
+  EQUAL(TEBOIndexImgResGet("/tmp/a.jpg", &width, &height), -1);
+}
