@@ -1,4 +1,4 @@
-// What the indexes of files and of media hear of a file or folder that has been copied, or moved.
+// What the indexes of files and of media hear of a file or folder that has been copied or moved, or is gone.
 #pragma once
 
 #include <sys/stat.h>
@@ -22,6 +22,12 @@ inline void TellIndexes(const char *source, const char *target, bool isMoved, In
     if (which.media) TEBOIndex(target, nullptr, isFolder ? INDEX_FOLDER_ADDED : INDEX_ADDED);
     if (which.files) TLIBTeboFileIndexAdd(target, nullptr, INDEX_ADDED);
   }
+}
+
+inline void TellIndexesOfEnd(const char *path, Indexes which) {
+  const KeepRecord keep;
+  if (which.media) TEBOIndex(path, nullptr, INDEX_MEDIA_FOLDER_DELETED);
+  if (which.files) TLIBTeboFileIndexAdd(path, nullptr, INDEX_FOLDER_DELETED);
 }
 
 // Lines for many files, which share their way to the disk.

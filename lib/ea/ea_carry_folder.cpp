@@ -6,6 +6,17 @@
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
+int EARemoveFolder(const EAPlace &folder) {
+  // Out of its name first: a repeated move must not take what is left of it for all.
+  const int above = folder.folder.Get();
+  const std::string gone = MakeBeside([&](const char *name) { return RenameToNew(above, folder.name, above, name); });
+  if (gone.empty() && errno == ENOENT) return 0;
+  if (gone.empty()) return FAIL(kErrRename, "Failed to rename %s. %m", folder.path.c_str());
+  const KeepRecord keep;
+  if (RemoveTree(above, gone) < 0) LOG(LOG_ERR, "%s stays in %s", folder.path.c_str(), gone.c_str());
+  return 0;
+}
+
 // What was at the destination was another file's.
 int EACarryFolder(const char *source, const char *destination, bool move) {
   const EAPlace from = EAPlace::OlderFolder(source);
@@ -27,11 +38,5 @@ int EACarryFolder(const char *source, const char *destination, bool move) {
   if (!move) return 0;
   const Fd synced(openat(copy.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!synced || syncfs(synced.Get()) != 0) return FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
-  // Out of its name first: a repeated move must not take what is left of it for all.
-  const std::string gone =
-      MakeBeside([&](const char *name) { return RenameToNew(from.folder.Get(), from.name, from.folder.Get(), name); });
-  if (gone.empty()) return FAIL(kErrRename, "Failed to rename %s. %m", from.path.c_str());
-  const KeepRecord keep;
-  if (RemoveTree(from.folder.Get(), gone) < 0) LOG(LOG_ERR, "%s stays in %s", from.path.c_str(), gone.c_str());
-  return 0;
+  return EARemoveFolder(from);
 }

@@ -92,11 +92,11 @@ int EARemoveEADir(const char *path) {
   Fd folder = parent ? OpenBelow(parent.Get(), kEAFolder) : Fd();
   if (!folder) return errno == ENOENT ? 0 : -1;
   if (!Hold(&folder, LOCK_EX)) return -1;
+  struct stat cover;
+  if (unlinkat(parent.Get(), kEAFolder, AT_REMOVEDIR) == 0) return 0;
+  if (fstatat(folder.Get(), ".cover", &cover, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(cover.st_mode)) return -1;
   const auto entries = ListFolder(folder.Get());
-  if (!entries || entries->size() > 1) return -1;
-  if (!entries->empty() && (entries->front().name != ".cover" || entries->front().type != DT_REG ||
-                            unlinkat(folder.Get(), ".cover", 0) != 0))
-    return -1;
+  if (!entries || entries->size() > 1 || unlinkat(folder.Get(), ".cover", 0) != 0) return -1;
   return unlinkat(parent.Get(), kEAFolder, AT_REMOVEDIR);
 }
 

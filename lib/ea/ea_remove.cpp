@@ -1,8 +1,8 @@
 #include "common/common.h"
 
 #include <tebosdk/fs.h>
-#include <tebosdk/index.h>
 
+#include "common/tell_indexes.h"
 #include "common/tree.h"
 #include "ea/ea_internal.h"
 
@@ -14,11 +14,12 @@ int Unlink(const EAPlace &place) {
 
 int RemoveFolder(const char *path) {
   const EAPlace place = EAPlace::OlderFolder(path);
-  return place.folder ? RemoveTree(place.folder.Get(), place.name) : 0;
+  return place.folder ? EARemoveFolder(place) : 0;
 }
 
 int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttributes) {
   if (INVALID(!path || !*path)) return -1;
+  const EAKeeper keeper({path});
   if (type < 0) {
     const std::string folder = EAFilePath(path).folder;
     type = TEBOGetFSType(folder.empty() ? path : folder.c_str(), 1);
@@ -36,35 +37,36 @@ int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttr
   }
   if (home != EAHome::kItself && RemoveFolder(path) < 0) result = -1;
   EARemoveEmptyFolder(path);
-  const KeepRecord record;
-  if (!index || index->media) TEBOIndex(path, nullptr, INDEX_MEDIA_FOLDER_DELETED);
-  if (!index || index->file) TLIBTeboFileIndexAdd(path, nullptr, INDEX_FOLDER_DELETED);
+  TellIndexesOfEnd(path, {!index || index->file, !index || index->media});
   if (home == EAHome::kStreams || home == EAHome::kExt4) EASetSmbArchive(path);
   return result;
 }
 
 }  // namespace
 
-void EARemoveReplaced(const char *source, const char *destination, EAHome home) {
+bool EARemoveReplaced(const char *source, const char *destination, EAHome home) {
   struct stat status;
-  if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return;
-  if (home == EAHome::kAppleDouble) {
-    const EAPlace old = EAPlace::AppleDouble(destination);
-    if (old.Is(S_IFREG) && !old.IsSame(EAPlace::AppleDouble(source))) Unlink(old);
-    return;
-  }
-  bool removed = false;
-  for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
-    const EAPlace old = EAPlace::Stream(destination, stream);
-    if (!old.folder) return;
-    if (!old.Is(S_IFREG) || old.IsSame(EAPlace::Stream(source, stream))) continue;  // by another case, too
-    if (Unlink(old) == 0) removed = true;
-  }
+  if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return true;
+  bool isGone = true, removed = false;
+  const auto remove = [&](const EAPlace &old, const EAPlace &own) {
+    if (!old.Is(S_IFREG) || old.IsSame(own)) return;  // by another case, too
+    if (Unlink(old) == 0)
+      removed = true;
+    else
+      isGone = false;
+  };
+  if (home == EAHome::kAppleDouble)
+    remove(EAPlace::AppleDouble(destination), EAPlace::AppleDouble(source));
+  else
+    for (const char *stream : {EA_RESOURCE, EA_STREAM})
+      remove(EAPlace::Stream(destination, stream), EAPlace::Stream(source, stream));
   if (removed) EARemoveEmptyFolder(destination);
+  return isGone;
 }
 
 int EARemove(int layout, const char *path) {
   if (INVALID(!path || !*path)) return -1;
+  const EAKeeper keeper({path});
   int result = 0;
   if (layout != EA_LAYOUT_FILE) result = RemoveFolder(path);
   for (const char *stream : {EA_RESOURCE, EA_STREAM})

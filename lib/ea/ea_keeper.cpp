@@ -1,0 +1,28 @@
+#include "common/common.h"
+
+#include "ea/ea_internal.h"
+
+static bool May(const std::string &path, int rights) {
+  return faccessat(AT_FDCWD, path.c_str(), rights | X_OK, AT_EACCESS) == 0;
+}
+
+// Whether the caller lacks rights on a folder that the system keeps a file's metadata in.
+static bool IsClosed(const EAFilePath &file, int rights) {
+  const std::string top = file.folder + kEAFolder;
+  struct stat status;
+  for (const std::string &folder : {top, top + '/' + file.name})
+    if (lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == 0 && !May(folder, rights))
+      return true;
+  return false;
+}
+
+EAKeeper::EAKeeper(std::initializer_list<const char *> changed, const char *read) {
+  if (geteuid() == 0 || (read && IsClosed(EAFilePath(read), R_OK))) return;
+  bool isClosed = false;
+  for (const char *path : changed) {
+    const EAFilePath file(path);
+    if (!May(file.folder.empty() ? "." : file.folder, W_OK)) return;
+    isClosed |= IsClosed(file, W_OK);
+  }
+  if (isClosed) root_.emplace();
+}
