@@ -46,7 +46,8 @@ class Transfer {
     if (here >= dataEnd_) {
       off_t data = lseek(from_, here, SEEK_DATA);
       if (data < 0) data = errno == ENXIO ? size_ : here;  // ENXIO: a hole up to the end
-      if (data > here) return PassHole(here, std::min<off_t>(data - here, static_cast<off_t>(left)));
+      const off_t end = here + static_cast<off_t>(left);
+      if (data > here) return PassHole(here, std::min(data, end), data >= std::min(size_, end));
       dataEnd_ = lseek(from_, here, SEEK_HOLE);
       if (dataEnd_ < 0) dataEnd_ = size_;
       lseek(from_, here, SEEK_SET);
@@ -56,14 +57,18 @@ class Transfer {
   }
 
  private:
-  int64_t PassHole(off_t here, off_t length) {
-    const off_t end = lseek(to_, length, SEEK_CUR);
-    if (end < 0 || ftruncate(to_, end) != 0 || lseek(from_, here + length, SEEK_SET) < 0)
+  int64_t PassHole(off_t here, off_t next, bool isLast) {
+    const off_t end = lseek(to_, next - here, SEEK_CUR);
+    // The file becomes longer with what is written next. At its end it does so at once: a power cut would leave a copy of the right
+    // size without its data, were that not on the disk.
+    if (end < 0 || (isLast && ((hasData_ && fdatasync(to_) != 0) || ftruncate(to_, end) != 0)) ||
+        lseek(from_, next, SEEK_SET) < 0)
       return FAIL(ErrorCode(), "Unable to writefile, errno=%d(%m)", errno);
-    return length;
+    return next - here;
   }
 
   int64_t CopyData(size_t size) {
+    hasData_ = true;
     const ssize_t sent = sendfile(to_, from_, nullptr, size);
     if (sent >= 0) return sent;
     // What the kernel can't pass on by itself goes through a buffer, and a real failure shows again there.
@@ -79,7 +84,7 @@ class Transfer {
   }
 
   int from_, to_;
-  bool sparse_ = false;
+  bool sparse_ = false, hasData_ = false;
   off_t size_ = 0, dataEnd_ = 0;
   Heap<char> buffer_;
 };
