@@ -22,8 +22,9 @@ typedef int (*TEBO_COPY_CANCELLED)(void); /* not 0 to cancel */
 
 /* How to copy; NULL stands for a record of zeros. */
 typedef struct TEBOCopyArgs {
-  int overwrite;   /* 1 replaces an existing destination; 0 keeps it, and the file counts as done; -1 fails */
-  int move;        /* removes the source */
+  int overwrite; /* 1 replaces an existing destination; 0 keeps it, and the file counts as done, unless a power cut has
+                      left only the beginning of an earlier copy there; -1 fails */
+  int move;      /* removes the source */
   int stopOnError; /* ends a folder copy at the first entry that fails; else the others are copied before it fails */
   int keepOwner;   /* 1: the source's owner; else, when root copies, uid and gid below */
   int copyACL;

@@ -14,6 +14,7 @@
 #include <array>
 #include <unordered_set>
 
+#include "common/copied_time.h"
 #include "common/draft.h"
 #include "common/foreign_disk.h"
 #include "common/move_place.h"
@@ -21,12 +22,6 @@
 #include "common/volumes/folder_clients.h"
 
 namespace {
-
-// The copy has the file's time, cut to the units of its file system: two seconds are the coarsest.
-bool HasSameTime(const timespec &file, const timespec &copy) {
-  if (copy.tv_nsec == 0) return copy.tv_sec == file.tv_sec || copy.tv_sec == (file.tv_sec & ~time_t{1});
-  return copy.tv_sec == file.tv_sec && copy.tv_nsec <= file.tv_nsec && copy.tv_nsec >= file.tv_nsec / 1000 * 1000;
-}
 
 bool HasSameContent(int folder, const char *name, const struct stat &file, const struct stat &copy) {
   if (S_ISREG(file.st_mode)) return file.st_size == copy.st_size && HasSameTime(file.st_mtim, copy.st_mtim);

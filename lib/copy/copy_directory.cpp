@@ -240,16 +240,16 @@ class FolderCopy {
   }
 
   bool Finish(const CopyJob &copy, const Spot &source, const Spot &target, const Level &level, bool whole) const {
-    const bool described = CopyMetadata(copy, source, target);
+    const Carried metadata = CopyMetadata(copy, source, target);
     if (level.failed) return false;
-    if (!whole || !described)
+    if (!whole || metadata == Carried::kNot)
       return FAIL(whole ? MetadataErrorCode() : int{kErrNoSpace}, "[%s] stays: its metadata did not arrive",
                   source.path.c_str()),
              false;
     if (!copy.options->move) return true;
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
     if (!level.into.isNew && copy.options->overwrite != 1) return true;
-    return RemoveMoved(copy, source, level.status, target) == 0;
+    return RemoveMoved(copy, source, level.status, target, metadata) == 0;
   }
 
   const CopyJob &copy_;

@@ -43,40 +43,49 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
 bool LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target, bool exists) {
   const auto found = copy.tree->twins.find({from.st_dev, from.st_ino});
   if (found == copy.tree->twins.end()) return false;
-  const auto &[path, copied] = found->second;
+  const auto &[path, copied, leaves] = found->second;
   const Fd folder = OpenBelow(copy.tree->to.Top(), path.substr(0, path.rfind('/') + 1));
   const Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
   struct stat status;
   if (!twin || fstat(twin.Get(), &status) != 0 || status.st_ino != copied.st_ino || status.st_size != from.st_size ||
       status.st_mtim.tv_sec != from.st_mtim.tv_sec || (exists && fsync(twin.Get()) != 0))
     return false;
-  return MakeInPlace(target.folder, target.name, copy.MayReplace(),
+  return MakeInPlace(target.folder, target.name, copy.MayReplace() || exists,
                      [&](const char *name) { return LinkOpenFile(twin.Get(), target.folder, name); });
 }
 
-// Removes a new file again, unless somebody has changed it already: the next try would take it for done.
-void TakeBack(const CopyJob &copy, const Spot &target, const struct stat &from) {
+// Removes a new file again: the next try would take it for done. False when somebody has changed it already.
+bool TakeBack(const CopyJob &copy, const Spot &target, const struct stat &from) {
   const KeepRecord keep;
   constexpr TEBO_EA_INDEX kNone = {};
   struct stat now;
   if (!target.Stat(&now) || now.st_size != from.st_size || std::abs(now.st_mtim.tv_sec - from.st_mtim.tv_sec) > 2 ||
       unlinkat(target.folder, target.name.c_str(), 0) != 0)
-    return;
+    return false;
   TEBOEARemove(target.Reach().c_str(), copy.targetType, &kNone);
+  return true;
 }
 
 // What can be done only under the name.
-int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from, bool replaced) {
-  if (!CopyMetadata(copy, source, target)) {
-    if (!replaced) TakeBack(copy, target, from);
+int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from,
+           std::optional<Replaced> *old) {
+  if (*old) (*old)->HasGone();
+  const Carried metadata = CopyMetadata(copy, source, target);
+  const bool isThere = metadata != Carried::kNot || !TakeBack(copy, target, from);
+  if (*old && isThere) (*old)->Forget();
+  if (metadata == Carried::kNot)
     return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
-  }
-  return copy.options->move ? RemoveMoved(copy, source, from, target) : 0;
+  return copy.options->move ? RemoveMoved(copy, source, from, target, metadata) : 0;
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {
   const Spot &target = file.target;
-  if (!file.draft->Publish(copy.MayReplace())) {
+  struct stat now;
+  const bool replaces = copy.MayReplace() || (file.old.st_mode && target.Stat(&now) && now.st_ino == file.old.st_ino &&
+                                              now.st_size == file.old.st_size);
+  std::optional<Replaced> old;
+  if (file.old.st_mode && replaces) old.emplace(copy, file.source, target);
+  if (!file.draft->Publish(replaces)) {
     if (errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(file.source);
     if (errno == EEXIST) return KeepTarget(copy);  // it has appeared meanwhile
     return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
@@ -84,7 +93,7 @@ int Publish(const CopyJob &copy, const WrittenFile &file) {
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
     copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};
-  return Finish(copy, file.source, target, file.from, file.replaces);
+  return Finish(copy, file.source, target, file.from, &old);
 }
 
 // Writes the new file, which has no name yet. 1, 0 when the copy was cancelled, -1.
@@ -123,8 +132,11 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   if (copy.targetType == FS_VFAT && from.st_size > kLargestOnFat) return RECORD(kErrTooLarge);
 
   const bool exists = old.st_mode != 0;
-  if (copy.tree && !copy.tree->twins.empty() && LinkToTwin(copy, from, target, exists))
-    return Finish(copy, source, target, from, exists);
+  if (copy.tree && copy.tree->twins.contains({from.st_dev, from.st_ino})) {
+    std::optional<Replaced> replaced;
+    if (exists) replaced.emplace(copy, source, target);
+    if (LinkToTwin(copy, from, target, exists)) return Finish(copy, source, target, from, &replaced);
+  }
 
   std::unique_ptr<Draft> draft;
   int written = Write(copy, source, from, target, old, &in, &draft);
@@ -136,7 +148,7 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
     written = Write(copy, source, from, target, old, &in, &draft);
   }
   if (written < 1) return written;
-  WrittenFile file{std::move(source), std::move(target), from, exists, std::move(draft)};
+  WrittenFile file{std::move(source), std::move(target), from, old, std::move(draft)};
   // What replaces something, or is to be the only copy, must be on the disk first. The files of a folder share the wait.
   if (exists && copy.tree && from.st_nlink == 1) {
     copy.tree->written.push_back(std::move(file));

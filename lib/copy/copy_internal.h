@@ -34,7 +34,7 @@ inline std::string Reach(int file) { return Format("/proc/self/fd/%d", file); }
 struct WrittenFile {
   Spot source, target;
   struct stat from;
-  bool replaces;  // something stood there
+  struct stat old;  // what stands there; its mode is 0 when nothing does
   std::unique_ptr<Draft> draft;
 };
 
@@ -43,6 +43,7 @@ struct CopyTree {
   struct Twin {
     std::string path;
     struct stat copied;
+    bool leavesMetadata = false;
   };
   std::string source, target;  // the top folders
   Spot top{AT_FDCWD, "", ""};  // that of the source
@@ -56,6 +57,7 @@ struct CopyTree {
   size_t waitTogether = 1;           // so many at most, for each has an open descriptor
   std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them
   size_t movedBytes = 0;
+  bool leavesMetadata = false;                    // of one of them
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
   std::optional<Indexes> indexes;  // that its source or target may be in; nothing: nobody has asked yet
@@ -155,6 +157,8 @@ int NameIsTaken(const Spot &source, Place caller = Here());
 // of `old` is 0 when there is nothing.
 int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old);
 int KeepTarget(const CopyJob &copy);  // the answer when it stays
+// Whether a file that is to be kept is only what a power cut has left of an earlier copy: its beginning, with the source's time.
+bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target);
 
 // Each copies, or moves, one thing: 0 or -1. A node is a link, device, pipe or socket.
 int CopyFile(const CopyJob &copy, Spot source, Spot target);
@@ -169,9 +173,37 @@ bool CopyAttributes(const CopyJob &copy, const TLIBCSTAT &from, int source, int 
 // A file that takes another's place may be read and written by those who could do that with both.
 void KeepAccess(const CopyJob &copy, const Spot &old, mode_t mode, int target);
 void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const char *name);
-// The metadata beside the file. False when that did not arrive, though the target can hold it or the source goes.
-bool CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
+
+// The metadata beside a file: kNot when it did not arrive, though the target can hold it or the source goes; kStays when a user
+// may not touch it, who can copy and move the file.
+enum class Carried { kAll, kStays, kNot };
+bool MayHaveMetadata(const CopyJob &copy, const Spot &source);
+Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
+
+// A file that another one replaces, and its metadata, have second names until all of the new one has arrived. Otherwise they get
+// their own back, when those are free again.
+class Replaced {
+ public:
+  Replaced(const CopyJob &copy, const Spot &source, const Spot &file);
+  ~Replaced();
+  Replaced(const Replaced &) = delete;
+  Replaced &operator=(const Replaced &) = delete;
+  void HasGone();  // the new one is there: nobody may take what others keep of the old one for its own
+  void Forget();
+
+ private:
+  struct Name {
+    int folder;
+    std::string own, second;
+  };
+  void Keep(int folder, const std::string &name);
+
+  const Spot &file_;
+  Fd metadata_;  // the folder of it
+  std::vector<Name> names_;
+};
 
 // Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.
-int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target);
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
+                Carried metadata = Carried::kAll);
 int RemoveMovedTree(const CopyJob &copy);

@@ -48,13 +48,16 @@ int Unlink(const Spot &source) {
   return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
 }
 
-int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
+int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied, bool leavesMetadata) {
   std::optional<Fd> unwritten;
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
     if (!folder || !IsEmptied(folder.Get())) return 0;
-    if (copy.sourceType != FS_GVFS && RemoveTree(folder.Get(), "@eaDir") < 0) return 0;
+    if (copy.sourceType != FS_GVFS) {
+      if (!copy.tree->leavesMetadata) TEBOEARemoveDanglingEADir(Reach(folder.Get()).c_str());
+      if (faccessat(folder.Get(), "@eaDir", F_OK, AT_SYMLINK_NOFOLLOW) == 0) return 0;
+    }
   } else if (S_ISREG(copied.st_mode) && !(unwritten = KeepWritersOut(copy, source, copied))) {
     return FAIL(kErrStep, "[%s] stays: somebody has it open for writing", source.path.c_str());
   } else if (HasChanged(copy, source, copied)) {
@@ -66,7 +69,10 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied) {
   }
   const auto [files, media] = IndexesOf(copy);
   const TEBO_EA_INDEX indexes = {.file = files, .media = media};
-  TEBOEARemove(source.Reach().c_str(), copy.sourceType, &indexes);
+  if (leavesMetadata)
+    TellIndexesOfEnd(source.Reach().c_str(), {files, media});
+  else
+    TEBOEARemove(source.Reach().c_str(), copy.sourceType, &indexes);
   return 0;
 }
 
@@ -105,10 +111,13 @@ class Way {
 
 }  // namespace
 
-int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target) {
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
+                Carried metadata) {
   if (copy.Cancelled()) return 0;
+  const bool leavesMetadata = metadata == Carried::kStays;
   if (CopyTree *tree = copy.tree) {
-    tree->moved.push_back({source.path, copied});
+    tree->leavesMetadata |= leavesMetadata;
+    tree->moved.push_back({source.path, copied, leavesMetadata});
     tree->movedBytes += source.path.size();
     return tree->moved.size() < kTogether && tree->movedBytes < kBytesTogether ? 0 : RemoveMovedTree(copy);
   }
@@ -116,7 +125,7 @@ int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copi
   if (!folder || (fsync(folder.Get()) != 0 && errno != EINVAL))  // not every file system syncs folders
     return FAIL(TargetErrorCode(errno), "[%s] stays: failed to sync [%s], reason=[(%d)%m]", source.path.c_str(),
                 target.path.c_str(), errno);
-  return Remove(copy, source, copied);
+  return Remove(copy, source, copied, leavesMetadata);
 }
 
 int RemoveMovedTree(const CopyJob &copy) {
@@ -129,15 +138,15 @@ int RemoveMovedTree(const CopyJob &copy) {
                 tree.target.c_str(), errno);
   int result = 0;
   Way way(tree.from.Top());
-  for (const auto &[path, copied] : moved) {
+  for (const auto &[path, copied, leavesMetadata] : moved) {
     if (path == tree.source) {
-      if (Remove(copy, tree.top, copied) < 0) result = -1;
+      if (Remove(copy, tree.top, copied, leavesMetadata) < 0) result = -1;
       continue;
     }
     const size_t name = path.rfind('/') + 1;
     if (!way.Go(std::string_view(path).substr(tree.source.size(), name - tree.source.size())))
       result = FAIL(kErrStep, "[%s] stays: its folder was moved, errno=%m", path.c_str());
-    else if (Remove(copy, {way.Folder(), path.substr(name), path}, copied) < 0)
+    else if (Remove(copy, {way.Folder(), path.substr(name), path}, copied, leavesMetadata) < 0)
       result = -1;
   }
   return result;

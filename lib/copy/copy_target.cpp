@@ -2,6 +2,7 @@
 
 #include <tebosdk/ea.h>
 
+#include "common/copied_time.h"
 #include "copy/copy_internal.h"
 
 Spot Named(const std::string &path) {
@@ -52,8 +53,29 @@ static int FindFreeName(const CopyJob &copy, Spot *target) {
 
 int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0; }
 
+bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target) {
+  struct stat from, piece;
+  const int links = source.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW;
+  if (copy.options->overwrite != 0 || copy.options->newName || !target.Stat(&piece) || !source.Stat(&from, links) ||
+      !S_ISREG(piece.st_mode) || !S_ISREG(from.st_mode) || piece.st_size >= from.st_size ||
+      !HasSameTime(from.st_mtim, piece.st_mtim))
+    return false;
+  const Fd whole = OpenWithoutWaiting(source.folder, source.name.c_str(), O_RDONLY | (links ? O_NOFOLLOW : 0));
+  const Fd begun = OpenWithoutWaiting(target.folder, target.name.c_str(), O_RDONLY | O_NOFOLLOW);
+  std::string one(1 << 18, '\0'), other = one;
+  for (off_t at = 0; whole && begun && !copy.Cancelled();) {
+    const ssize_t count = TEMP_FAILURE_RETRY(pread(begun.Get(), one.data(), one.size(), at));
+    if (count == 0) return at == piece.st_size;
+    if (count < 0 || pread(whole.Get(), other.data(), static_cast<size_t>(count), at) != count ||
+        memcmp(one.data(), other.data(), static_cast<size_t>(count)) != 0)
+      return false;
+    at += count;
+  }
+  return false;
+}
+
 bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
-  if (CopyMetadata(copy, source, target, true)) return true;
+  if (CopyMetadata(copy, source, target, true) != Carried::kNot) return true;
   const int code = MetadataErrorCode();
   // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
   constexpr TEBO_EA_INDEX kNone = {};
@@ -66,15 +88,17 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   const char *from = source.path.c_str(), *to = target.path.c_str();
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
+  std::optional<Replaced> old;
   if (result != 0 && errno == EEXIST) {
     if (IsTaken(copy, target)) return NameIsTaken(source);
     if (!IsOtherCase(source.folder, source.name, target.folder, target.name)) {
       const bool isItself = IsSame(source, target);  // by the same name or another one: both would stay
-      if (isItself || copy.options->overwrite != 1) {
+      if (isItself || (copy.options->overwrite != 1 && !IsCutOff(copy, source, target))) {
         Spot free{target.folder, target.name, target.path};
         const int found = isItself ? KeepTarget(copy) : FindFreeName(copy, &free);
         return found < 1 ? found : MoveByRename(copy, source, free);
       }
+      old.emplace(copy, source, target);
     }
     Claim(copy, target, true);
     result = RenameOver(source.folder, source.name, target.folder, target.name);
@@ -90,7 +114,9 @@ int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   if (!target.Stat(&status))
     return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", to, errno);
   copy.targetType = copy.sourceType;
+  if (old) old->HasGone();
   if (!CarryRenamed(copy, source, target)) return -1;
+  if (old) old->Forget();
   if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
   copy.Progress(static_cast<uint64_t>(status.st_size), 0);
   return 0;
@@ -105,7 +131,7 @@ int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &fro
   struct stat end {};
   if (copy.targetType != FS_GVFS && target->Stat(&end, 0) && end.st_dev == from.st_dev && end.st_ino == from.st_ino)
     return 0;
-  if (options.overwrite != 1) {
+  if (options.overwrite != 1 && !IsCutOff(copy, source, *target)) {
     const int found = FindFreeName(copy, target);
     if (found < 1) return found;
     *old = {};

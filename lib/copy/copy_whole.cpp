@@ -40,7 +40,7 @@ int TEBOCopyWholeMetadata(const char *source, const char *destination) {
   copy.belowShare = 0;
   if (!FindCopyType(FolderOf(source), &copy.sourceType) || !FindCopyType(FolderOf(destination), &copy.targetType))
     return -1;  // a link may lead to nothing, or elsewhere
-  return CopyMetadata(copy, Named(source), Named(destination)) ? 0 : -1;
+  return CopyMetadata(copy, Named(source), Named(destination)) == Carried::kNot ? -1 : 0;
 }
 
 int TEBOCopyStreamFolder(const char *source, const char *destination) {

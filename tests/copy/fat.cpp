@@ -101,3 +101,25 @@ KERNEL_TEST("a file killed at any system call is the old one or the new one on F
                    });
   }
 }
+
+KERNEL_TEST(
+    "on FAT, too, both files are there when one can't replace the other, and what was cut off is copied again") {
+  Shell("modprobe -a loop vfat");
+  MountNew("vfat", "/tmp/fat", "100M");
+  const std::string longName(254, 'x');  // which leaves no room for "._"
+  MakeFileWithMetadata("/tmp/a");
+  for (const char *source : {"/tmp/fat/a", "/tmp/a"}) {
+    EQUAL(TEBOFileCopy("/tmp/a", "/tmp/fat/a", &kKeepAll), 0);
+    Put("/tmp/fat/" + longName, "old");
+    TEBOCopyArgs options = kKeepAll;
+    options.move = 1;
+    EQUAL(TEBOFileCopy(source, ("/tmp/fat/" + longName).c_str(), &options), -1);
+    EQUAL(Shell("cd /tmp/fat && cat a x* && ls -A | wc -l"), "textold3\n");
+  }
+
+  Shell(
+      "cd /tmp && head -c 50000 /dev/urandom > b && touch -d '2001-02-03 04:05:07.5' b && head -c 30000 b > fat/b && "
+      "touch -r b fat/b");
+  EQUAL(TEBOFileCopy("/tmp/b", "/tmp/fat/b", nullptr), 0);
+  Shell("cmp /tmp/b /tmp/fat/b");
+}

@@ -1,3 +1,4 @@
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 
 #include "tests/caller.h"
@@ -132,6 +133,49 @@ TEST("a folder is filled up as the overwrite mode says") {
     EQUAL(access("/tmp/source/sub/a", F_OK) == 0, each.overwrite != 1);
     EQUAL(access("/tmp/source", F_OK) == 0, each.overwrite != 1);
     CHECK(access("/tmp/source/sub/b", F_OK) != 0 && access("/tmp/copy/kept", F_OK) == 0);
+  }
+}
+
+TEST("what a power cut has left of a copy isn't taken for one by the next try, which keeps what is there") {
+  CallAsItself();
+  MountNew("ext4", "/tmp/disk");
+  Shell(
+      "mkdir /tmp/photos && cd /tmp/photos && head -c 100000 /dev/urandom | tee 1 2 3 ends begins > /dev/null && "
+      "truncate "
+      "-s 1M ends && truncate -s 900K begins && cat 1 >> begins");
+  MakeFileWithMetadata("/tmp/photos/tagged");
+  EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/tmp/disk/photos", nullptr), 0);
+  // As the power goes right after the file system has written its journal, which it does every 5 s.
+  uint32_t journalOnly = 1;
+  CHECK(ioctl(Open("/tmp/disk", O_RDONLY).Get(), _IOR('X', 125, uint32_t), &journalOnly) == 0);
+  Shell("umount /tmp/disk && mount -o loop /tmp/disk.img /tmp/disk && ! diff -r /tmp/photos /tmp/disk/photos");
+  EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/tmp/disk/photos", nullptr), 0);
+  Shell("diff -r /tmp/photos /tmp/disk/photos");
+}
+
+TEST("where files are kept, one gives way that has the time of the other and is only its beginning") {
+  CallAsItself();
+  MountNew("ext4", "/tmp/ext4");
+  const struct {
+    const char *there, *time;
+    bool isKept;
+  } cases[] = {{"", "2001-02-03 04:05:07.5", false},
+               {"0123", "2001-02-03 04:05:07.5", false},
+               {"0123", "2001-02-03 04:05:06", false} /* as FAT has it */,
+               {"0123", "2001-02-03 04:05:08", true},
+               {"0124", "2001-02-03 04:05:07.5", true},
+               {"0123456780", "2001-02-03 04:05:07.5", true}};
+  for (const int move : {0, 1}) {
+    for (const std::string folder : {"/tmp", "/tmp/ext4"}) {
+      for (const auto &[there, time, isKept] : cases) {
+        Shell("cd /tmp && printf 0123456789 > a && touch -d '2001-02-03 04:05:07.5' a && printf '" +
+              std::string(there) + "' > " + folder + "/b && touch -d '" + time + "' " + folder + "/b");
+        const TEBOCopyArgs options = {.move = move};
+        EQUAL(TEBOFileCopy("/tmp/a", (folder + "/b").c_str(), &options), 0);
+        EQUAL(Text(folder + "/b"), isKept ? there : "0123456789");
+        EQUAL(access("/tmp/a", F_OK) == 0, isKept || !move);
+      }
+    }
   }
 }
 

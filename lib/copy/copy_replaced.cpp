@@ -1,0 +1,54 @@
+#include "common/common.h"
+
+#include <tebosdk/ea.h>
+
+#include "copy/copy_internal.h"
+
+Replaced::Replaced(const CopyJob &copy, const Spot &source, const Spot &file) : file_(file) {
+  metadata_ = OpenBelow(file.folder, "@eaDir");
+  if (!MayHaveMetadata(copy, source)) return;  // then nothing can fail once the new file is there
+  Keep(file.folder, file.name);
+  Keep(file.folder, "._" + file.name);
+  for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
+    char path[PATH_MAX];
+    if (metadata_ && TEBOEAPathNoADFS(EA_LAYOUT_FILE, file.name.c_str(), stream, path, sizeof path) == 0)
+      Keep(metadata_.Get(), BaseName(path));
+  }
+}
+
+void Replaced::Keep(int folder, const std::string &name) {
+  struct stat status, other;
+  if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+  // The same for who repeats a move that was killed.
+  std::string second = Format("._copy-of-%llu", static_cast<unsigned long long>(status.st_ino));
+  if (S_ISDIR(status.st_mode) ||
+      (linkat(folder, name.c_str(), folder, second.c_str(), 0) != 0 &&
+       (fstatat(folder, second.c_str(), &other, AT_SYMLINK_NOFOLLOW) != 0 || other.st_ino != status.st_ino)))
+    // Folders have one name, and on FAT so do files.
+    second = MakeBeside([&](const char *free) { return RenameToNew(folder, name, folder, free); });
+  if (!second.empty()) names_.push_back({folder, name, second});
+}
+
+void Replaced::HasGone() {
+  const size_t kept = names_.size();
+  if (metadata_) Keep(metadata_.Get(), file_.name);
+  if (metadata_ && names_.size() == kept) EARemove(EA_LAYOUT_FOLDER, file_.Reach().c_str());
+}
+
+void Replaced::Forget() {
+  const KeepRecord record;
+  for (const Name &each : names_) RemoveTree(each.folder, each.second);
+  if (!std::exchange(names_, {}).empty() && metadata_)
+    EARemoveEADir(Spot{file_.folder, "@eaDir", ""}.Reach().c_str());  // which may have held nothing else
+}
+
+Replaced::~Replaced() {
+  for (const auto &[folder, own, second] : names_) {
+    struct stat now, old;
+    if (RenameToNew(folder, second, folder, own) == 0) continue;
+    const bool isThere = fstatat(folder, own.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+                         fstatat(folder, second.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && now.st_ino == old.st_ino;
+    if (!isThere || unlinkat(folder, second.c_str(), 0) != 0)
+      LOG(LOG_ERR, "What was %s is %s now, beside [%s]", own.c_str(), second.c_str(), file_.path.c_str());
+  }
+}
