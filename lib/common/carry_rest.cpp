@@ -30,8 +30,6 @@ bool HasSameContent(int folder, const char *name, const struct stat &file, const
          (fstatat(folder, name, &now, AT_SYMLINK_NOFOLLOW) == 0 && now.st_size == copy.st_size);
 }
 
-constexpr TEBO_EA_INDEX kNoIndex = {};
-
 int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
   struct statx status {};
   if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME)) return 0;
@@ -43,27 +41,6 @@ constexpr mode_t kClosed = S_ISVTX;
 bool IsClosed(const std::string &copy) {
   struct stat status;
   return stat(copy.c_str(), &status) == 0 && (status.st_mode & 07777) == kClosed;
-}
-
-std::string Reach(int folder, const std::string &name) { return Format("/proc/self/fd/%d/%s", folder, name.c_str()); }
-
-// Gives a folder the owner, lists and mode of another one.
-void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = true) {
-  struct stat status;
-  if (keepsOwner && (fstat(from, &status) != 0 || fchown(to, status.st_uid, status.st_gid) != 0))
-    LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
-  std::string value(XATTR_SIZE_MAX, '\0');
-  for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"}) {
-    const ssize_t length = hasLists ? fgetxattr(from, list, value.data(), value.size()) : -1;
-    if (length < 0 ? fremovexattr(to, list) != 0 && errno != ENODATA && errno != EOPNOTSUPP
-                   : fsetxattr(to, list, value.data(), static_cast<size_t>(length), 0) != 0)
-      LOG(LOG_ERR, "Failed to copy an access-control list, errno=%m");
-  }
-  const std::string source = Reach(from, "."), target = Reach(to, ".");
-  if (hasLists &&
-      (TEBOACLCopy(source.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(source.c_str(), target.c_str()) < 0))
-    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", source.c_str(), target.c_str());
-  if (fchmod(to, mode & 07777) != 0) LOG(LOG_ERR, "Failed to set the mode of a copied folder, errno=%m");
 }
 
 class Comparison {
@@ -78,7 +55,9 @@ class Comparison {
         isOurs_(rest && IsClosed(copy)),
         isLast_(rest && rest->isLast),
         targetType_(to_ ? TEBOGetFSTypeByFd(to_.Folder()) : -1),
-        clock_(rest ? &*rest->clock : nullptr) {
+        clock_(rest ? &*rest->clock : nullptr),
+        others_(rest && rest->others ? &*rest->others : nullptr) {
+    if (others_) others_->Look();
     options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
     if (!rest || !rest->options) return;
     options_.keepOwner = rest->options->keepOwner;
@@ -103,9 +82,9 @@ class Comparison {
       const FolderEntry entry = std::move(level.left.back());
       level.left.pop_back();
       if (IsMetadata(entry.name) || IsLeftBehind(entry)) continue;
-      const std::string name = CopiedName(entry.name);
+      std::string name = CopiedName(entry.name);
       bool isNew = level.isNew;
-      if (!Carry(entry, name, &isNew)) {
+      if (!Carry(entry, &name, &isNew)) {
         if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
       }
@@ -138,20 +117,23 @@ class Comparison {
     if (!entries || fstat(from_.Folder(), &status) != 0) return false;
     if (renews_ && !isNew && HasChanged(status)) {
       if (isOurs_ && !RemoveOthers(*entries)) return false;
-      if (!levels_.empty() && (isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= clock_->Begun()))
+      if (!levels_.empty() && MayHaveRights())
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
     if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
     levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir"),
-                       renews_ && IsNew(status.st_mtim)});
+                       renews_ && clock_->IsNew(status.st_mtim)});
     return true;
   }
 
-  // A time in whole seconds may be that of a file system with units of two.
-  bool IsNew(const timespec &time) const {
-    return Nanoseconds(time.tv_sec + (time.tv_nsec ? 0 : 2), time.tv_nsec) >= clock_->Since();
+  // Whether the folder of the copy gets the rights that its folder has now.
+  bool MayHaveRights() const {
+    struct stat status;
+    if (others_) return fstat(to_.Folder(), &status) == 0 && !others_->IsNew(status.st_ctim);
+    return isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= clock_->Begun();
   }
-  bool HasChanged(const struct stat &file) const { return IsNew(file.st_ctim); }
+
+  bool HasChanged(const struct stat &file) const { return clock_->IsNew(file.st_ctim); }
 
   // Whether a folder has been renamed since: the copy by its name is that of another one then, whose files may look just like its
   // own, as those of yesterday's backup do. Where a copy has no mark of its folder, that may be all that has changed.
@@ -159,7 +141,7 @@ class Comparison {
     if (!renews_ || !S_ISDIR(file.st_mode)) return false;
     const std::string copy = Reach(to_.Folder(), name);
     if (isOurs_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
-    return levels_.back().hasNewNames && HasChanged(file) && !IsNew(file.st_mtim) &&
+    return levels_.back().hasNewNames && HasChanged(file) && !clock_->IsNew(file.st_mtim) &&
            (isOurs_ || MadeAt(copy) >= clock_->Begun());
   }
 
@@ -253,16 +235,29 @@ class Comparison {
     return true;
   }
 
-  // Whether an entry is in the copy, perhaps only now: then it is new there.
-  bool Carry(const FolderEntry &entry, const std::string &name, bool *isNew) {
+  // Whether others have changed it since they use the copy. A folder isn't replaced by a file: what they change in it doesn't tell.
+  bool IsTheirs(const struct stat &file, const struct stat &copy) const {
+    return others_ && (S_ISDIR(copy.st_mode) ? !S_ISDIR(file.st_mode) : others_->IsNew(copy.st_ctim));
+  }
+
+  // Whether an entry is in the copy, perhaps only now: then it is new there. Where its name is another's, it gets one of its own.
+  bool Carry(const FolderEntry &entry, std::string *copied, bool *isNew) {
+    std::string &name = *copied;
     struct stat file, copy;
     if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    const bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+    bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
     const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
     if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
     const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
                         HasSameContent(from_.Folder(), entry.name.c_str(), file, copy) &&
                         (*isNew || !MayBeAnother(file, entry.name, name));
+    if (exists && IsTheirs(file, copy)) {
+      char free[PATH_MAX];
+      if (isSame) return *isNew = true;
+      if (Default_GenerateNewName(Reach(to_.Folder(), name).c_str(), free, sizeof free) < 0) return false;
+      name = BaseName(free);
+      exists = false;
+    }
     const bool mayDiffer = renews_ && !*isNew && !S_ISDIR(file.st_mode) && HasChanged(file);
     if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
     *isNew = true;
@@ -295,67 +290,30 @@ class Comparison {
   int sourceType_;
   bool renews_, isOurs_, isLast_;
   int targetType_;
-  CopyClock *clock_;
+  CopyClock *clock_, *others_;
   TEBOCopyArgs options_;
   std::vector<Level> levels_;
 };
 
-constexpr char kLeaving[] = "@leaving_", kCarried[] = ".carried";
-
-// A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
-// old one, where only root makes any and no share can have it, and tells the inode of the copy, the folder's mode, and at last
-// that the copy is whole: what is another there from then on, its clients have changed.
-struct Leaving {
-  std::string path;
-  unsigned long long copy;
-  mode_t mode;
-  bool isCarried = false;
-};
-
-unsigned long long InodeOf(const struct stat &status) { return status.st_ino; }
-
-std::string LeavingPrefix(const std::string &folder) {
-  const size_t name = folder.rfind('/') + 1;
-  return folder.substr(0, name) + kLeaving + folder.substr(name) + '.';
-}
-
-std::optional<Leaving> FindLeaving(const std::string &folder) {
-  const std::string prefix = LeavingPrefix(folder);
-  const size_t name = prefix.rfind('/') + 1;
-  const Fd above = Open(prefix.substr(0, name).c_str(), O_RDONLY | O_DIRECTORY);
-  const auto entries = above ? ListFolder(above.Get()) : std::nullopt;
-  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
-    Leaving found = {prefix.substr(0, name) + entry.name, 0, 0};
-    int end = 0;
-    if (!found.path.starts_with(prefix) ||
-        sscanf(found.path.c_str() + prefix.size(), "%llu.%o%n", &found.copy, &found.mode, &end) != 2)
-      continue;
-    const std::string_view rest = std::string_view(found.path).substr(prefix.size() + static_cast<size_t>(end));
-    found.isCarried = rest == kCarried;
-    if (rest.empty() || found.isCarried) return found;
-  }
-  return std::nullopt;
-}
-
-// On the disk before any client is let in.
-void NoteCarried(Leaving *leaving) {
-  const std::string old = leaving->path, path = old + kCarried;
-  if (RenameToNew(AT_FDCWD, old, AT_FDCWD, path) != 0) {
-    LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", old.c_str(), path.c_str());
-    return;
-  }
-  fsync(Open(path.substr(0, path.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY).Get());
-  TEBOEARename(old.c_str(), path.c_str(), -1, &kNoIndex);
-  leaving->path = path;
-}
-
-void GiveNameBack(const Leaving &leaving, const std::string &folder) {
-  const KeepRecord keep;
-  chmod(leaving.path.c_str(), leaving.mode);
-  PutBack(leaving.path, folder);
-}
-
 }  // namespace
+
+void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists) {
+  struct stat status;
+  if (keepsOwner && (fstat(from, &status) != 0 || fchown(to, status.st_uid, status.st_gid) != 0))
+    LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
+  std::string value(XATTR_SIZE_MAX, '\0');
+  for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"}) {
+    const ssize_t length = hasLists ? fgetxattr(from, list, value.data(), value.size()) : -1;
+    if (length < 0 ? fremovexattr(to, list) != 0 && errno != ENODATA && errno != EOPNOTSUPP
+                   : fsetxattr(to, list, value.data(), static_cast<size_t>(length), 0) != 0)
+      LOG(LOG_ERR, "Failed to copy an access-control list, errno=%m");
+  }
+  const std::string source = Reach(from, "."), target = Reach(to, ".");
+  if (hasLists &&
+      (TEBOACLCopy(source.c_str(), target.c_str()) < 0 || TEBOACLArchiveCopy(source.c_str(), target.c_str()) < 0))
+    LOG(LOG_ERR, "Failed to copy ACL from [%s] to [%s]", source.c_str(), target.c_str());
+  if (fchmod(to, mode & 07777) != 0) LOG(LOG_ERR, "Failed to set the mode of a copied folder, errno=%m");
+}
 
 void CloseCopy(const std::string &copy) { chmod(copy.c_str(), kClosed); }
 
@@ -382,60 +340,4 @@ void OpenCopy(const std::string &folder, const std::string &copy, const Rest &re
   }
   FinishCopy(copy);
   CopyClock::Forget(copy);
-}
-
-void PutBack(const std::string &aside, const std::string &path) {
-  const KeepRecord keep;
-  if (RenameToNew(AT_FDCWD, aside, AT_FDCWD, path) == 0)
-    TEBOEARename(aside.c_str(), path.c_str(), -1, &kNoIndex);
-  else
-    LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
-}
-
-int Retire(const std::string &folder, const std::string &copy, const Rest &rest) {
-  struct stat status, target;
-  const bool isMissing = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;
-  if (isMissing && !IsRetiring(folder, copy)) return OpenCopy(folder, copy, rest), 0;  // the copy is all there is
-  Rest last = rest;
-  last.isLast = true;
-  auto leaving = FindLeaving(folder);  // left by a process that was killed
-  if (!isMissing) {
-    if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
-    leaving = Leaving{LeavingPrefix(folder) + Format("%llu.%o", InodeOf(target), status.st_mode & 07777),
-                      InodeOf(target), status.st_mode & 07777};
-    if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving->path) != 0) {
-      LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving->path.c_str());
-      if (!EndClients(folder, folder) || !CarryRest(folder, copy, last))
-        return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-      return OpenCopy(folder, copy, last), 0;
-    }
-    TEBOEARename(folder.c_str(), leaving->path.c_str(), -1, &kNoIndex);
-  }
-  if (!last.mode) last.mode = leaving->mode;
-  if (!leaving->isCarried) {
-    chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
-    if (!EndClients(folder, leaving->path) || !CarryRest(leaving->path, copy, last))
-      return GiveNameBack(*leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-    NoteCarried(&*leaving);
-  }
-  OpenCopy(leaving->path, copy, last);
-  // What is half deleted must never come back. It may also be what a process left that was killed while it deleted.
-  const KeepRecord keep;
-  char trash[PATH_MAX];
-  if (TEBOShareMove2Tmp(leaving->path.c_str(), trash, sizeof trash) < 0) return 0;
-  const Fd tmp = Open(std::string(trash, strrchr(trash, '/')).c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-  for (const FolderEntry &entry : ListFolder(tmp.Get()).value_or(std::vector<FolderEntry>()))
-    if (entry.name.starts_with(kLeaving)) RemoveTree(tmp.Get(), entry.name);
-  TEBOEARemove(trash, -1, nullptr);
-  return 0;
-}
-
-bool IsRetiring(const std::string &folder, const std::string &copy) {
-  struct stat status;
-  const auto leaving = FindLeaving(folder);
-  return leaving && stat(copy.c_str(), &status) == 0 && InodeOf(status) == leaving->copy;
-}
-
-void TakeBack(const std::string &folder) {
-  if (const auto leaving = FindLeaving(folder)) GiveNameBack(*leaving, folder);
 }

@@ -1,4 +1,4 @@
-// The end of a move to another file system: the old place is given up.
+// What comes to a folder while it moves to another file system comes into its copy, too.
 #pragma once
 
 #include <sys/types.h>
@@ -19,6 +19,7 @@ struct Rest {
   std::optional<mode_t> mode;             // of the copy, when it is opened; else the folder's own
   bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
   bool isLast = false;                    // clients are out of the folder's way: nothing more will come
+  std::optional<CopyClock> others = {};   // since they use the copy: what they have changed there stays
 };
 
 // Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. It puts there what copies
@@ -32,15 +33,5 @@ bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
 // Opens a copy that was closed, with the rights of its folder: from now on it counts.
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);
 
-// Removes a folder whose copy is in use, with what clients have done there until it was out of their way. It leaves its
-// name before it is deleted: when a killed move is repeated, what is left of the folder must not be taken for all
-// of it. 0; -1, recorded, and the folder is back, for its copy is not whole.
-int Retire(const std::string &folder, const std::string &copy, const Rest &rest = {});
-
-// Where a folder is missing: whether a process was killed in Retire, when the copy had not all of it yet. Then Retire
-// brings the rest along. TakeBack gives the folder its name again, where the copy doesn't count.
-bool IsRetiring(const std::string &folder, const std::string &copy);
-void TakeBack(const std::string &folder);
-
-// Gives a folder that was set aside its name again.
-void PutBack(const std::string &aside, const std::string &path);
+// Gives an open folder the owner, lists and mode of another one.
+void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = true);

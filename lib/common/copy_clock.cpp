@@ -39,6 +39,12 @@ CopyClock CopyClock::Of(const std::string &copy) {
   return clock;
 }
 
+CopyClock CopyClock::From(int64_t since) {
+  CopyClock clock;
+  clock.begun_ = since - clock.ahead_, clock.time_ = INT64_MAX;
+  return clock;
+}
+
 void CopyClock::Forget(const std::string &copy) { lremovexattr(copy.c_str(), kNote); }
 
 int64_t CopyClock::Look() {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <stdint.h>
+#include <time.h>
 
 #include <string>
 
@@ -14,6 +15,7 @@ class CopyClock {
   CopyClock();  // now
   // That of a copy which another process has begun. Where nobody can tell, as after a restart, all counts as changed.
   static CopyClock Of(const std::string &copy);
+  static CopyClock From(int64_t since);
   static void Forget(const std::string &copy);
 
   int64_t Look();                 // before each file; gives the moment
@@ -23,6 +25,10 @@ class CopyClock {
 
   // All in nanoseconds. Nothing that was changed since has an earlier time.
   int64_t Since() const { return begun_ + ahead_; }
+  // Whether a file with that time may have changed since. In whole seconds, that of a file system with units of two.
+  bool IsNew(const timespec &time) const {
+    return Nanoseconds(time.tv_sec + (time.tv_nsec ? 0 : 2), time.tv_nsec) >= Since();
+  }
   // The clock's own time at the beginning: what is older isn't of this copy. None is when another process has begun it.
   int64_t Begun() const { return time_; }
 

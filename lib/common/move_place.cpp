@@ -3,12 +3,12 @@
 #include "common/move_place.h"
 
 #include <sys/xattr.h>
-#include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
 #include "common/background.h"
 #include "common/draft.h"
 #include "common/folders.h"
+#include "common/kernel/mounts.h"
 #include "common/tree.h"
 #include "common/volumes/mapped_share.h"
 
@@ -80,6 +80,16 @@ int JudgeMove(const std::string &folder, const std::string &place, Place caller)
                  move.code == kErrShareExists ? "in the way" : "encrypted");
 }
 
+int JudgeMounts(const std::string &folder, Place caller) {
+  const Heap<char> path(realpath(folder.c_str(), nullptr));
+  const auto mounts = ReadMounts(caller);
+  if (!mounts) return -1;
+  for (const Mount &mount : *mounts)
+    if (path && mount.path != path.get() && mount.IsBelow(path.get()))
+      return FAIL_AT(caller, kErrMove, "%s stays: %s is mounted in it", folder.c_str(), mount.path.c_str());
+  return 0;
+}
+
 void MarkCopy(const std::string &copy, const std::string &folder) {
   const std::string identity = IdentityOf(folder);
   lsetxattr(copy.c_str(), kCopyMark, identity.data(), identity.size(), 0);
@@ -104,6 +114,19 @@ void DiscardCopy(const std::string &place, const std::string &folder) {
     });
 }
 
+std::string SetAside(const std::string &folder, const std::string &path) {
+  for (time_t mark = time(nullptr), last = mark + 100; mark < last; mark++) {
+    const std::string aside = Format("%s.%lld", path.c_str(), static_cast<long long>(mark));
+    if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, aside) == 0) {
+      if (TEBOEARename(folder.c_str(), aside.c_str(), -1, &kNoIndex) < 0)
+        FAILED_BY("Failed to move the metadata of %s to %s", folder.c_str(), aside.c_str());
+      return aside;
+    }
+    if (errno != EEXIST) break;
+  }
+  return {};
+}
+
 int MakeWay(const std::string &place, const std::string &folder, std::string *aside, Place caller) {
   aside->clear();
   struct stat status;
@@ -114,17 +137,9 @@ int MakeWay(const std::string &place, const std::string &folder, std::string *as
     TEBOEARemove(place.c_str(), -1, nullptr);
     return 0;
   }
-  int result = -1;
-  errno = EEXIST;
-  for (time_t mark = time(nullptr), last = mark + 100; result != 0 && errno == EEXIST && mark < last; mark++) {
-    *aside = Format("%s.%lld", place.c_str(), static_cast<long long>(mark));
-    result = RenameToNew(AT_FDCWD, place, AT_FDCWD, *aside);
-  }
-  if (result != 0)
-    return FAIL_AT(caller, errno == EROFS ? kErrReadOnly : kErrMove, "Failed to rename %s to %s, errno=%m",
-                   place.c_str(), aside->c_str());
-  constexpr TEBO_EA_INDEX kNone = {};
-  TEBOEARename(place.c_str(), aside->c_str(), -1, &kNone);
+  *aside = SetAside(place, place);
+  if (aside->empty())
+    return FAIL_AT(caller, errno == EROFS ? kErrReadOnly : kErrMove, "Failed to rename %s, errno=%m", place.c_str());
   LogLine(LOG_WARNING, caller.file, caller.line, "What was at %s is at %s now", place.c_str(), aside->c_str());
   return 0;
 }

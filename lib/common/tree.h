@@ -40,6 +40,11 @@ class Descent {
 // A folder below an open one, "" for itself.
 Fd OpenBelow(int folder, std::string_view path);
 
+// An entry of an open folder, for functions that want a path.
+inline std::string Reach(int folder, const std::string &name) {
+  return Format("/proc/self/fd/%d/%s", folder, name.c_str());
+}
+
 // The entries of a folder but for "." and "..", in the order in which a disk reads the files fastest, that of the inodes.
 // Nothing and errno when it can't be read to its end.
 struct FolderEntry {

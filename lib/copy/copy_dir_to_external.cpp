@@ -4,8 +4,8 @@
 #include <tebosdk/share.h>
 
 #include "base/change.h"
-#include "common/carry_rest.h"
 #include "common/move_place.h"
+#include "common/retire.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -59,8 +59,7 @@ int MoveIntoPlace(const std::string &source, const std::string &staging, const s
     if (!aside->empty()) PutBack(*aside, target);
     return -1;
   }
-  constexpr TEBO_EA_INDEX kNone = {};
-  const bool described = TEBOEARename(staging.c_str(), target.c_str(), -1, &kNone) >= 0;
+  const bool described = TEBOEARename(staging.c_str(), target.c_str(), -1, &kNoIndex) >= 0;
   // The old folder may go only when the new one is on the disk.
   if (described && syncfs(copied) == 0) return 0;
   FAIL(kErrMove, "Failed to sync %s, errno=%d/%m", target.c_str(), errno);
@@ -83,12 +82,9 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   std::optional<ChangeLock> sourceLock;
   if (!keepOld && sourceLock.emplace(source, 0).Code() == kErrLock)
     return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
-  if (JudgeMove(source, target) < 0) return -1;
+  if (JudgeMove(source, target) < 0 || (!keepOld && JudgeMounts(source) < 0)) return -1;
   Rest rest = {.options = options ? options : &kPlain, .mode = 0777};
-  if (!keepOld && lstat(source.c_str(), &from) != 0 && errno == ENOENT) {  // an earlier move was cut off
-    if (IsRetiring(source, target)) return Retire(source, target, rest);
-    TakeBack(source);
-  }
+  if (const auto finished = keepOld ? std::nullopt : FinishRetiring(source, target, rest)) return *finished;
   rest.clock.emplace();
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);

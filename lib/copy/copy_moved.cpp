@@ -1,8 +1,8 @@
 #include "common/common.h"
 
-#include <signal.h>
 #include <tebosdk/ea.h>
 
+#include "common/keep_writers_out.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -31,18 +31,6 @@ bool HasChanged(const CopyJob &copy, const Spot &source, const struct stat &copi
          now.st_mtim.tv_sec != copied.st_mtim.tv_sec || now.st_mtim.tv_nsec != copied.st_mtim.tv_nsec;
 }
 
-// As long as this is open, nobody has the file open for writing: he would go on in one that is gone. Nothing where somebody has. Only
-// its owner and root can ask, and only on local disks: a server would say that others write where it merely doesn't know.
-std::optional<Fd> KeepWritersOut(const CopyJob &copy, const Spot &source, const struct stat &copied) {
-  if (copy.sourceType != FS_EXT4 && copy.sourceType != FS_BTRFS && copy.sourceType != FS_VFAT) return Fd();
-  Fd file(openat(source.folder, source.name.c_str(),
-                 O_RDONLY | O_NONBLOCK | O_CLOEXEC | (LinkFlags(source, copied) ? O_NOFOLLOW : 0)));
-  // Whoever wants to write now waits, and we get a signal: one that ends no process.
-  const bool isSafe = file && fcntl(file.Get(), F_SETSIG, SIGURG) == 0;
-  if (isSafe && fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) return std::nullopt;
-  return file;
-}
-
 int Unlink(const Spot &source) {
   const int result = unlinkat(source.folder, source.name.c_str(), 0);
   return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
@@ -58,7 +46,9 @@ int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied, b
       if (!copy.tree->leavesMetadata) TEBOEARemoveDanglingEADir(Reach(folder.Get()).c_str());
       if (faccessat(folder.Get(), "@eaDir", F_OK, AT_SYMLINK_NOFOLLOW) == 0) return 0;
     }
-  } else if (S_ISREG(copied.st_mode) && !(unwritten = KeepWritersOut(copy, source, copied))) {
+  } else if (S_ISREG(copied.st_mode) &&
+             !(unwritten = KeepWritersOut(source.folder, source.name.c_str(), copy.sourceType,
+                                          LinkFlags(source, copied) ? O_NOFOLLOW : 0))) {
     return FAIL(kErrStep, "[%s] stays: somebody has it open for writing", source.path.c_str());
   } else if (HasChanged(copy, source, copied)) {
     return FAIL(kErrStep, "[%s] stays: it has changed since it was copied", source.path.c_str());

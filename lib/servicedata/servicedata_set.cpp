@@ -10,11 +10,12 @@
 #include <tebosdk/steps/copy.h>
 
 #include "common/accounts/homes.h"
-#include "common/carry_rest.h"
 #include "common/foreign_disk.h"
 #include "common/kernel/mounts.h"
 #include "common/links.h"
+#include "common/move_place.h"
 #include "common/outlive_caller.h"
+#include "common/retire.h"
 #include "common/services/service_config.h"
 #include "common/tree.h"
 #include "servicedata/servicedata_internal.h"

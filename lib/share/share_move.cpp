@@ -7,9 +7,9 @@
 
 #include "base/change.h"
 #include "common/accounts/homes.h"
-#include "common/carry_rest.h"
 #include "common/draft.h"
 #include "common/move_place.h"
+#include "common/retire.h"
 #include "common/tree.h"
 #include "common/volumes/folder_clients.h"
 #include "share/share_internal.h"
@@ -141,8 +141,9 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
                        (inPlace ? aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest))
                                 : Retire(source, target, rest) == 0);
   if (isWhole && inPlace) {
+    rest.others.emplace();
     OpenCopy(aside, target, rest);
-    if (!aside.empty()) Discard(aside);
+    if (!aside.empty()) RemoveCopied(aside, *rest.mode, target, target, rest);
   }
   if (isWhole) return 0;
   Discard(target);
@@ -184,17 +185,14 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   if (sourceLock.Code() == kErrLock) return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
   std::optional<HomesLock> homes;
   if (IsHomes(source) && homes.emplace(5).Code()) return FAIL(homes->Code(), "Failed to lock the homes, errno=%m");
-  if (JudgeMove(source, target) < 0) return -1;
+  if (JudgeMove(source, target) < 0 || JudgeMounts(source) < 0) return -1;
   // Without options, and where owners are kept, a folder stays as closed as it was.
   Rest rest = {.options = options};
   if (step != SHARE_MOVE_STRAIGHT && IsDatabase(target))
     rest.mode = 0700, rest.hasLists = false;
   else if (step != SHARE_MOVE_STRAIGHT && options && options->keepOwner != 1)
     rest.mode = 0777;
-  if (struct stat status; lstat(source.c_str(), &status) != 0 && errno == ENOENT) {
-    if (step != SHARE_MOVE_COPY && IsRetiring(source, target)) return Retire(source, target, rest);
-    TakeBack(source);
-  }
+  if (const auto finished = FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest)) return *finished;
   if (step != SHARE_MOVE_PLACE) rest.clock.emplace();
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)

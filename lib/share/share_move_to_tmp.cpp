@@ -1,9 +1,8 @@
 #include "common/common.h"
 
-#include <tebosdk/ea.h>
 #include <tebosdk/volume.h>
 
-#include "common/draft.h"
+#include "common/move_place.h"
 #include "share/share_internal.h"
 
 int TEBOShareMove2Tmp(const char *path, char *buffer, int size) {
@@ -18,17 +17,8 @@ int TEBOShareMove2Tmp(const char *path, char *buffer, int size) {
   }
   std::string name = path;
   while (name.ends_with('/')) name.pop_back();
-  std::string discarded;
-  int result = -1;
-  errno = EEXIST;
-  for (time_t mark = time(nullptr), last = mark + 100; result != 0 && errno == EEXIST && mark < last; mark++) {
-    discarded = Format("%s/%s.%lld", tmp, BaseName(name), static_cast<long long>(mark));
-    result = RenameToNew(AT_FDCWD, name, AT_FDCWD, discarded);
-  }
-  if (result != 0)
-    return FAIL(errno == EROFS ? kErrReadOnly : kErrMove, "Failed to move %s to %s, errno=%m", path, discarded.c_str());
-  constexpr TEBO_EA_INDEX kNone = {};
-  if (TEBOEARename(name.c_str(), discarded.c_str(), -1, &kNone) < 0)
-    FAILED_BY("Fail to move the EA of %s to %s.", path, discarded.c_str());
+  const std::string discarded = SetAside(name, std::string(tmp) + "/" + BaseName(name));
+  if (discarded.empty())
+    return FAIL(errno == EROFS ? kErrReadOnly : kErrMove, "Failed to move %s to %s, errno=%m", path, tmp);
   return CopyText(buffer, static_cast<size_t>(size), discarded) ? 0 : RECORD(kErrBufferTooSmall);
 }

@@ -79,6 +79,11 @@ TEST("what did not arrive stays where it was") {
     EQUAL(ShareMove(kOld, kOld, step, nullptr), step == SHARE_MOVE_BOTH ? 0 : -1);
     EQUAL(Files(kOld), kFiles);
   }
+  const std::string before = Files(kNew);
+  Shell(Format("mkdir %s/disk && mount -t tmpfs disk %s/disk && echo film > %s/disk/film", kOld, kOld, kOld));
+  for (const int how : {int{SHARE_MOVE_BOTH}, int{SHARE_MOVE_STRAIGHT}, 0})
+    EQUAL(how ? ShareMove(kOld, kNew, how, nullptr) : TEBOCopyDirToExternal(kOld, kNew, 0, nullptr), -1);
+  EQUAL(Files(kNew) + Shell(Format("umount %s/disk && rmdir %s/disk", kOld, kOld)), before);
   Shell("mkdir -m 770 /volumeUSB1/usbshare/empty");
   EQUAL(ShareMove("/volumeUSB1/usbshare/empty", "/volumeUSB1/usbshare/empty", SHARE_MOVE_BOTH, nullptr), 0);
   EQUAL(Shell("stat -c %a /volumeUSB1/usbshare/empty"), "770\n");
@@ -170,6 +175,70 @@ TEST("a move that was cut off is done by the next try, with what was written las
       },
       2);
 }
+
+TEST(
+    "whoever works in a folder of a share that moves finds all that he has stored in the new place, and hears of the "
+    "end") {
+  MountVolumes();
+  Shell(Format("mkdir -p %s/eve %s/old && cd %s && chown 1234 eve && cd old && seq 4000 | xargs touch", kOld, kOld,
+               kOld));
+  // A shell that only stands there holds nothing up.
+  Shell(Format("(cd %s/old && exec sleep 100) > /dev/null 2>&1 &", kOld));
+  const std::pair<int, const char *> workers[] = {{0, "."}, {1234, "eve"}};
+  for (const auto &[user, folder] : workers)
+    Shell(
+        Format("touch /tmp/%d && chmod 666 /tmp/%d && cd %s/%s && (setpriv --reuid %d sh -c 'i=0; while [ $i -lt 5000 "
+               "] && echo $i > n$i "
+               "&& echo $i >> log; do echo $i >> /tmp/%d; i=$((i+1)); sleep 0.002; done'; touch /tmp/%d.end) > "
+               "/dev/null 2>&1 & until [ -s /tmp/%d ]; do sleep 0.01; done",
+               user, user, kOld, folder, user, user, user, user));
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  for (const auto &[user, folder] : workers) {
+    Shell(Format("until [ -e /tmp/%d.end ]; do sleep 0.01; done", user));
+    const std::string made = Text(Format("/tmp/%d", user));
+    EQUAL(Shell(Format("cd %s/%s && for i in $(cat /tmp/%d); do cat n$i; done", kNew, folder, user)), made);
+    EQUAL(Shell(Format("cd %s/%s && cat log* | sort -nu | head -n $(wc -l < /tmp/%d)", kNew, folder, user)), made);
+  }
+  EQUAL(Shell("ls -A /volumeUSB1/usbshare"), "@tmp\nlost+found\n");
+}
+
+#ifdef __x86_64__
+TEST(
+    "what came late to a share whose move was killed comes along, and nothing that clients have changed since is "
+    "lost") {
+  MountVolumes();
+  const std::string fill = "; head -c 99M /dev/zero > ../full 2> /dev/null || :";
+  const struct {
+    std::string old, now;     // what happens in the old folder and in the new one
+    const char *left, *kept;  // there, and where the old one was
+  } cases[] = {{"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .",
+                "echo mine > log; rm -r gone sub",
+                "./album/1: ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
+               // What finds no room there is beside the old place.
+               {"echo late > late; head -c 20M /dev/zero > film", "rm -r gone sub" + fill, "./log:old ./plan:old ",
+                "film late "},
+               {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""}};
+  for (const auto &each : cases) {
+    Shell(
+        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -p album web/gone web/sub && touch album/1 "
+        "web/gone/1 && cd web && echo old | tee log plan > sub/1");
+    const auto isOpen = [] {
+      struct stat status;
+      return stat(kNew, &status) == 0 && status.st_mode & S_IRWXU;
+    };
+    KillWhen(isOpen, [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); });
+    Shell("cd /volumeUSB1/usbshare/@leaving_web.* && " + each.old);
+    Shell(std::string("cd ") + kNew + " && " + each.now);
+    EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+    EQUAL(Shell(std::string("cd ") + kNew +
+                " && find . -type f -o -type d -empty | sort | while read -r i; do echo \"$i:$(cat \"$i\" 2> "
+                "/dev/null)\"; done | tr '\\n' ' '"),
+          each.left);
+    EQUAL(Shell("cd /volumeUSB1/usbshare && ls web.* 2> /dev/null | tr '\\n' ' '; ls -A . @tmp | grep @leaving || :"),
+          each.kept);
+  }
+}
+#endif
 
 TEST("two shares don't move to one place at once, nor one share to two") {
   MountVolumes();

@@ -1,0 +1,183 @@
+#include "common/common.h"
+
+#include "common/take_apart.h"
+
+#include <sys/stat.h>
+#include <tebosdk/copy.h>
+#include <tebosdk/fs.h>
+
+#include <unordered_set>
+
+#include "common/carry_rest.h"
+#include "common/draft.h"
+#include "common/keep_writers_out.h"
+#include "common/move_place.h"
+#include "common/tree.h"
+
+namespace {
+
+class Removal {
+ public:
+  Removal(const std::string &above, const std::string &late, mode_t mode, const CopyClock &copied)
+      : way_(Open(above.c_str(), O_RDONLY | O_DIRECTORY)), late_(late), mode_(mode), copied_(copied) {
+    if (way_) type_ = TEBOGetFSTypeByFd(way_.Folder());
+  }
+
+  // False when something stays.
+  bool Run(const std::string &name) {
+    if (!way_ || !Enter(name)) return way_ && errno == ENOENT;
+    for (;;) {
+      copied_.Look();
+      if (auto &folders = levels_.back().folders; !folders.empty()) {
+        const std::string below = std::move(folders.back());
+        folders.pop_back();
+        if (!Enter(below) && errno != ENOENT) levels_.back().isStuck = true;
+        continue;
+      }
+      Empty();
+      const Level done = std::move(levels_.back());
+      levels_.pop_back();
+      if (!way_.Leave()) return false;  // somebody has moved it elsewhere
+      bool isGone = !done.isStuck && Unlink(done.name, AT_REMOVEDIR);
+      if (!isGone && !done.isStuck && errno == ENOTEMPTY) {
+        if (EnterAgain(done)) continue;
+        isGone = errno == ENOENT;
+      }
+      if (!isGone)
+        if (const Fd stays(openat(way_.Folder(), done.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            stays)
+          fchmod(stays.Get(), done.mode);
+      if (levels_.empty()) return isGone;
+      if (!isGone) levels_.back().isStuck = true;
+    }
+  }
+
+ private:
+  struct Level {
+    std::string name;
+    mode_t mode;
+    bool isNew;    // made since the copy
+    bool isMoved;  // perhaps from elsewhere, since then: what it holds may be older than the copy, and not in it
+    std::vector<FolderEntry> files = {};
+    std::vector<std::string> folders = {};       // still to go, the last one next
+    std::unordered_set<std::string> known = {};  // what had gone when somebody made more
+    int round = 0;
+    bool hasLate = false, isStuck = false;
+  };
+
+  bool Enter(const std::string &name) {
+    if (!way_.Enter(name)) return false;
+    struct statx status {};
+    auto entries = way_.IsOnMountOfTop() ? ListFolder(way_.Folder()) : (errno = EBUSY, std::nullopt);
+    if (!entries || statx(way_.Folder(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) {
+      const int saved = errno;
+      return way_.Leave(), errno = saved, false;
+    }
+    const auto isNew = [&](const statx_timestamp &time) { return copied_.IsNew({time.tv_sec, time.tv_nsec}); };
+    const bool isTop = levels_.empty();
+    Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && isNew(status.stx_btime),
+                !isTop && (levels_.back().isMoved || (isNew(status.stx_ctime) && !isNew(status.stx_mtime)))};
+    for (FolderEntry &entry : *entries)
+      if (entry.type != DT_DIR)
+        level.files.push_back(std::move(entry));
+      else if (entry.name != "@eaDir")
+        level.folders.push_back(std::move(entry.name));
+    levels_.push_back(std::move(level));
+    return true;
+  }
+
+  // Somebody has made more in a folder that was empty: only a program of root's can, and it may win that race some times.
+  bool EnterAgain(const Level &old) {
+    constexpr int kRounds = 1000;
+    if (old.round == kRounds || !Enter(old.name)) return false;
+    Level &level = levels_.back();
+    level.mode = old.mode;
+    level.known = old.known;
+    for (const FolderEntry &entry : old.files) level.known.insert(entry.name);
+    level.round = old.round + 1;
+    return true;
+  }
+
+  // Takes what else is in the folder that it stands in.
+  void Empty() {
+    Level &level = levels_.back();
+    if (level.isNew || level.isMoved) GiveRights(&level);
+    // No user goes on there. Should this process be killed, the folder doesn't look like one that was moved.
+    constexpr timespec kChanged[] = {{0, UTIME_OMIT}, {0, UTIME_NOW}};
+    if (!level.isMoved) futimens(way_.Folder(), kChanged);
+    fchmod(way_.Folder(), 0);
+    for (const FolderEntry &entry : level.files)
+      if (!Take(level, entry)) level.isStuck = true;
+    if (level.hasLate) GiveRights(&level);
+    if (RemoveTree(way_.Folder(), "@eaDir") < 0) level.isStuck = true;
+  }
+
+  // The folder for what is late gets those of its own, unless a process that was killed has closed that.
+  void GiveRights(Level *level) {
+    const Fd late = LateFolder();
+    if (!late) level->isStuck = true;
+    if (late && level->mode & 0777) CopyRights(way_.Folder(), late.Get(), level->mode, true);
+  }
+
+  bool Take(const Level &level, const FolderEntry &entry) {
+    const auto unwritten = entry.type == DT_REG ? KeepWritersOut(way_.Folder(), entry.name.c_str(), type_) : Fd();
+    struct stat status;
+    if (fstatat(way_.Folder(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
+    // The time of a file with several names is new as soon as one of them is gone.
+    const timespec &changed = twins_.contains(status.st_ino) ? status.st_mtim : status.st_ctim;
+    if (!unwritten || level.isMoved || level.round > 0 || copied_.IsNew(changed)) return PutAside(level, entry.name);
+    if (status.st_nlink > 1) twins_.insert(status.st_ino);
+    return Unlink(entry.name, 0);
+  }
+
+  bool Unlink(const std::string &name, int flags) const {
+    return unlinkat(way_.Folder(), name.c_str(), flags) == 0 || errno == ENOENT;
+  }
+
+  // With what belongs to it. A log to which somebody adds a line once it is gone is another one, and takes no place of the whole.
+  bool PutAside(const Level &level, const std::string &name) {
+    const Fd late = LateFolder();
+    if (!late) return false;
+    const std::string from = Reach(way_.Folder(), name);
+    std::string to = Reach(late.Get(), name);
+    int result = -1;
+    errno = EEXIST;
+    if (!level.known.contains(name)) result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
+    if (result != 0 && errno == EEXIST) {
+      char free[PATH_MAX];
+      if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
+      result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to = free);
+    }
+    if (result != 0) return errno == ENOENT;
+    TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex);
+    return true;
+  }
+
+  // Where what is late in the folder that it stands in goes.
+  Fd LateFolder() {
+    mkdir(late_.c_str(), 0700);
+    Fd folder = Open(late_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+    for (size_t i = 1; folder && i < levels_.size(); i++) {
+      mkdirat(folder.Get(), levels_[i].name.c_str(), 0700);
+      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+    if (folder)
+      for (Level &level : levels_) level.hasLate = true;
+    return folder;
+  }
+
+  Descent way_;
+  int type_ = -1;
+  std::vector<Level> levels_;
+  std::unordered_set<ino_t> twins_;  // files of which a name is gone
+  std::string late_;
+  mode_t mode_;
+  CopyClock copied_;
+};
+
+}  // namespace
+
+bool TakeApart(const std::string &folder, const std::string &late, mode_t mode, const CopyClock &copied) {
+  const size_t name = folder.rfind('/') + 1;
+  return Removal(folder.substr(0, name), late, mode, copied).Run(folder.substr(name));
+}
