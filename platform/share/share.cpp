@@ -10,7 +10,8 @@
 
 namespace {
 
-// "share.NAME" in it is the note of a share that is leaving its folder: the old path and the new one. Its mover has it locked.
+// "share.NAME" in it is the note of a share that is leaving its folder: the old path, the new one, and when the folder was made. Its
+// mover has it locked.
 constexpr char kMoves[] = "/usr/tebo/etc/share_moves", kNote[] = "share.";
 
 std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote + share; }
@@ -18,6 +19,20 @@ std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote
 bool IsFolder(const std::string &path) {
   struct stat status;
   return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// No other folder that somebody makes in its place has the same time. "" where the file system doesn't know.
+std::string MadeAt(const std::string &folder) {
+  struct statx status {};
+  if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
+      !(status.stx_mask & STATX_BTIME))
+    return {};
+  return Format("%lld.%09u", static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
+}
+
+// Whether a folder is still the one that was made then.
+bool IsThere(const std::string &folder, const std::string &made) {
+  return IsFolder(folder) && (made.empty() || MadeAt(folder) == made);
 }
 
 // Whether the old folder was given up, on a volume that is there, and the new one is open: its copy counts.
@@ -53,10 +68,17 @@ int Move(const std::string &name, const std::string &old, const std::string &tar
 }
 
 // The note stays as long as the share may have no folder.
-int MoveNoted(const std::string &note, const std::string &name, const std::string &old, const std::string &target) {
+int MoveNoted(const std::string &note, const std::string &name, const std::string &old, const std::string &target,
+              const std::string &made) {
   const int result = Move(name, old, target, true);
-  if (result == 0 || TLIBCErrGet() == kErrNoSuchShare || IsFolder(old)) unlink(note.c_str());
+  if (result == 0 || TLIBCErrGet() == kErrNoSuchShare || IsThere(old, made)) unlink(note.c_str());
   return result;
+}
+
+// A job that began with "mkdir -p" while the share was away finds its folder beside it.
+bool MakeWay(const std::string &old) {
+  const std::string beside = old + Format(".%lld", static_cast<long long>(time(nullptr)));
+  return renameat2(AT_FDCWD, old.c_str(), AT_FDCWD, beside.c_str(), RENAME_NOREPLACE) == 0 || errno == ENOENT;
 }
 
 // What killed processes have left. What can't be finished now, as a disk is away, the next one tries again.
@@ -66,14 +88,14 @@ void FinishMoves() {
     if (!std::string_view(entry->d_name).starts_with(kNote)) continue;
     const std::string name = entry->d_name + strlen(kNote), note = NoteOf(name.c_str());
     const ChangeLock lock(note, 0);
-    const auto text = lock.Code() ? std::nullopt : ReadFile(note);
-    const size_t end = text ? text->find('\n') : std::string::npos;
-    if (end == std::string::npos) continue;
-    const std::string old = text->substr(0, end);
-    if (IsFolder(old))
+    const std::string text = lock.Code() ? "" : ReadFile(note).value_or("");
+    const auto lines = Split(std::string_view(text), "\n");
+    if (lines.size() < 2) continue;
+    const std::string old(lines[0]), target(lines[1]), made(lines.size() > 2 ? lines[2] : "");
+    if (IsThere(old, made))
       unlink(note.c_str());
-    else
-      MoveNoted(note, name, old, text->substr(end + 1));
+    else if (MakeWay(old))
+      MoveNoted(note, name, old, target, made);
   }
 }
 
@@ -112,6 +134,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   const ChangeLock lock(note, 0);
   if (lock.Code()) return RECORD(lock.Code());
   if (!IsFolder(old)) return Move(share->szName, old, target, false);  // an earlier note may tell where it is
-  if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
-  return MoveNoted(note, share->szName, old, target);
+  const std::string made = MadeAt(old);
+  if (const int code = ReplaceFile(note, old + '\n' + target + '\n' + made, 0600)) return RECORD(code);
+  return MoveNoted(note, share->szName, old, target, made);
 }

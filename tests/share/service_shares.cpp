@@ -153,9 +153,14 @@ TEST("what is being written to a share or a home while it moves arrives whole, o
   Shell("(sleep 2; echo whole; sleep 1) > /volumeUSB1/usbshare/web/log &");
   EQUAL(Move("web"), 0);
   EQUAL(Text("/volumeUSB2/usbshare/web/log"), "whole\n");
-  Shell("(echo $BASHPID > /tmp/writer; exec sleep 100) > /volumeUSB2/usbshare/web/log 2>&1 &");
+  // A job makes its folder again meanwhile.
+  Shell(
+      "exec > /dev/null 2>&1; (exec sleep 100) > /volumeUSB2/usbshare/web/log & (while mkdir -p "
+      "/volumeUSB2/usbshare/web/backup; do sleep 0.1; done) &");
   EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), -1);
-  EQUAL(Shell("stat -c %a /volumeUSB2/usbshare/web; ls /volumeUSB1/usbshare"), "777\n@tmp\nlost+found\n");
+  EQUAL(
+      Shell("cd /volumeUSB2/usbshare && stat -c %a web && ls ../../volumeUSB1/usbshare && ls -d web/film && ls web.*"),
+      "777\n@tmp\nlost+found\nweb/film\nbackup\n");
 }
 
 TEST("a share whose move was killed has its folder again as soon as any share moves, and moves on from there") {
@@ -172,6 +177,9 @@ TEST("a share whose move was killed has its folder again as soon as any share mo
   SpoilEachWrite(
       kKilled, [] { return Move("web") == 0; },
       [&](bool, bool) {
+        // A job makes its folder again.
+        const bool isAway = access("/volumeUSB1/usbshare/web", F_OK) != 0;
+        if (isAway) Put("/volumeUSB1/usbshare/web/backup/today", "");
         EQUAL(Move("photo"), 0);
         const std::string folder = ReadShare("web")->szPath;
         EQUAL(Text(folder + "/file"), "web");
