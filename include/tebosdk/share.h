@@ -213,10 +213,11 @@ int TEBOShareTmpPathGet(const char *path, char *folder, int size); /* its "@tmp"
 /* Moves a share's folder to another place, by way of the "@tmp" of its volume: copies it there, puts the copy in its place,
  * both, or removes a copy that waits there. The last one copies straight into place. The old folder goes when all that it
  * holds is in the new one: at the end Samba's clients are cut off, and where others still write there after 10 seconds, it
- * stays (-1). What else was in the new place gets a name like "web.1734562000"; but where another share lies, there or in the
- * old folder, none moves (kErrShareExists), nor does an encrypted one (kErrEncryptedShare), of which nothing is seen, or all
- * in the clear. Of the options, a move copies, stops at the first failure and lets files inherit lists; without any, files
- * keep their owners and lists. */
+ * stays (-1). Who merely stands in it hears that it is gone; what he has stored until then comes along, or, where that finds no
+ * room, is in a folder like "web.1734562000" beside the old place. What else was in the new place gets such a name, too; but
+ * where another share lies, there or in the old folder, none moves (kErrShareExists), nor does one in which something is mounted
+ * (kErrMove), nor an encrypted one (kErrEncryptedShare), of which nothing is seen, or all in the clear. Of the options, a move
+ * copies, stops at the first failure and lets files inherit lists; without any, files keep their owners and lists. */
 enum { SHARE_MOVE_COPY = 1, SHARE_MOVE_PLACE = 2, SHARE_MOVE_BOTH = 3, SHARE_MOVE_CLEAN = 4, SHARE_MOVE_STRAIGHT = 8 };
 int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options);
 /* Takes a folder out of the way, into the "@tmp" of its volume, and writes its new path. */

@@ -200,6 +200,8 @@ void FinishMoveOfHomes() {
   if (const size_t end = text.find('\n'); end != std::string::npos) {
     const std::string name = text.substr(0, end), folder = text.substr(end + 1);
     bool failed;
+    // Each call finishes the moves of shares that were cut off: what is in the old place now may be another folder.
+    TLIBServiceShareMoveWraper("", "", 0, 0);
     auto path = HomesShare(name.c_str(), &failed);
     // The old folder may be gone, and nobody said so.
     if (path && !IsFolder(*path) && IsFolder(folder + '/' + name) &&

@@ -163,6 +163,7 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
   const std::string oldFolder(target.substr(0, target.size() - strlen(setting.sharePath) - 1));
   if (CheckTargetFolderSize(setting.sharePath, nullptr, oldFolder.c_str(), to.volume.root) != 0)
     return FAIL_AT(caller, kErrNoRoom, "Failed to get check free space. [Volume %s] ", to.volume.root);
+  if (JudgeMounts(setting.target, caller) < 0) return -1;
   const std::string parent = to.path.substr(0, to.path.rfind('/'));
   if (TEBOFSMkdirP(parent.c_str(), nullptr, 1, kOwner, kGroup, 0755) < 0) return -1;
   if (PauseUser(setting) < 0) {

@@ -97,6 +97,16 @@ TEST("a move of homes that was cut off is finished or taken back by whoever asks
           EQUAL(Text("/var/services/homes/ann/letter"), "dear");
           std::swap(to, from);
         });
+#ifdef __x86_64__
+  // A job makes its folder again before anybody asks.
+  const std::string old = std::string(from) + "/homes";
+  KillWhen([&] { return access(old.c_str(), F_OK) != 0; }, [&] { return TEBOUserHomeEnable(to, nullptr); });
+  Put(old + "/backup/today", "");
+  EQUAL(TEBOServiceUserHomeIsEnabled(AUTH_LOCAL, nullptr), 1);
+  EQUAL(Text("/var/services/homes/ann/letter"), "dear");
+  EQUAL(TEBOUserHomeEnable(from, nullptr), 0);
+  Shell(Format("rm -r %s/homes.*", from));
+#endif
   // The number of the folder that is there now was that of another one, whose copy would be marked so.
   Shell(Format("mkdir %s/homes", to));
   struct stat status;

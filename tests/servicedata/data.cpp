@@ -46,6 +46,10 @@ TEST("a database moves to another disk as a whole, or stays where it is") {
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);  // what it will write can't arrive
   EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
   Shell("kill " + writer);
+  Shell("cd /var/services/pgsql/ && mkdir archive && mount -t tmpfs disk archive");
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare"), -1);  // nor can another disk
+  EQUAL(Database(), "1 1 /volumeUSB1/usbshare 1");
+  Shell("cd /var/services/pgsql/ && umount archive && rmdir archive");
 
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, "/volumeUSB2/usbshare/any"), 0);
   EQUAL(Database(), "1 1 /volumeUSB2/usbshare 1");

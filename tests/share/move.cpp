@@ -237,6 +237,12 @@ TEST(
     EQUAL(Shell("cd /volumeUSB1/usbshare && ls web.* 2> /dev/null | tr '\\n' ' '; ls -A . @tmp | grep @leaving || :"),
           each.kept);
   }
+  // What older versions have left is deleted: one that was killed in it, or before it.
+  Shell(
+      "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB2/usbshare && mkdir web && cd ../../volumeUSB1/usbshare && mkdir -p "
+      "@tmp/@leaving_web.9/sub @leaving_web.$(stat -c %i /volumeUSB2/usbshare/web).755.carried/sub");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Shell("find /volumeUSB?/usbshare -name '*web*' -o -name sub"), std::string(kNew) + "\n");
 }
 #endif
 
