@@ -46,7 +46,7 @@ class Removal {
       if (!isGone)
         if (const Fd stays(openat(way_.Folder(), done.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
             stays)
-          fchmod(stays.Get(), done.mode);
+          fchmod(stays.Get(), done.mode & 0777 ? done.mode : S_IRWXU);
       if (levels_.empty()) return isGone;
       if (!isGone) levels_.back().isStuck = true;
     }
@@ -148,9 +148,19 @@ class Removal {
       if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
       result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to = free);
     }
-    if (result != 0) return errno == ENOENT;
+    if (result != 0) return errno == EXDEV ? CopyAside(from, to) : errno == ENOENT;
     TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex);
     return true;
+  }
+
+  // Nothing can be renamed from a subvolume into another one.
+  static bool CopyAside(const std::string &from, const std::string &to) {
+    constexpr TEBOCopyArgs kMove = {.overwrite = -1, .move = 1, .keepOwner = 1, .copyACL = 1, .eaMode = 1};
+    struct stat status;
+    if (lstat(from.c_str(), &status) != 0) return errno == ENOENT;
+    if (S_ISREG(status.st_mode)) return TEBOFileCopy(from.c_str(), to.c_str(), &kMove) == 0;
+    return MakeLike(AT_FDCWD, from.c_str(), status, AT_FDCWD, to.c_str()) == 0 &&
+           lchown(to.c_str(), status.st_uid, status.st_gid) == 0 && unlink(from.c_str()) == 0;
   }
 
   // Where what is late in the folder that it stands in goes.

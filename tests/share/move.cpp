@@ -206,22 +206,30 @@ TEST(
 TEST(
     "what came late to a share whose move was killed comes along, and nothing that clients have changed since is "
     "lost") {
-  MountVolumes();
-  const std::string fill = "; head -c 99M /dev/zero > ../full 2> /dev/null || :";
+  MountNew("btrfs", "/volumeUSB1/usbshare", "200M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "40M");
+  const std::string fill = "; head -c 999M /dev/zero > ../full 2> /dev/null || :";
   const struct {
     std::string old, now;     // what happens in the old folder and in the new one
     const char *left, *kept;  // there, and where the old one was
-  } cases[] = {{"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .",
-                "echo mine > log; rm -r gone sub",
-                "./album/1: ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
-               // What finds no room there is beside the old place.
-               {"echo late > late; head -c 20M /dev/zero > film", "rm -r gone sub" + fill, "./log:old ./plan:old ",
-                "film late "},
-               {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""}};
+    const char *make = "mkdir";
+  } cases[] = {
+      {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .",
+       "echo mine > log; rm -r gone sub",
+       "./album/1: ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
+      // Nothing can be renamed from it.
+      {"echo late > late; mkdir new; ln -s ../log new/link", ":",
+       "./gone/1: ./late:late ./log:old ./new/link:old ./plan:old ./sub/1:old ", "", "btrfs -q subvolume create"},
+      // What finds no room there is beside the old place.
+      {"echo late > late; head -c 20M /dev/zero > film", "rm -r gone sub" + fill, "./log:old ./plan:old ",
+       "film late "},
+      {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""}};
   for (const auto &each : cases) {
     Shell(
-        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && mkdir -p album web/gone web/sub && touch album/1 "
-        "web/gone/1 && cd web && echo old | tee log plan > sub/1");
+        Format("rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && %s web && mkdir album web/gone web/sub && "
+               "touch album/1 "
+               "web/gone/1 && cd web && echo old | tee log plan > sub/1",
+               each.make));
     const auto isOpen = [] {
       struct stat status;
       return stat(kNew, &status) == 0 && status.st_mode & S_IRWXU;
@@ -231,7 +239,7 @@ TEST(
     Shell(std::string("cd ") + kNew + " && " + each.now);
     EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
     EQUAL(Shell(std::string("cd ") + kNew +
-                " && find . -type f -o -type d -empty | sort | while read -r i; do echo \"$i:$(cat \"$i\" 2> "
+                " && find . ! -type d -o -empty | sort | while read -r i; do echo \"$i:$(cat \"$i\" 2> "
                 "/dev/null)\"; done | tr '\\n' ' '"),
           each.left);
     EQUAL(Shell("cd /volumeUSB1/usbshare && ls web.* 2> /dev/null | tr '\\n' ' '; ls -A . @tmp | grep @leaving || :"),
