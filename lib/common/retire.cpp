@@ -7,6 +7,7 @@
 
 #include "common/draft.h"
 #include "common/folders.h"
+#include "common/kernel/nfs_server.h"
 #include "common/move_place.h"
 #include "common/take_apart.h"
 #include "common/tree.h"
@@ -127,6 +128,7 @@ void PutBack(const std::string &aside, const std::string &path) {
     TEBOEARename(aside.c_str(), path.c_str(), -1, &kNoIndex);
   else
     LOG(LOG_ERR, "%s is in %s now, errno=%m", path.c_str(), aside.c_str());
+  ForgetUsedExports();  // NFS clients were refused meanwhile
 }
 
 void RemoveCopied(const std::string &folder, mode_t mode, const std::string &place, const std::string &copy,

@@ -6,6 +6,7 @@
 #include "base/change.h"
 #include "common/move_place.h"
 #include "common/retire.h"
+#include "common/volumes/folder_clients.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -82,7 +83,8 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   std::optional<ChangeLock> sourceLock;
   if (!keepOld && sourceLock.emplace(source, 0).Code() == kErrLock)
     return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
-  if (JudgeMove(source, target) < 0 || (!keepOld && JudgeMounts(source) < 0)) return -1;
+  if (JudgeMove(source, target) < 0 || (!keepOld && (JudgeMounts(source) < 0 || RefuseUsedFolder(source) < 0)))
+    return -1;
   Rest rest = {.options = options ? options : &kPlain, .mode = 0777};
   if (const auto finished = keepOld ? std::nullopt : FinishRetiring(source, target, rest)) return *finished;
   rest.clock.emplace();

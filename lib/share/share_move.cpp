@@ -185,7 +185,7 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   if (sourceLock.Code() == kErrLock) return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
   std::optional<HomesLock> homes;
   if (IsHomes(source) && homes.emplace(5).Code()) return FAIL(homes->Code(), "Failed to lock the homes, errno=%m");
-  if (JudgeMove(source, target) < 0 || JudgeMounts(source) < 0) return -1;
+  if (JudgeMove(source, target) < 0 || JudgeMounts(source) < 0 || RefuseUsedFolder(source) < 0) return -1;
   // Without options, and where owners are kept, a folder stays as closed as it was.
   Rest rest = {.options = options};
   if (step != SHARE_MOVE_STRAIGHT && IsDatabase(target))

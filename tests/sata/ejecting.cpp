@@ -56,6 +56,9 @@ KERNEL_TEST("no disk leaves while anything uses it, in whatever way, and each le
       {"dmsetup create secret --table '0 2048 linear /dev/sdf3 0'", "dmsetup remove --retry secret"},
       // A program that writes without a file system.
       {"(exec sleep 999 > /dev/null 2>&1 9>> /dev/sdf3) & echo $! > /tmp/pid", "kill $(cat /tmp/pid)"},
+      {"mkdir /srv/dev; cp -a /dev/sdf3 /srv/dev/disk; (exec sleep 999 > /dev/null 2>&1 9>> /srv/dev/disk) & echo $! > "
+       "/tmp/pid",
+       "kill $(cat /tmp/pid)"},
   };
   for (const auto &each : uses) {
     Shell(each.use);

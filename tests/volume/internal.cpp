@@ -141,8 +141,13 @@ KERNEL_TEST("a volume is unmounted or stays whole, comes back, and can't be writ
   SPACE_INFO space = {};
   CopyText(space.reference, sizeof space.reference, "/volume1");
   space.referenceType = SPACE_REF_VOLUME;
+  const pid_t container = fork();  // which sees the volume at another place
+  if (container == 0)
+    execlp("unshare", "unshare", "-m", "sh", "-c",
+           "mkdir /srv/box; mount --bind /volume1 /srv/box; exec sleep 999 > /srv/box/log", nullptr);
+  while (access("/volume1/log", F_OK) != 0) usleep(10'000);
   EQUAL(TEBOVolCrashedHandler(&space, 0), 0);
-  EQUAL(waitpid(last, nullptr, 0), last);
+  for (const pid_t user : {last, container}) EQUAL(waitpid(user, nullptr, 0), user);
   EQUAL(Shell("cd /sys/kernel/config/target && ls core/fileio_0 iscsi/*/tpgt_0/lun | grep -v hba_ | xargs"),
         "core/fileio_0: other iscsi/iqn.2000-01.com.example:t/tpgt_0/lun: lun_2\n");
   EQUAL(Shell(Format("grep '^.iSCSI' %s | xargs", kMappings)), "[iSCSI_MAP_T1_L2] [iSCSI_MAP_T2_L12]\n");

@@ -63,13 +63,19 @@ bool Mount::IsBelow(std::string_view folder) const {
   return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
-std::optional<std::vector<Mount>> ReadMounts(Place caller) {
-  const auto table = ReadFile("/proc/self/mountinfo");
-  if (!table) return FAIL_AT(caller, kErrOpen, "Failed to read the mount table, errno=%m");
+std::optional<std::vector<Mount>> ReadMountsOf(const std::string &process) {
+  const auto table = ReadFile(process + "/mountinfo");
+  if (!table) return std::nullopt;
   const auto lines = Fields(*table, '\n');
   std::vector<Mount> mounts;
   mounts.reserve(lines.size());
   for (const std::string_view line : lines)
     if (auto mount = ParseMount(line)) mounts.push_back(*std::move(mount));
+  return mounts;
+}
+
+std::optional<std::vector<Mount>> ReadMounts(Place caller) {
+  auto mounts = ReadMountsOf("/proc/self");
+  if (!mounts) return FAIL_AT(caller, kErrOpen, "Failed to read the mount table, errno=%m");
   return mounts;
 }

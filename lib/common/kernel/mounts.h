@@ -30,3 +30,5 @@ std::string DecodeField(std::string_view field);
 // In the order of mounting, so that the last one at a path is what its files are on. Nothing, recorded, when the table can't
 // be read.
 std::optional<std::vector<Mount>> ReadMounts(Place caller = Here());
+// The same for another process, which is named as "/proc/1": nothing when it has ended.
+std::optional<std::vector<Mount>> ReadMountsOf(const std::string &process);

@@ -17,8 +17,10 @@ int EndMountUsers(const std::string &mountPoint, MountUsers which = MountUsers::
 // space, a loop device or a LUN, or this process. Then ending the others would be for nothing. Also when that can't be told.
 bool IsHeldForGood(const std::string &mountPoint, Place caller = Here());
 
-// Whether another process has a file or a device open for writing.
-bool HasWriters(const std::string &path);
+// Whether another process has a device open for writing, by whatever name.
+bool HasWriters(const std::string &device);
 
-// Another process that may go on changing what a folder holds, by what it has open there: 0 when there is none.
-pid_t FindClient(const std::string &folder);
+// Who may go on changing what a folder holds, in words for the log; empty when nobody may. It may have got another name by now.
+// Lasting users are those who have it or a part of it mounted by itself, also in a container, and disks whose blocks are in a
+// file there; the others have files open for writing.
+std::string FindFolderUser(const std::string &folder, const std::string &now, bool isLasting = false);
