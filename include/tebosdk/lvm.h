@@ -1,5 +1,8 @@
-/* Volume groups over md arrays, and their logical volumes. A group is "/dev/vg1", a volume "/dev/vg1/volume_1". Without
- * RAID support the queries find nothing and run no tool. Functions return 0 or -1 unless told otherwise. */
+/* Volume groups over md arrays, and their logical volumes. A group is "/dev/vg1", a volume "/dev/vg1/volume_1". By name only
+ * groups of storage spaces are found: those that clients have on LUNs, and those on disks that no space has, are somebody
+ * else's, and may be called the same. A group over new arrays is found once their disks say that they belong to a space
+ * (TEBOSpaceDiskBlockSet in space.h). Without RAID support the queries find nothing and run no tool. Functions return 0 or -1
+ * unless told otherwise. */
 #ifndef TEBOSDK_LVM_H
 #define TEBOSDK_LVM_H
 

@@ -19,21 +19,21 @@ static bool IsNameOfLegal(const LVM_PV_SB_LIST *list, const LVM_PV_SB &pv) {
 }
 
 int LVMCleanIllegal() {
-  for (int before = INT32_MAX;;) {
-    LVM_PV_SB_LIST *list = nullptr;
-    if (LVMPvScan() < 0 || LVMPvSBEnum(&list) < 0) return -1;
-    int illegal = 0;
-    for (const LVM_PV_SB_LIST *node = list; node; node = node->next) illegal += IsIllegal(*node->pv);
-    const bool isStuck = illegal >= before;
-    for (const LVM_PV_SB_LIST *node = list; node && !isStuck; node = node->next) {
+  for (size_t before = SIZE_MAX;;) {
+    Owned<LVM_PV_SB_LIST, LVMPvSBListFree> list;
+    if (LVMPvScan() < 0 || LVMPvSBEnum(Out(list)) < 0) return -1;
+    Arguments disks;
+    for (const LVM_PV_SB_LIST *node = list.get(); node; node = node->next)
+      if (IsIllegal(*node->pv)) disks.emplace_back(node->pv->path);
+    if (disks.empty()) return 0;
+    if (disks.size() >= before) return FAIL(kErrFailure, "%zu illegal physical volumes can't be removed", disks.size());
+    before = disks.size();
+    const Named named(disks);
+    for (const LVM_PV_SB_LIST *node = list.get(); node; node = node->next) {
       const LVM_PV_SB &pv = *node->pv;
       if (!IsIllegal(pv)) continue;
-      if (*pv.vgPath && !IsNameOfLegal(list, pv) && LVMRemove(pv.vgPath, nullptr) < 0) continue;
+      if (*pv.vgPath && !IsNameOfLegal(list.get(), pv) && LVMRemove(pv.vgPath, nullptr) < 0) continue;
       LVMPvRemove(pv.path);
     }
-    LVMPvSBListFree(list);
-    if (illegal == 0) return 0;
-    if (isStuck) return FAIL(kErrFailure, "%d illegal physical volumes can't be removed", illegal);
-    before = illegal;
   }
 }

@@ -4,6 +4,7 @@
 
 int LVMCreate(PTLIBSZLIST pvs, const char *vgPath, const char *lvName, char *uuid, size_t size) {
   if (!pvs || !vgPath) return FAIL(kErrBadParameter, "Bad parameters");
+  const Named named(pvs);
   for (int i = 0; i < pvs->count; i++)
     if (LVMPvCreate(pvs->items[i]) < 0) return -1;
   if (LVMVgCreate(vgPath, pvs) < 0) return -1;

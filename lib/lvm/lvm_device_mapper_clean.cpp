@@ -9,15 +9,9 @@ namespace {
 
 constexpr int kMostGroups = 2047;
 
-// Whether a node leads to a volume: the list of spaces may be lost while they are in use.
-bool IsLive(const std::string &node) {
-  struct stat device;
-  const Fd volume = Open(node.c_str(), O_RDONLY | O_NONBLOCK);
-  return volume && fstat(volume.Get(), &device) == 0 && S_ISBLK(device.st_mode);
-}
-
 void RemoveFolder(const std::string &path) {
   const auto links = Glob(path + "/*");
+  // The list of spaces may be lost while they are in use.
   if (!links || std::any_of(links->begin(), links->end(), IsLive)) return;
   LOG(LOG_ERR, "Remove [%s]", path.c_str());
   if (!RemoveVgFolder(path)) LOG(LOG_ERR, "Fail to rmdir [%s]", path.c_str());

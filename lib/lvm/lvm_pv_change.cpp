@@ -6,15 +6,6 @@
 
 namespace {
 
-// The group that a device belongs to, "" for none; nothing when that can't be told.
-std::optional<std::string> GroupOn(const char *device) {
-  const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_uuid");
-  if (!rows) return std::nullopt;
-  for (const auto &row : *rows)
-    if (IsSameDevice(row[0], device)) return row[1];
-  return "";
-}
-
 // When an array was made; 0 for any other device.
 int64_t BirthOf(const char *device) {
   const KeepRecord keep;
@@ -37,9 +28,18 @@ int CheckForgotten(const char *device, const std::string &vgUuid) {
 
 }  // namespace
 
+std::optional<std::string> GroupOn(const char *device) {
+  const auto rows = LvmReport("/sbin/pvs", "pv_name,vg_uuid");
+  if (!rows) return std::nullopt;
+  for (const auto &row : *rows)
+    if (IsSameDevice(row[0], device)) return row[1];
+  return "";
+}
+
 int LVMPvCreate(const char *device) {
   const AsRoot root;
   if (!device) return FAIL(kErrBadParameter, "Bad parameters");
+  const Named named(device);
   const auto group = GroupOn(device);
   if (!group || (!group->empty() && CheckForgotten(device, *group) < 0)) return -1;
   const Arguments command = {"/sbin/pvcreate", "-ff", "-y", "--metadatasize", "512K", device};

@@ -1,42 +1,22 @@
 #include "common/common.h"
 
-#include <tebosdk/external.h>
-
-#include "common/kernel/partitions.h"
 #include "common/run_logged.h"
+#include "common/spaces/foreign_groups.h"
 #include "common/time_limit.h"
 #include "lvm/lvm_internal.h"
 
 namespace {
 
-// What the kernel joins from a LUN's files for its initiators.
-std::vector<std::string> JoinedLuns() {
-  std::vector<std::string> devices;
-  for (const std::string &path : Glob("/dev/mapper/iscsi_loop*").value_or(std::vector<std::string>())) {
-    devices.push_back(path);
-    char device[PATH_MAX];
-    if (!realpath(path.c_str(), device)) continue;
-    const std::string pieces = Format("/sys/class/block/%s/slaves/*", BaseName(device));
-    for (const std::string &piece : Glob(pieces).value_or(std::vector<std::string>()))
-      devices.push_back(Format("/dev/%s", BaseName(piece)));
-  }
-  return devices;
-}
+const Named *innermost = nullptr;
 
-// A group on somebody's external disk, or on a LUN, may be called like one of ours, and the tools then refuse both. Those that
-// work on groups don't see such disks; times are told in seconds.
+// A group on a LUN, or on a disk that no space has, may be called like one of ours, and the tools then refuse both. Those that
+// work on groups see arrays of spaces alone; times are told in seconds.
 std::string Configuration() {
-  const KeepRecord keep;
   std::string filter;
-  for (const std::string &device : JoinedLuns())
-    filter += Format("%s\"r|^%s$|\"", filter.empty() ? "" : ",", device.c_str());
-  for (const KernelPartition &each : ReadPartitions().value_or(std::vector<KernelPartition>())) {
-    if (!each.name.starts_with("sd") || isdigit(each.name.back())) continue;
-    const DISK_PORT_TYPE port = TEBODiskPortCheck(each.name.c_str());
-    if (port == EXTERNAL_USB_DEVICE || port == EXTERNAL_SATA_DEVICE)
-      filter += Format("%s\"r|^/dev/%s[0-9]*$|\"", filter.empty() ? "" : ",", each.name.c_str());
-  }
-  return "report { time_format = \"%s\" }" + (filter.empty() ? "" : " devices { global_filter = [" + filter + "] }");
+  for (const Named *named = innermost; named; named = named->outer)
+    for (const std::string &device : named->devices) filter += Format("\"a|^%s$|\",", device.c_str());
+  for (const std::string &array : ForeignArrays()) filter += Format("\"r|^%s$|\",", array.c_str());
+  return "report { time_format = \"%s\" } devices { global_filter = [" + filter + "\"a|^/dev/md[0-9]+$|\",\"r|.*|\"] }";
 }
 
 Arguments Prepare(const Arguments &command) {
@@ -49,6 +29,9 @@ Arguments Prepare(const Arguments &command) {
 constexpr int kAnswerSeconds = 120, kChangeSeconds = 600;
 
 }  // namespace
+
+Named::Named(Arguments list) : devices(std::move(list)), outer(std::exchange(innermost, this)) {}
+Named::~Named() { innermost = outer; }
 
 std::optional<LvmRows> LvmReport(const char *tool, const char *fields, Place caller) {
   constexpr char kSeparator = '|';
@@ -78,12 +61,12 @@ int RunLvm(const Arguments &command, const char *log, Place caller) {
   return RunLogged(WithinSeconds(kChangeSeconds, Prepare(command)), log, O_TRUNC, caller);
 }
 
-int CheckIdle(const char *vgPath, Place caller) {
-  const auto rows = LvmReport("/sbin/lvs", "vg_name,lv_name,lv_device_open", caller);
+int CheckIdle(const char *vg, Place caller) {
+  const auto rows = LvmReport("/sbin/lvs", "vg_name,lv_name,lv_device_open,vg_uuid", caller);
   if (!rows) return -1;
   for (const auto &row : *rows)
-    if (row[0] == BaseName(vgPath) && row[2] == "open")
-      return FAIL_AT(caller, kErrFailure, "%s/%s is in use", vgPath, row[1].c_str());
+    if ((row[0] == BaseName(vg) || row[3] == vg) && row[2] == "open")
+      return FAIL_AT(caller, kErrFailure, "%s/%s is in use", vg, row[1].c_str());
   return 0;
 }
 
@@ -93,7 +76,19 @@ std::string MapperPath(std::string_view vgName, std::string_view lvName) {
   return path;
 }
 
+bool IsLive(const std::string &node) {
+  struct stat device;
+  const Fd volume = Open(node.c_str(), O_RDONLY | O_NONBLOCK);
+  return volume && fstat(volume.Get(), &device) == 0 && S_ISBLK(device.st_mode);
+}
+
 bool RemoveVgFolder(const std::string &path) {
-  for (const std::string &link : Glob(path + "/*").value_or(std::vector<std::string>())) unlink(link.c_str());
-  return rmdir(path.c_str()) == 0 || errno == ENOENT;
+  bool isShared = false;
+  for (const std::string &link : Glob(path + "/*").value_or(std::vector<std::string>())) {
+    if (IsLive(link))
+      isShared = true;
+    else
+      unlink(link.c_str());
+  }
+  return isShared || rmdir(path.c_str()) == 0 || errno == ENOENT;
 }

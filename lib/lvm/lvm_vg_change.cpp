@@ -10,6 +10,7 @@ static int Change(const Arguments &command, Place caller = Here()) {
 
 int LVMVgCreate(const char *vgPath, PTLIBSZLIST pvs) {
   if (!vgPath || !pvs) return FAIL(kErrBadParameter, "Bad parameters");
+  const Named named(pvs);
   Arguments command = {"/sbin/vgcreate", "--physicalextentsize", "4m", vgPath};
   command.insert(command.end(), pvs->items, pvs->items + pvs->count);
   return RunLvm(command) == 0 ? 0 : Change(command);
@@ -17,11 +18,13 @@ int LVMVgCreate(const char *vgPath, PTLIBSZLIST pvs) {
 
 int LVMVgExpand(const char *vgPath, const char *pvPath) {
   if (!vgPath || !pvPath) return FAIL(kErrBadParameter, "Bad parameters");
+  const Named named(pvPath);
   return Change({"/sbin/vgextend", vgPath, pvPath});
 }
 
 int LVMVgReduce(const char *vgPath, const char *pvPath) {
   if (!vgPath || !pvPath) return FAIL(kErrBadParameter, "Bad parameters");
+  const Named named(pvPath);
   return Change({"/sbin/vgreduce", vgPath, pvPath});
 }
 

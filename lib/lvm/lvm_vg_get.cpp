@@ -73,10 +73,7 @@ int LVMVgSBGet(const char *vg, LVM_VG_SB **sb) {
   auto vgs = Read(vg);
   if (!vgs) return -1;
   if (vgs->empty()) return 0;
-  // Of two groups of one name ours is the one on arrays.
-  const auto isOnArray = [](const VgSb &each) { return each->pvs->count > 0 && strstr(each->pvs->items[0], "/md"); };
-  const auto own = std::find_if(vgs->begin(), vgs->end(), isOnArray);
-  *sb = (own == vgs->end() ? vgs->front() : *own).release();
+  *sb = vgs->front().release();
   return 1;
 }
 

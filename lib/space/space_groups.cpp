@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "common/spaces/foreign_groups.h"
 #include "common/spaces/identity.h"
 #include "common/spaces/space_block_lock.h"
 #include "common/spaces/vg_lock.h"
@@ -105,10 +106,25 @@ void Remove(VgList &groups, const LVM_VG_SB *group) {
   groups.reset(list);
 }
 
-}  // namespace
+// Volumes of clients, or of a PC's disks, may have started first under the names of ours.
+void TakeNamesBack(const VgList &groups) {
+  const KeepRecord keep;
+  const auto isOurs = [&groups](const std::string &uuid) {
+    const LVM_VG_SEARCH_COND condition = {uuid.c_str(), nullptr};
+    LVM_VG_SB *group;
+    return LVMVgSBListSearch(groups.get(), &condition, &group) == 1;
+  };
+  for (const LVM_VG_SB_LIST &node : Each(groups)) {
+    bool isFree = false;
+    for (const LVM_LV &lv : Each(node.vg->lvs)) {
+      const auto running = RunningVolume(lv.path);
+      isFree |= running && !isOurs(running->group) && StopVolume(lv.path);
+    }
+    if (isFree) LVMVgActivate(node.vg->uuid);
+  }
+}
 
-int ReadGroups(VgList &groups) {
-  if (Enumerate(groups) < 0) return -1;
+int TellApart(VgList &groups) {
   if (Newcomers(groups).empty()) return 0;
   if (const VgLock lock; lock) {  // others may be at it
     if (Enumerate(groups) < 0) return -1;
@@ -120,6 +136,14 @@ int ReadGroups(VgList &groups) {
     Remove(groups, group);
   }
   return 0;
+}
+
+}  // namespace
+
+int ReadGroups(VgList &groups) {
+  if (Enumerate(groups) < 0) return -1;
+  TakeNamesBack(groups);
+  return TellApart(groups);
 }
 
 int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group) {

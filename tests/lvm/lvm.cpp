@@ -2,6 +2,7 @@
 #include <tebosdk/raid.h>
 
 #include "tests/machine/disks.h"
+#include "tests/space/marks.h"
 
 namespace {
 
@@ -13,6 +14,7 @@ PTLIBSZLIST List(std::initializer_list<const char *> items) {
 
 void CreateArray(const char *path, const std::string &disks) {
   PTLIBSZLIST devices = MakePartitions(disks, 128);
+  MarkDisks(disks);
   const RAID_CREATE_INFO request = {path, nullptr, RAID_0, 0, devices->count, 0, devices, 0};
   EQUAL(RAIDCreate(&request), 0);
   TLIBCSzListFree(devices);
@@ -92,6 +94,7 @@ KERNEL_TEST("a volume group lives over arrays: its volumes are created, grown, r
 KERNEL_TEST("a volume group grows with its array, and only what is free is taken away") {
   PrepareDisks();
   PTLIBSZLIST member = MakePartitions("sda", 128), pvs = List({"/dev/md2", "/dev/md3"}), other = List({"/dev/md4"});
+  MarkDisks("sda");
   const RAID_CREATE_INFO half = {"/dev/md2", nullptr, RAID_1, 0, 2, 64 << 20, member, 0};
   EQUAL(RAIDCreate(&half), 0);
   CreateArray("/dev/md3", "sdb");
@@ -147,9 +150,9 @@ KERNEL_TEST("a volume group grows with its array, and only what is free is taken
 
 KERNEL_TEST("a pool is removed by its own array and no other") {
   PrepareDisks();
-  CreateArray("/dev/md101", "sda");
+  CreateArray("/dev/md100", "sda");
   CreateArray("/dev/md10", "sdb");
-  PTLIBSZLIST longer = List({"/dev/md101"}), shorter = List({"/dev/md10"});
+  PTLIBSZLIST longer = List({"/dev/md100"}), shorter = List({"/dev/md10"});
   EQUAL(LVMCreate(longer, "/dev/vg1", "lv", nullptr, 0), 0);
   char path[64];
   EQUAL(LVMGetLVPath("/dev/md10", path, sizeof path), -1);

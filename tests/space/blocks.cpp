@@ -9,6 +9,7 @@
 #include "base/change.h"
 #include "tests/machine/disks.h"
 #include "tests/meanwhile.h"
+#include "tests/space/marks.h"
 
 namespace {
 
@@ -473,6 +474,7 @@ KERNEL_TEST("a volume and a LUN in a pool get new names") {
   const RAID_CREATE_INFO array = {"/dev/md2", nullptr, RAID_1, 0, 1, 0, devices, 0};
   EQUAL(RAIDCreate(&array), 0);
   TLIBCSzListPush(&pvs, "/dev/md2");
+  MarkDisks("sda");
   EQUAL(LVMCreate(pvs, "/dev/vg1", nullptr, nullptr, 0), 0);
   EQUAL(TEBOSpacePoolMetaCreate("/dev/vg1"), 0);
   char path[128];

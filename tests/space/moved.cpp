@@ -24,12 +24,12 @@ void MakeVolume(const char *disk, const char *mdPath, const char *vgPath, int ty
   if (*vgPath) EQUAL(LVMCreate(paths, vgPath, isPool ? nullptr : "lv", source.vgUuid, sizeof source.vgUuid), 0);
   char path[128];
   CopyText(path, sizeof path, Format("%s/lv", vgPath));
-  const SPACE_POOL_LV_ADD_IN volume = {vgPath, reference.c_str(), "", 60, nullptr};
-  if (isPool) CHECK(TEBOSpacePoolMetaCreate(vgPath) == 0 && TEBOSpacePoolLvAdd(&volume, path, sizeof path) == 0);
   TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
   EQUAL(TEBOSpaceBlockInit(&source, block), 0);
   EQUAL(TEBOSpaceDiskBlockSet(disks, block), 0);
   TEBOSpaceBlockFree(block);
+  const SPACE_POOL_LV_ADD_IN volume = {vgPath, reference.c_str(), "", 60, nullptr};
+  if (isPool) CHECK(TEBOSpacePoolMetaCreate(vgPath) == 0 && TEBOSpacePoolLvAdd(&volume, path, sizeof path) == 0);
   TLIBCSzListFree(devices);
   if (!*vgPath) return;
   Shell(Format("mkfs.ext4 -q %s; mkdir -p /tmp/data; mount %s /tmp/data; touch /tmp/data/file-of-%d; umount /tmp/data",

@@ -3,6 +3,7 @@
 
 #include "tests/faults.h"
 #include "tests/machine/disks.h"
+#include "tests/space/marks.h"
 
 namespace {
 
@@ -149,6 +150,7 @@ KERNEL_TEST("volumes and LUNs live in a pool") {
   const RAID_CREATE_INFO array = {"/dev/md2", nullptr, RAID_0, 0, 2, 0, devices, 0};
   EQUAL(RAIDCreate(&array), 0);
   TLIBCSzListPush(&pvs, "/dev/md2");
+  MarkDisks("sda sdb");
   EQUAL(LVMCreate(pvs, "/dev/vg1", nullptr, nullptr, 0), 0);
   EQUAL(TEBOSpacePoolMetaCreate("/dev/vg1"), 0);
   EQUAL(Records(), "");
