@@ -19,7 +19,6 @@
 #include "common/foreign_disk.h"
 #include "common/move_place.h"
 #include "common/tree.h"
-#include "common/volumes/folder_clients.h"
 
 namespace {
 
