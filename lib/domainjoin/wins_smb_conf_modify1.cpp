@@ -23,7 +23,6 @@ int WriteDomainKeys(const WIN_JOIN_INFO &info, const JoinWay &way) {
   if (!*workgroup && WINIReadADSWorkgroup(workgroup, sizeof workgroup) < 0) return -1;
   if (!BlTLIBIsWorkGroupName(workgroup)) return FAIL(kErrBadParameter, "The domain has no usable short name");
   return ChangeSambaGlobal([&](SambaSection &global) {
-    global.RemoveComments();
     bool set = global.Set("workgroup", workgroup);
     const auto change = [&](const char *key, const std::string &value) {
       if (value.empty())

@@ -52,7 +52,6 @@ std::string LocalBackend() {
 // Replaces the directory's keys of [global], and restarts what reads them.
 int SetGlobal(const std::vector<std::pair<const char *, std::string>> &values, Place caller = Here()) {
   const auto replace = [&](SambaSection &global) {
-    global.RemoveComments();
     for (const char *key : kLdapKeys) global.Remove(key);
     if (global[kNameKey] == kNameProgram) global.Remove(kNameKey);
     return std::all_of(values.begin(), values.end(),

@@ -7,7 +7,6 @@ int WINIResetADSRelatedValues(int wanted, const WIN_ADS_VALUES *values) {
   if (!wanted) return 0;
   if (INVALID(!values)) return -1;
   const int changed = ChangeSambaGlobal([&](SambaSection &global) {
-    global.RemoveComments();
     return global.Set("security", TextIn(values->security)) && global.Set("realm", TextIn(values->realm)) &&
            global.Set("workgroup", TextIn(values->workgroup));
   });

@@ -14,7 +14,6 @@ int WriteWins(const std::string &server, const char *source) {
   if (SetSetting("wins", source) < 0) return -1;
   return ChangeSambaGlobal(
       [&](SambaSection &global) {
-        global.RemoveComments();
         if (server.empty()) return global.Remove(kServer), true;
         return global.Set(kServer, server);
       },

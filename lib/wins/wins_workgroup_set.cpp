@@ -5,10 +5,6 @@
 int TEBOWorkgroupSet(const char *workgroup) {
   const AsRoot root;
   if (INVALID(!workgroup)) return -1;
-  return ChangeSambaGlobal(
-      [&](SambaSection &global) {
-        global.RemoveComments();
-        return global.Set("workgroup", workgroup);
-      },
-      LOCK_TEBOINFO | LOCK_WINDOWS | LOCK_SHARE);
+  return ChangeSambaGlobal([&](SambaSection &global) { return global.Set("workgroup", workgroup); },
+                           LOCK_TEBOINFO | LOCK_WINDOWS | LOCK_SHARE);
 }

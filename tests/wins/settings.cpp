@@ -44,7 +44,7 @@ TEST("the WINS server is set by hand or follows DHCP") {
   offer("");
   EQUAL(TEBOWinsSet(""), 0);
   EQUAL(state(), "none ");
-  EQUAL(Text(kSamba), "[global]\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
+  EQUAL(Text(kSamba), "[global]\n\t# old=1\n\tworkgroup=LAB\n[data]\n\tpath=/d\n");
 
   // After a spoiled try the next one succeeds, and the server stays.
   const struct {
@@ -91,8 +91,8 @@ TEST("what the domain is called, and other keys, are written where Samba reads t
   EQUAL(WINIResetADSRelatedValues(0, &values), 0);
   EQUAL(TEBOWinsIsJoined(), 0);
   EQUAL(WINIResetADSRelatedValues(1, &values), 1);
-  EQUAL(Text(kSamba),
-        "[global]\n\tsecurity=ads\n\tworkgroup=" + std::string(128, 'L') + "\n\trealm=LAB.TEST\n[data]\n\tpath=/d\n");
+  EQUAL(Text(kSamba), "[global]\n\t;security=share\n\tsecurity=ads\n\tworkgroup=" + std::string(128, 'L') +
+                          "\n\trealm=LAB.TEST\n[data]\n\tpath=/d\n");
   EQUAL(TEBOWinsSetSectionKey("global", "log level", "3"), 0);
   EQUAL(TEBOWinsSetSectionKey("global", "log level", "3\n\troot preexec=x"), -1);
   EQUAL(Shell("grep -c -e 'log level = 3' -e preexec /usr/tebo/etc/smb.conf"), "1\n");

@@ -165,7 +165,3 @@ bool SambaSection::Set(std::string_view key, std::string_view value, std::string
 void SambaSection::Remove(std::string_view key) {
   RemoveLines([&](const SambaLine &line) { return IsOneForSamba(line.key, key); });
 }
-
-void SambaSection::RemoveComments() {
-  RemoveLines([](const SambaLine &line) { return IsComment(line.key); });
-}

@@ -42,7 +42,6 @@ class SambaSection {
   // else.
   bool Set(std::string_view key, std::string_view value, std::string_view equals = "=");
   void Remove(std::string_view key);
-  void RemoveComments();  // only those that look like a key
 
   std::string text;  // of the whole file
 
