@@ -45,6 +45,14 @@ std::optional<uint64_t> Start(const char *disk, const TEBO_PART_LAYOUT &layout, 
   return start + static_cast<uint64_t>(size) + (isFirst ? layout.creationSizes[2] : 0) + kBeforeLogical;
 }
 
+// What the extended partition has from a place on; 0 where there is none, as on a GPT.
+uint64_t RoomBehind(const char *disk, uint64_t place, int table) {
+  uint64_t start;
+  uint32_t type;
+  const int64_t size = table == PARTITION_TABLE_MSDOS ? RCPartitionConfigs(3, disk, &start, &type) : 0;
+  return size > 0 ? start + static_cast<uint64_t>(size) - place : 0;
+}
+
 // What a GPT leaves for data, with the gap before a logical partition; 0, recorded, when that can't be told.
 uint64_t RoomOnGpt(const char *disk, const TEBO_PART_LAYOUT &layout) {
   const auto start = Start(disk, layout, kFirstLogical, PARTITION_TABLE_GPT);
@@ -78,7 +86,7 @@ int PartitionLogicalCreate(const char *disk, const int *version, int number, uin
   if (RefuseDiskInUse(disk) < 0 || (number == kFirstLogical && ReplaceData(disk, *layout, table, wanted) < 0))
     return -1;
   const auto start = Start(disk, *layout, number, table);
-  if (!start || ClearEnds(disk, *start, wanted) < 0) return -1;
+  if (!start || ClearEnds(disk, *start, wanted ? wanted : RoomBehind(disk, *start, table)) < 0) return -1;
   const Arguments command = {kPartitionTool,
                              Format("-N%d", number),
                              "-uS",
