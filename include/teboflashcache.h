@@ -84,7 +84,7 @@ int TEBOFlashCacheConfSearch(const FLASHCACHE_QUERY *query, FLASHCACHE_CONFIG *l
 
 /* Makes an empty cache, of mode "back" or "around". SSDs that hold blocks of their own are refused. */
 int TEBOFlashCacheCreate(const FLASHCACHE_CREATE_REQ *request, char *layerDevice, int size);
-/* Goes on with a "back" cache as the SSDs have it. */
+/* Goes on with a "back" cache as the SSDs have it. A volume may get its larger sectors, a LUN keeps those of the space. */
 int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *layerDevice, int size);
 int TEBOFlashCacheUnload(const char *layerDevice);
 int TEBOFlashCacheDestroy(const char *cacheDevice); /* refused as long as the SSDs hold blocks of their own */

@@ -169,7 +169,8 @@ extern const VSPACE_IMP gVSpaceImp[]; /* from the bottom up */
 
 /* ======== All layers of a space ======== */
 
-/* The buffers of this group may be NULL, but for those of the staged ones. */
+/* The buffers of this group may be NULL, but for those of the staged ones. While a snapshot or anything else lies beside the
+ * layers, they can be neither deleted nor unloaded together. */
 int TEBOVSpaceCreateAll(SPACE_INFO *space, char *path, int size); /* those that the model and the settings ask for */
 int TEBOVSpaceDeleteAll(SPACE_INFO *space, char *path, int size); /* the buffer gets the path of the space */
 /* The configurations, or NULL. What has died and isn't in use is loaded anew, or left out where nothing is lost with it. */

@@ -19,12 +19,13 @@ std::optional<uint32_t> SectorSize(const char *device) {
 
 constexpr size_t kExt = 1024, kBtrfs = 65536;  // where the superblocks are
 
-// As who uses the cache sees it: the space below may have older blocks.
-std::vector<uint8_t> ReadStart(const std::string &device) {
+// Of the cache: the space below may have older blocks.
+std::optional<std::vector<uint8_t>> ReadStart(const std::string &device) {
   std::vector<uint8_t> start(kBtrfs + kBlock);
   const Fd file = Open(device.c_str(), O_RDONLY);
-  const bool isRead = file && pread(file.Get(), start.data(), start.size(), 0) == static_cast<ssize_t>(start.size());
-  return isRead ? start : (TLIBCErrSetEx(TLIBC_ERR_READ, __FILE_NAME__, __LINE__), std::vector<uint8_t>());
+  if (!file || pread(file.Get(), start.data(), start.size(), 0) != static_cast<ssize_t>(start.size()))
+    return RECORD(TLIBC_ERR_READ);
+  return start;
 }
 
 // Whether partitions are counted in such sectors, which older versions showed to the clients of a LUN.
@@ -78,9 +79,9 @@ int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length,
   Fd loop;
   if (*made > *wanted) {
     const auto start = ReadStart(cache);
-    if (start.empty()) return -1;
-    const bool areFine = IsPartitionedIn(*made, start) || (isVolume && HasBlocksOf(*made, start));
-    if (!areFine && !(loop = MakeLoop(*wanted, cache, below))) return -1;
+    if (!start) return -1;
+    const bool areKnown = IsPartitionedIn(*made, *start) || (isVolume && HasBlocksOf(*made, *start));
+    if (!areKnown && !(loop = MakeLoop(*wanted, cache, below))) return -1;
   }
   return MakeDevice(name, length, Format("linear %s 0", below.c_str()));
 }
