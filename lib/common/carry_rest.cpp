@@ -120,15 +120,16 @@ class Comparison {
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
     if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
-    levels_.push_back({std::move(*entries), isNew, renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir"),
+    levels_.push_back({std::move(*entries), isNew,
+                       renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir", *clock_),
                        renews_ && clock_->IsNew(status.st_mtim)});
     return true;
   }
 
-  // Whether the folder of the copy gets the rights that its folder has now.
+  // Whether the folder of the copy gets the rights that its folder has now: not where it was there before, or others have changed it.
   bool MayHaveRights() const {
     struct stat status;
-    if (others_) return fstat(to_.Folder(), &status) == 0 && !others_->IsNew(status.st_ctim);
+    if (others_ && (fstat(to_.Folder(), &status) != 0 || others_->IsNew(status.st_ctim))) return false;
     return isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= clock_->Begun();
   }
 
@@ -152,19 +153,6 @@ class Comparison {
   // What went with the files that it belongs to.
   bool IsMetadata(const std::string &name) const {
     return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
-  }
-
-  // Also in the folders that other programs have there, one for each file: they write to what is in them.
-  bool HasNewMetadata(int above, const std::string &name, int depth = 0) const {
-    const Fd folder = OpenBelow(above, name.c_str());
-    struct stat status;
-    if (!folder) return depth > 0;
-    if (depth > 3 || fstat(folder.Get(), &status) != 0 || HasChanged(status)) return true;
-    const auto entries = ListFolder(folder.Get());
-    return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
-      return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || HasChanged(status) ||
-             (S_ISDIR(status.st_mode) && HasNewMetadata(folder.Get(), entry.name, depth + 1));
-    });
   }
 
   // A device that opens nothing on the disk where it is must open nothing in the new place.
@@ -295,6 +283,19 @@ class Comparison {
 };
 
 }  // namespace
+
+bool HasNewMetadata(int above, const std::string &name, const CopyClock &clock, int depth) {
+  const Fd folder = OpenBelow(above, name.c_str());
+  struct stat status;
+  if (!folder) return depth > 0;
+  if (depth > 3 || fstat(folder.Get(), &status) != 0 || clock.IsNew(status.st_ctim)) return true;
+  const auto entries = ListFolder(folder.Get());
+  return !entries || std::any_of(entries->begin(), entries->end(), [&](const FolderEntry &entry) {
+    return fstatat(folder.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 ||
+           clock.IsNew(status.st_ctim) ||
+           (S_ISDIR(status.st_mode) && HasNewMetadata(folder.Get(), entry.name, clock, depth + 1));
+  });
+}
 
 void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists) {
   struct stat status;

@@ -35,3 +35,7 @@ void OpenCopy(const std::string &folder, const std::string &copy, const Rest &re
 
 // Gives an open folder the owner, lists and mode of another one.
 void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = true);
+
+// Whether anything in a folder of metadata has changed since. Also in the folders that other programs have there, one for each
+// file: they write to what is in them.
+bool HasNewMetadata(int above, const std::string &name, const CopyClock &clock, int depth = 0);

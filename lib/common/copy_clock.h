@@ -15,13 +15,14 @@ class CopyClock {
   CopyClock();  // now
   // That of a copy which another process has begun. Where nobody can tell, as after a restart, all counts as changed.
   static CopyClock Of(const std::string &copy);
-  static CopyClock From(int64_t since);
+  static CopyClock From(int64_t since);  // what Since() has given to another process
   static void Forget(const std::string &copy);
 
   int64_t Look();                 // before each file; gives the moment
   void GoOnFrom(int64_t moment);  // what has changed until that look is in the copy
   // Leaves a note for a process that goes on with the copy: again when that has another name.
   void NoteAt(const std::string &copy);
+  void StopNoting() { copy_.clear(); }
 
   // All in nanoseconds. Nothing that was changed since has an earlier time.
   int64_t Since() const { return begun_ + ahead_; }

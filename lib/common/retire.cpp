@@ -67,7 +67,6 @@ bool NoteCarried(Leaving *leaving, int64_t since) {
   fsync(Open(path.substr(0, path.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY).Get());
   TEBOEARename(old.c_str(), path.c_str(), -1, &kNoIndex);
   leaving->path = path;
-  leaving->carried = CopyClock::From(since);
   return true;
 }
 
@@ -105,10 +104,10 @@ int GiveUp(const std::string &folder, Leaving leaving, const std::string &copy, 
       return GiveNameBack(leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
     last.others.emplace();
   } else {
+    last.clock = leaving.carried;
     last.others = CopyClock::From(0);  // a killed process may have let them in, nobody knows when
   }
   OpenCopy(leaving.path, copy, last);
-  last.clock = leaving.carried;
   RemoveCopied(leaving.path, leaving.mode, folder, copy, last);
   const KeepRecord keep;
   RemoveTrash(folder);
@@ -136,7 +135,7 @@ void RemoveCopied(const std::string &folder, mode_t mode, const std::string &pla
   const KeepRecord keep;
   const std::string late = folder + kLate;
   Rest last = rest;
-  last.clock = CopyClock::From(rest.clock->Since());  // it leaves no note at a copy that is in use
+  last.clock->StopNoting();  // the copy is in use
   if (TakeApart(folder, late, mode, *last.clock))
     TEBOEARemove(folder.c_str(), -1, nullptr);
   else

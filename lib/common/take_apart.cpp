@@ -106,10 +106,26 @@ class Removal {
     constexpr timespec kChanged[] = {{0, UTIME_OMIT}, {0, UTIME_NOW}};
     if (!level.isMoved) futimens(way_.Folder(), kChanged);
     fchmod(way_.Folder(), 0);
+    described_ = FindDescribed();
     for (const FolderEntry &entry : level.files)
       if (!Take(level, entry)) level.isStuck = true;
     if (level.hasLate) GiveRights(&level);
     if (RemoveTree(way_.Folder(), "@eaDir") < 0) level.isStuck = true;
+  }
+
+  // The files there of which metadata, as "photo@TeboResource" or a folder "photo", has changed since the copy was made.
+  std::unordered_set<std::string> FindDescribed() const {
+    std::unordered_set<std::string> found;
+    const Fd metadata = OpenBelow(way_.Folder(), "@eaDir");
+    const auto entries = metadata ? ListFolder(metadata.Get()) : std::nullopt;
+    for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
+      struct stat status;
+      if (fstatat(metadata.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+          (copied_.IsNew(status.st_ctim) ||
+           (S_ISDIR(status.st_mode) && HasNewMetadata(metadata.Get(), entry.name, copied_))))
+        found.insert({entry.name, entry.name.substr(0, entry.name.rfind('@'))});
+    }
+    return found;
   }
 
   // The folder for what is late gets those of its own, unless a process that was killed has closed that.
@@ -125,7 +141,8 @@ class Removal {
     if (fstatat(way_.Folder(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
     // The time of a file with several names is new as soon as one of them is gone.
     const timespec &changed = twins_.contains(status.st_ino) ? status.st_mtim : status.st_ctim;
-    if (!unwritten || level.isMoved || level.round > 0 || copied_.IsNew(changed)) return PutAside(level, entry.name);
+    if (!unwritten || level.isMoved || level.round > 0 || copied_.IsNew(changed) || described_.contains(entry.name))
+      return PutAside(level, entry.name);
     if (status.st_nlink > 1) twins_.insert(status.st_ino);
     return Unlink(entry.name, 0);
   }
@@ -179,7 +196,8 @@ class Removal {
   Descent way_;
   int type_ = -1;
   std::vector<Level> levels_;
-  std::unordered_set<ino_t> twins_;  // files of which a name is gone
+  std::unordered_set<ino_t> twins_;            // files of which a name is gone
+  std::unordered_set<std::string> described_;  // anew, in the folder that it stands in
   std::string late_;
   mode_t mode_;
   CopyClock copied_;

@@ -176,30 +176,37 @@ TEST("a move that was cut off is done by the next try, with what was written las
       2);
 }
 
-TEST(
-    "whoever works in a folder of a share that moves finds all that he has stored in the new place, and hears of the "
-    "end") {
+TEST("whoever works in a share that moves finds all that he has stored in its new place, and hears that it is gone") {
   MountVolumes();
-  Shell(Format("mkdir -p %s/eve %s/old && cd %s && chown 1234 eve && cd old && seq 4000 | xargs touch", kOld, kOld,
-               kOld));
-  // A shell that only stands there holds nothing up.
-  Shell(Format("(cd %s/old && exec sleep 100) > /dev/null 2>&1 &", kOld));
-  const std::pair<int, const char *> workers[] = {{0, "."}, {1234, "eve"}};
-  for (const auto &[user, folder] : workers)
+  const struct {
+    int user;
+    const char *folder, *label;
+  } workers[] = {{0, ".", "/dev/null"}, {1234, "eve", "@eaDir/photo@TeboResource"}};
+  for (const int how : {int{SHARE_MOVE_BOTH}, int{SHARE_MOVE_STRAIGHT}, 0}) {
     Shell(
-        Format("touch /tmp/%d && chmod 666 /tmp/%d && cd %s/%s && (setpriv --reuid %d sh -c 'i=0; while [ $i -lt 5000 "
-               "] && echo $i > n$i "
-               "&& echo $i >> log; do echo $i >> /tmp/%d; i=$((i+1)); sleep 0.002; done'; touch /tmp/%d.end) > "
-               "/dev/null 2>&1 & until [ -s /tmp/%d ]; do sleep 0.01; done",
-               user, user, kOld, folder, user, user, user, user));
-  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
-  for (const auto &[user, folder] : workers) {
-    Shell(Format("until [ -e /tmp/%d.end ]; do sleep 0.01; done", user));
-    const std::string made = Text(Format("/tmp/%d", user));
-    EQUAL(Shell(Format("cd %s/%s && for i in $(cat /tmp/%d); do cat n$i; done", kNew, folder, user)), made);
-    EQUAL(Shell(Format("cd %s/%s && cat log* | sort -nu | head -n $(wc -l < /tmp/%d)", kNew, folder, user)), made);
+        Format("rm -rf /volumeUSB?/usbshare/* /tmp/made* /tmp/end*; mkdir -p %s/eve/@eaDir %s/old && cd %s && touch "
+               "eve/photo && chown -R 1234 eve && cd old && seq 2000 | xargs touch",
+               kOld, kOld, kOld));
+    // A shell that only stands there holds nothing up.
+    Shell(Format("(cd %s/old && exec sleep 100) > /dev/null 2>&1 &", kOld));
+    for (const auto &[user, folder, label] : workers)
+      Shell(
+          Format("made=/tmp/made%d; touch $made && chmod 666 $made && export made && cd %s/%s && (setpriv --reuid %d "
+                 "sh -c 'i=0; while [ $i -lt 5000 ] && echo $i > n$i && echo $i >> log && echo $i > %s; do echo $i >> "
+                 "$made; i=$((i+1)); sleep 0.002; done'; touch /tmp/end%d) > /dev/null 2>&1 & until [ -s $made ]; do "
+                 "sleep 0.01; done",
+                 user, kOld, folder, user, label, user));
+    EQUAL(how ? ShareMove(kOld, kNew, how, nullptr) : TEBOCopyDirToExternal(kOld, kNew, 0, &kKeepAll), 0);
+    for (const auto &[user, folder, label] : workers) {
+      Shell(Format("until [ -e /tmp/end%d ]; do sleep 0.01; done", user));
+      const std::string made = Text(Format("/tmp/made%d", user));
+      EQUAL(Shell(Format("cd %s/%s && for i in $(cat /tmp/made%d); do cat n$i; done", kNew, folder, user)), made);
+      EQUAL(Shell(Format("cd %s/%s && cat log* | sort -nu | head -n $(wc -l < /tmp/made%d)", kNew, folder, user)),
+            made);
+      if (user) Shell(Format("cd %s/%s && [ $(cat %s) -ge $(tail -n 1 /tmp/made%d) ]", kNew, folder, label, user));
+    }
+    EQUAL(Shell("ls -A /volumeUSB1/usbshare"), "@tmp\n");
   }
-  EQUAL(Shell("ls -A /volumeUSB1/usbshare"), "@tmp\nlost+found\n");
 }
 
 #ifdef __x86_64__

@@ -155,8 +155,8 @@ TEST("what is being written to a share or a home while it moves arrives whole, o
   EQUAL(Text("/volumeUSB2/usbshare/web/log"), "whole\n");
   // A job makes its folder again meanwhile.
   Shell(
-      "exec > /dev/null 2>&1; (exec sleep 100) > /volumeUSB2/usbshare/web/log & (while mkdir -p "
-      "/volumeUSB2/usbshare/web/backup; do sleep 0.1; done) &");
+      "exec > /dev/null 2>&1; cd /volumeUSB2/usbshare; (exec sleep 100) > web/busy & (while mkdir -p web/backup; do "
+      "sleep 0.1; done) & until [ -e web/busy ]; do sleep 0.1; done");
   EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), -1);
   EQUAL(
       Shell("cd /volumeUSB2/usbshare && stat -c %a web && ls ../../volumeUSB1/usbshare && ls -d web/film && ls web.*"),
