@@ -41,10 +41,10 @@ std::string EndNfsClients(const std::string &folder, const std::string &now) {
   for (const Deadline end(10);;) {
     ForgetUsedExports();
     if (known.empty()) return "";
+    Pause(2'000'000);  // who is at work comes back, and who is gone doesn't
     const auto hasWriters = HasNfsWriters(views.device);
-    if (!hasWriters) return used;  // they may be idle, and have files open
-    Pause(2'000'000);              // who is at work comes back, and who is gone doesn't
-    const std::string busy = *hasWriters ? known : find(ReadUsedExports());
+    // Where nobody can tell, who was there in the last half hour may have files open.
+    const std::string busy = !hasWriters ? used : *hasWriters ? known : find(ReadUsedExports());
     if (busy.empty() || end.IsOver()) return busy;
   }
 }

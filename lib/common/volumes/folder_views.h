@@ -12,7 +12,7 @@
 struct FolderView {
   std::string path;                // as the links in /proc tell it
   std::vector<std::string> inner;  // what is mounted below it
-  bool isAlone;  // only the folder, or a part of it, is mounted there: it stays so, whatever its name becomes
+  bool isAlone;                    // only it, or a part of it, is mounted there, and stays so under any name
   bool Has(std::string_view file) const;
 };
 
