@@ -6,6 +6,7 @@
 
 #include "common/iscsi/iscsi_lun_files.h"
 #include "common/iscsi/iscsi_targets.h"
+#include "common/spaces/foreign_groups.h"
 #include "common/spaces/space_records.h"
 #include "common/tmp_files.h"
 #include "iscsikernel/iscsikernel_internal.h"
@@ -86,7 +87,10 @@ std::optional<std::string> Backing(const ISCSI_LUN_STRUCT &lun, Place caller) {
   if (isBlock && TEBOSpaceInfoGet(lun.rootpath, Out(space)) != 1)  // another LUN's, perhaps
     return FAIL_AT(caller, kErrNotFound, "get space from %s failed", lun.rootpath), std::nullopt;
   if (isBlock && IscsiCheckSpace(lun, *space, caller) < 0) return std::nullopt;
-  if (isBlock) return Format("Path=%s,Type=blockio", path.c_str());
+  if (isBlock) {
+    StopClientsOf(path);
+    return Format("Path=%s,Type=blockio", path.c_str());
+  }
   if (!IsIscsiVolumeMounted(lun.rootpath))
     return FAIL_AT(caller, kErrNotFound, "%s isn't mounted", lun.rootpath), std::nullopt;
   if (file.st_size == 0) return FAIL_AT(caller, kErrMalformed, "%s has lost its data", path.c_str()), std::nullopt;

@@ -13,6 +13,7 @@
 #include "base/loop_module.h"
 #include "common/iscsi/iscsi_lun_files.h"
 #include "common/iscsi/iscsi_luns.h"
+#include "common/spaces/foreign_groups.h"
 #include "common/spaces/renew_layers.h"
 #include "common/spaces/space_records.h"
 #include "iscsikernel/iscsikernel_internal.h"
@@ -237,6 +238,7 @@ int TEBOiSCSILIOLuniBlockCreateVirtdev(const ISCSI_LUN_STRUCT *lun) {
     if (TEBOSpaceInfoGet(lun->rootpath, Out(space)) < 1)
       return FAIL_AT(caller, kErrNotFound, "get space from %s failed", lun->rootpath);
     if (IscsiCheckSpace(*lun, *space, caller) < 0) return -1;
+    for (const char *each : {space->path, space->topPath}) StopClientsOf(each);
     RenewLayers(*space);
     const std::string_view device = Trim(space->topPath[0] ? space->topPath : space->path);
     if (!device.starts_with("/dev/"))

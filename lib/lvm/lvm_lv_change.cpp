@@ -3,7 +3,6 @@
 #include <inttypes.h>
 
 #include "common/spaces/foreign_groups.h"
-#include "common/spaces/identity.h"
 #include "lvm/lvm_internal.h"
 
 namespace {
@@ -31,9 +30,7 @@ int LVMLvCreate(const char *vgPath, const char *name, uint64_t mebibytes) {
   VgSb vg;
   const int found = LVMVgSBGet(vgPath, Out(vg));
   if (found != 1) return FAIL(kErrNotFound, "failed to get vg info of [%s]", vgPath);
-  // One of a client or of a PC's disk may run under the name.
-  const std::string path = Format("%s/%s", vgPath, name);
-  if (const auto other = RunningVolume(path.c_str()); other && other->group != vg->uuid) StopVolume(path);
+  TakeNameBack(Format("%s/%s", vgPath, name), vg->uuid);
   // Blocks of an old file system would make the tool ask, and nobody answers.
   Arguments command = {"/sbin/lvcreate", vgPath, "-y", "-Wy", "-n", name};
   if (mebibytes && mebibytes < vg->freeSize >> 20)

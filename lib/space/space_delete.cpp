@@ -6,13 +6,18 @@
 #include <tebosdk/vspace.h>
 
 #include "common/spaces/disk_users.h"
+#include "common/spaces/foreign_groups.h"
 #include "common/spaces/identity.h"
 #include "space/space_internal.h"
 
 namespace {
 
 // Its own layers are no users.
-int RefuseSpaceInUse(SPACE_INFO &space) { return RefuseInUse(*space.topPath ? space.topPath : space.path); }
+int RefuseSpaceInUse(SPACE_INFO &space) {
+  const char *device = *space.topPath ? space.topPath : space.path;
+  if (space.referenceType == SPACE_REF_ISCSI) StopClientsOf(device);
+  return RefuseInUse(device);
+}
 
 int RemoveLayers(SPACE_INFO &space) {
   if (RefuseSpaceInUse(space) < 0) return -1;

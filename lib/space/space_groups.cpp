@@ -106,21 +106,12 @@ void Remove(VgList &groups, const LVM_VG_SB *group) {
   groups.reset(list);
 }
 
-// Volumes of clients, or of a PC's disks, may have started first under the names of ours.
 void TakeNamesBack(const VgList &groups) {
   const KeepRecord keep;
-  const auto isOurs = [&groups](const std::string &uuid) {
-    const LVM_VG_SEARCH_COND condition = {uuid.c_str(), nullptr};
-    LVM_VG_SB *group;
-    return LVMVgSBListSearch(groups.get(), &condition, &group) == 1;
-  };
   for (const LVM_VG_SB_LIST &node : Each(groups)) {
-    bool isFree = false;
-    for (const LVM_LV &lv : Each(node.vg->lvs)) {
-      const auto running = RunningVolume(lv.path);
-      isFree |= running && !isOurs(running->group) && StopVolume(lv.path);
-    }
-    if (isFree) LVMVgActivate(node.vg->uuid);
+    bool wasTaken = false;
+    for (const LVM_LV &lv : Each(node.vg->lvs)) wasTaken |= TakeNameBack(lv.path, node.vg->uuid);
+    if (wasTaken) LVMVgActivate(node.vg->uuid);
   }
 }
 
@@ -143,7 +134,11 @@ int TellApart(VgList &groups) {
 int ReadGroups(VgList &groups) {
   if (Enumerate(groups) < 0) return -1;
   TakeNamesBack(groups);
-  return TellApart(groups);
+  if (TellApart(groups) < 0) return -1;
+  StopClientsOfLuns();
+  for (const LVM_VG_SB_LIST &node : Each(groups))
+    for (const LVM_LV &lv : Each(node.vg->lvs)) StopClientsOf(lv.path);
+  return 0;
 }
 
 int FollowGroup(const RAID_INFO &raid, const LVM_VG_SB &group) {

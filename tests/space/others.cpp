@@ -22,6 +22,15 @@ KERNEL_TEST("groups on a PC's disks keep their names, and give back those of the
   for (const char *device : {"sdc", "md5"})
     EQUAL(Trim(Shell(Format("vgs --devices /dev/%s --noheadings --separator : -o name,lv_count", device))), "vg1:1");
 
+  // Nor is a group broken by an array whose disks say nothing.
+  MakeMirror("/dev/md6", "/dev/sdd", 128);
+  EQUAL(LVMPvCreate("/dev/md6"), 0);
+  EQUAL(LVMVgExpand("/dev/vg1", "/dev/md6"), 0);
+  LVM_VG_SB *group = nullptr;
+  EQUAL(LVMVgSBGet("/dev/vg1", &group), 1);
+  EQUAL(group->pvs->count, 2);
+  LVMVgSBFree(group);
+
   // The group of an expansion unit's disks is the machine's own, though nothing on them says so.
   MakeMirror("/dev/md101", "/dev/sdf", 128);
   EQUAL(LVMCreate(Words("/dev/md101"), "/dev/vg1001", "lv", nullptr, 0), 0);
