@@ -35,8 +35,8 @@ int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArg
 
 int TEBOCopyWholeMetadata(const char *source, const char *destination) {
   if (INVALID(!source || !destination)) return -1;
-  constexpr TEBOCopyArgs kNoIndex = {.eaMode = 1};
-  CopyJob copy = Leaving(source, &kNoIndex, nullptr);
+  constexpr TEBOCopyArgs kUnindexed = {.eaMode = 1};
+  CopyJob copy = Leaving(source, &kUnindexed, nullptr);
   copy.belowShare = 0;
   if (!FindCopyType(FolderOf(source), &copy.sourceType) || !FindCopyType(FolderOf(destination), &copy.targetType))
     return -1;  // a link may lead to nothing, or elsewhere
