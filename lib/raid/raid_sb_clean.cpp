@@ -10,12 +10,11 @@ int RAIDSBClean(const char *device) {
   return RunMdadm({"--zero-superblock", device}) == 0 ? 0 : FAILED("Failed to zero RAID superblock '%s'", device);
 }
 
-// What somebody keeps there is his copy of a member. One that has failed stays in its bay.
+// What somebody keeps on USB or eSATA is his copy of a member. One that has failed stays in its bay.
 static bool IsOutside(const std::string &device) {
   const KeepRecord keep;
   int container;
-  return DiskContainerGet(device.c_str(), &container) == 0 &&
-         container & (DISK_CONTAINER_USB | DISK_CONTAINER_ESATA);
+  return DiskContainerGet(device.c_str(), &container) == 0 && container & (DISK_CONTAINER_USB | DISK_CONTAINER_ESATA);
 }
 
 int RAIDSBCleanByUUID(void *, const char *uuid) {
