@@ -140,13 +140,17 @@ Fd FillDisk(const std::string &folder, unsigned kibibytes) {
   return file;
 }
 
-// To a full disk a share moves wholly or not at all. Then there is room again.
+// To a full disk a share moves wholly or not at all. Then there is room again. It stays also while a guest writes, who pauses
+// now and then.
 int MoveShare(const std::string &from, const std::string &path, bool isSmall) {
+  const auto move = [&] { return ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr); };
   if (isSmall) {
     const Fd filler = FillDisk(path, static_cast<unsigned>(getpid()) * 37 % 600);
-    if (ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr) == 0) return 0;
+    if (move() == 0) return 0;
   }
-  return ShareMove(from.c_str(), path.c_str(), SHARE_MOVE_BOTH, nullptr);
+  for (Deadline end(60 * kSlow); move() < 0; usleep(500'000))
+    if ((TLIBCErrGet() != kErrUnmount && TLIBCErrGet() != kErrCopy) || end.IsOver()) return -1;
+  return 0;
 }
 
 }  // namespace
@@ -185,7 +189,9 @@ static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old,
   if (result == 0) result = TEBOShareDBDump(db);
   TEBOShareDBClose(db);
   TLIBCFileUnlock(kAll);
-  if (result == 0 && now.empty()) result = SHAREIRemoveDir(PathOf(worker, id, old).c_str(), 0) == 1 ? 0 : -1;
+  if (result == 0 && now.empty())
+    for (Deadline end(10 * kSlow); (result = SHAREIRemoveDir(PathOf(worker, id, old).c_str(), 0) == 1 ? 0 : -1) < 0;)
+      if (!end.Sleep()) break;  // else a guest made a file meanwhile
   return result;
 }
 

@@ -298,8 +298,8 @@ void JudgeMachine(const std::vector<Diary> &diaries, const std::set<std::string>
   if (TEBOiSCSIProgressRead(-1, &progress) != 0) Complain(Format("an operation on LUN %d seems to run", progress.lid));
   const std::string mounts = Text("/proc/self/mounts");
   if (mounts != mountsBefore) Complain("mounts: " + mounts);
-  for (const std::string &process : LinesOfCommand(
-           "ps -eo args | grep -v -e defunct -e ^COMMAND -e smbd -e iscsid -e ^ps -e ^sh -e ^grep -e tests/cases"))
+  for (const std::string &process : LinesOfCommand("ps -eo args | grep -v -e defunct -e ^COMMAND -e smbd -e iscsid -e "
+                                                   "rpc -e ^ps -e ^sh -e ^grep -e tests/cases"))
     Complain("runs: " + process);
   if (TLIBCFileLock(LOCK_USER | LOCK_GROUP | LOCK_SHARE | LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE, 1) != 0)
     Complain("a lock is held");

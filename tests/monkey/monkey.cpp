@@ -443,6 +443,8 @@ void PlayMonkeys() {
     EQUAL(status, 0);
     clients = StartInitiators();
   }
+  const std::vector<pid_t> guests = StartGuests();
+  clients.insert(clients.end(), guests.begin(), guests.end());
   const std::set<std::string> files = AllFiles();
   const std::string mounts = Text("/proc/self/mounts");
 
@@ -512,6 +514,7 @@ void PlayMonkeys() {
     }
   }
   JudgeMachine(diaries, files, mounts);
+  JudgeGuests();
   TryLogins(diaries);
   printf("%d kills, %d things, %s", kills, count, Shell(Format("cat %s/[0-9] | grep -c ^=", kFolder)).c_str());
   const std::string complaints = ReadFile(Format("%s/complaints", kFolder)).value_or("");
