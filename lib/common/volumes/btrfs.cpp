@@ -6,6 +6,7 @@
 #include <sys/ioctl.h>
 #include <tebosdk/volume.h>
 
+#include "base/change.h"
 #include "common/kernel/mounts.h"
 
 int RunBtrfs(std::initializer_list<std::string> arguments, Place caller) {
@@ -19,16 +20,19 @@ int RunBtrfs(std::initializer_list<std::string> arguments, Place caller) {
 }
 
 int MountAmongCopies(std::string_view fsName, const std::function<int()> &mount) {
+  constexpr char kControl[] = "/dev/btrfs-control";
+  constexpr int kSeconds = 60;
   const int status = mount();
   if (status == 0 || fsName != "btrfs") return status;
-  const Fd kernel = Open("/dev/btrfs-control", O_RDWR);
-  btrfs_ioctl_vol_args all{};
-  if (!kernel || ioctl(kernel.Get(), BTRFS_IOC_FORGET_DEV, &all) != 0) return status;  // what is mounted stays known
+  const ChangeLock lock(kControl, kSeconds);  // another one's forgetting may be why it failed
+  const Fd kernel = Open(kControl, O_RDWR);
+  btrfs_ioctl_vol_args all{};  // those that are mounted stay known
+  if (lock.Code() || !kernel || ioctl(kernel.Get(), BTRFS_IOC_FORGET_DEV, &all) != 0) return status;
   const int second = mount();
-  // Others are on several disks, and are mounted only while the kernel knows all of them. The tool complains of the copies.
+  // Some are on several disks, and are mounted only while the kernel knows all of them. The tool complains of the copies.
   const KeepRecord keep;
   RunBtrfs({"device", "scan"});
-  return second;
+  return second == 0 ? 0 : mount();
 }
 
 void ReleaseFromTools(const std::string &mountPoint) {
