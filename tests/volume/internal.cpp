@@ -4,6 +4,7 @@
 #include <sys/un.h>
 #include <tebosdk/error.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/lvm.h>
 #include <tebosdk/quota.h>
 #include <tebosdk/volume.h>
 
@@ -172,24 +173,26 @@ KERNEL_TEST("a btrfs volume is unmounted while it is scrubbed or gets another di
   const auto setDelay = [](const char *action, int milliseconds) {
     Shell(
         Format("table=\"0 $(blockdev --getsz /dev/sda1) delay /dev/sda1 0 %d /dev/sda1 0 0\"; "
-               "dmsetup --noudevsync %s slow --table \"$table\" && dmsetup --noudevsync resume slow",
+               "dmsetup --noudevsync %s vg-slow --table \"$table\" && dmsetup --noudevsync resume vg-slow",
                milliseconds, action));
   };
   setDelay("create", 0);
-  Shell("udevadm settle; mkfs.btrfs -f /dev/mapper/slow > /dev/null 2>&1");
-  EQUAL(VolumeMount("/dev/mapper/slow", "/volume1"), 0);
+  Shell("udevadm settle; mkfs.btrfs -f /dev/mapper/vg-slow > /dev/null 2>&1");
+  EQUAL(VolumeMount("/dev/mapper/vg-slow", "/volume1"), 0);
   Shell("head -c 100M /dev/urandom > /volume1/file; sync");
   const auto unmount = [] { return VolumeUnmount("/volume1"); };
   const auto crash = [] {  // which makes it read-only
-    SPACE_INFO space = {"/dev/mapper/slow", "/volume1"};
+    SPACE_INFO space = {"/dev/mapper/vg-slow", "/volume1"};
     space.referenceType = SPACE_REF_VOLUME;
     return TEBOVolCrashedHandler(&space, 1) ? -1 : VolumeUnmount("/volume1");
   };
+  const auto powerOff = [] { return LVMPoweroff() == 0 && TEBOIBlPathMounted("/volume1") == 0 ? 0 : -1; };
   const struct {
     const char *begin;
     int (*stop)();
     const char *goOn;
   } kWorks[] = {{"scrub start /volume1", crash, "btrfs scrub resume -B /volume1 > /dev/null"},
+                {"scrub start /volume1", powerOff, "btrfs scrub resume -B /volume1 > /dev/null"},
                 {"scrub start /volume1", unmount, "btrfs scrub resume -B /volume1 > /dev/null"},
                 {"replace start -f 1 /dev/sdb1 /volume1", unmount, "btrfs replace status /volume1 | grep -q finished"}};
   for (const auto &work : kWorks) {
@@ -198,9 +201,9 @@ KERNEL_TEST("a btrfs volume is unmounted while it is scrubbed or gets another di
     const int result = work.stop();
     setDelay("reload", 0);
     EQUAL(result, 0);
-    EQUAL(VolumeMount("/dev/mapper/slow", "/volume1"), 0);
+    EQUAL(VolumeMount("/dev/mapper/vg-slow", "/volume1"), 0);
     Shell(work.goOn);
   }
   EQUAL(VolumeUnmount("/volume1"), 0);
-  Shell("btrfs device scan --forget; dmsetup remove slow");
+  Shell("btrfs device scan --forget; dmsetup remove vg-slow");
 }

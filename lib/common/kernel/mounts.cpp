@@ -20,6 +20,13 @@ std::string KnownType(std::string_view type) {
   return type == "smb3" ? "cifs" : type == "ntfs3" ? "ntfs" : DecodeField(type);
 }
 
+// After a start, the kernel tells of a btrfs on a logical volume by "/dev/dm-0": here it has its name, as all others.
+std::string NameSource(std::string source) {
+  if (!source.starts_with("/dev/dm-")) return source;
+  const auto name = ReadFirstLine("/sys/block/" + source.substr(strlen("/dev/")) + "/dm/name");
+  return name ? "/dev/mapper/" + *name : source;
+}
+
 // 36 35 98:0 /mnt1 /mnt2 rw,noatime master:1 - ext3 /dev/root rw,errors=continue
 std::optional<Mount> ParseMount(std::string_view line) {
   const size_t dash = line.find(" - ");
@@ -33,8 +40,12 @@ std::optional<Mount> ParseMount(std::string_view line) {
              minor = ParseNumber<unsigned>(number.substr(std::min(colon + 1, number.size())));
   if (!major || !minor || path.empty() || place.empty()) return std::nullopt;
   const std::string_view type = TakeField(what), source = TakeField(what);  // a mount without a source has none there
-  return Mount{makedev(*major, *minor), DecodeField(root),   DecodeField(path),
-               KnownType(type),         DecodeField(source), std::string(TakeField(place)),
+  return Mount{makedev(*major, *minor),
+               DecodeField(root),
+               DecodeField(path),
+               KnownType(type),
+               NameSource(DecodeField(source)),
+               std::string(TakeField(place)),
                std::string(what)};
 }
 
