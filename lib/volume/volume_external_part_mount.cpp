@@ -76,7 +76,9 @@ std::string OptionsForHalf(const DISK_PARTITION &partition, int fsType) {
   if (!isExt && fsType != FS_BTRFS) return {};
   for (const std::string &device : {std::string(partition.path), PartitionPath(partition.disk, 0)}) {
     const auto marks = FindArrayMarks(device);
-    if (!marks || !marks->empty()) return isExt ? ",ro,noload" : ",ro,rescue=nologreplay";
+    if (marks && marks->empty()) continue;
+    LOG(LOG_WARNING, "%s is read-only, as half of a mirror", partition.path);
+    return isExt ? ",ro,noload" : ",ro,rescue=nologreplay";
   }
   return {};
 }

@@ -144,7 +144,13 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
       "printf '2048,64M,fd\n,150M,fd\n,64M,fd\n' | sfdisk -q -X dos /dev/sdf && udevadm settle && "
       "make 1 1.0 mkfs.ext4 -q /dev/md51 && debugfs -w -R 'feature needs_recovery' /dev/md51 > /dev/null 2>&1 && "
       "make 2 0.90 mkfs.btrfs -q /dev/md52 && make 3 1.0 mkfs.vfat /dev/md53 && "
-      "mdadm -qS /dev/md51 /dev/md52 /dev/md53 && udevadm settle");
+      // Pulled out while it was written to, and a LUN's client has a younger copy.
+      "mkdir -p /mnt/pc && mount -t btrfs /dev/md52 /mnt/pc && echo new | dd of=/mnt/pc/file conv=fsync && "
+      "dd if=/dev/md52 of=/tmp/pulled bs=1M conv=sparse && umount /mnt/pc && dd if=/dev/md52 of=/dev/sda bs=1M && "
+      "dd if=/tmp/pulled of=/dev/md52 bs=1M && rm /tmp/pulled && "
+      "btrfs inspect-internal dump-super /dev/md52 | grep -q 'log_root[[:blank:]]*[1-9]' && "
+      "mdadm -qS /dev/md51 /dev/md52 /dev/md53 && udevadm settle && "
+      "btrfs device scan --forget && btrfs device scan /dev/sda");
   const auto sums = [] { return Shell("sha1sum /dev/sdf1 /dev/sdf2"); };
   const auto writable = [](const char *volume, int count) {
     std::string text;
@@ -155,7 +161,14 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
   constexpr char kEsata[] = "/volumeSATA1/satashare1", kUsb[] = "/volumeUSB1/usbshare1";
   EQUAL(TLIBVolumeExternalMount("sdf", "ata6", "GUID-E"), 0);
   EQUAL(writable(kEsata, 3), "001");
-  for (const char *part : {"-1", "-2"}) EQUAL(TEBOUSBPartsUuidGen((std::string(kEsata) + part).c_str()), 0);
+  const auto readUuid = [](const std::string &volume) {
+    char uuid[64];
+    EQUAL(TEBOUSBPartsUuidGen(volume.c_str()), 0);
+    EQUAL(TEBOFSUuidGet(volume.c_str(), uuid, sizeof uuid), 0);
+    return std::string(uuid);
+  };
+  for (const char *part : {"-1", "-2"})
+    EQUAL(readUuid(kEsata + std::string(part)), readUuid(kEsata + std::string(part)));
   EQUAL(TLIBVolumeExternalUnmount("sdf", 1), 0);
   EQUAL(sums(), before);
   EQUAL(TLIBVolumeExternalMount("sdf", "ata6", "GUID-E"), 0);
@@ -170,9 +183,23 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
       "mkfs.ext4 -q /dev/md54p2 && mdadm -qS /dev/md54 && blockdev --rereadpt /dev/sdh && udevadm settle");
   EQUAL(MountUsb(), 0);
   EQUAL(writable(kUsb, 2), "00");
+  Fd user = Open("/volumeUSB1/usbshare1-2", O_RDONLY);
+  Shell("umount -l /volumeUSB1/usbshare1-2");
+  EQUAL(TLIBVolumeExternalVolInit("sdh2", FS_EXT4), -1);
+  Shell("wipefs /dev/sdh | grep raid");
+  user.Reset();
   EQUAL(TLIBVolumeExternalVolInit("sdh2", FS_EXT4), 0);
   EQUAL(writable(kUsb, 2), "01");
   Shell("! wipefs /dev/sdh | grep raid");  // the other half takes it back as a new disk alone
+  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+
+  // The marks of an array that is gone lie on between the partitions of a new table and its copy.
+  Shell(
+      "wipefs -qa /dev/sdh? /dev/sdh; mdadm -q -C /dev/md55 -R -e 0.90 -l1 -n2 /dev/sdh missing && "
+      "mdadm -qS /dev/md55 && echo 2048 | sfdisk -q -w never -X gpt /dev/sdh && udevadm settle && "
+      "mkfs.ext4 -q /dev/sdh1 && wipefs /dev/sdh | grep raid");
+  EQUAL(MountUsb(), 0);
+  EQUAL(TEBOVolumeIsWritable("/volumeUSB1/usbshare"), 1);
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
 }
 
