@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr char kOld[] = "/volumeUSB1/usbshare/web", kNew[] = "/volumeUSB2/usbshare/web";
-
 void PutShare() {
   for (const char *volume : {"/volumeUSB1/usbshare", "/volumeUSB2/usbshare"}) MountNew("ext4", volume, "60M");
   Shell(Format("mkdir -p /srv/data /srv/more %s/sub && chmod 777 %s", kOld, kOld));

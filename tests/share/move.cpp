@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr char kOld[] = "/volumeUSB1/usbshare/web", kNew[] = "/volumeUSB2/usbshare/web";
-
 void MountVolumes() {
   MountNew("ext4", "/volumeUSB1/usbshare", "40M");
   MountNew("ext4", "/volumeUSB2/usbshare", "40M");

@@ -7,6 +7,9 @@
 
 #include "tests/test.h"
 
+// Where tests of moves have a share, and where it goes.
+inline constexpr char kOld[] = "/volumeUSB1/usbshare/web", kNew[] = "/volumeUSB2/usbshare/web";
+
 struct FreeShare {
   void operator()(TEBOSHARE *share) const { TEBOShareFree(share); }
 };
