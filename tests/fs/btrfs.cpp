@@ -88,6 +88,9 @@ KERNEL_TEST("a btrfs volume is mounted and grows beside a LUN whose client has a
   EQUAL(Shell("findmnt -no SOURCE /volume3; ls /volume3"), "/dev/mapper/layer\n@tmp\n");
   Shell("mount -t btrfs /dev/sdd /mnt/other && umount /mnt/other");  // it is on two disks
   EQUAL(VolumeUnmount(kVolume), 0);
+  Shell("btrfs device scan --forget");  // as another one's mounting does
+  EQUAL(VolumeMount("/dev/sdd", kVolume), 0);
+  EQUAL(VolumeUnmount(kVolume), 0);
   showCopy();
   EQUAL(TEBOBtrfsResize(kDevice), 0);
   Shell("btrfs device scan --forget; dmsetup remove layer");
