@@ -164,6 +164,7 @@ static int ChangeShare(const Diary &diary, int worker, int id, const Thing &old,
     const bool isThere =
         access(path.c_str(), F_OK) == 0;  // in case it has moved before: what was left is brought along
     OpenFile file(diary, id);
+    InviteGuests(from);
     const int moved = MoveShare(from, path, now[kVolume] == kSmallDisk);
     file.Write(access(from.c_str(), F_OK) == 0 ? from : path);
     if (moved < 0 && (access(from.c_str(), F_OK) == 0 || !isThere)) return -1;

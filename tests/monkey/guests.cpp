@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "common/files.h"
 #include "tests/monkey/monkey.h"
 
 namespace monkey {
@@ -42,16 +43,15 @@ void Work(const Guest &guest, const std::string &share, int notes) {
   }
 }
 
+constexpr char kInvitation[] = "/tmp/monkey/invitation";
+
+// Goes where a share is about to move.
 void GoFromShareToShare(const Guest &guest) {
   const Fd notes = Open(NotesOf(guest.name).c_str(), O_WRONLY | O_CREAT | O_APPEND);
   std::mt19937 random(static_cast<unsigned>(getpid()));
-  for (; !IsOver(); usleep(4'000'000)) {
-    std::vector<std::string> shares;
-    const Dir folders(opendir(guest.volume.c_str()));
-    while (const dirent *entry = folders ? readdir(folders.get()) : nullptr)
-      if (strncmp(entry->d_name, "folder", 6) == 0 && !strchr(entry->d_name, '.')) shares.emplace_back(entry->d_name);
-    if (shares.empty()) continue;
-    const std::string share = shares[random() % shares.size()], folder = guest.volume + '/' + share;
+  for (std::string last; !IsOver(); usleep(20'000)) {
+    const std::string share = ReadFile(kInvitation).value_or(""), folder = guest.volume + '/' + share;
+    if (share == std::exchange(last, share) || access(folder.c_str(), F_OK) != 0) continue;
     // Some containers have nothing but the share.
     const bool isAlone =
         guest.isContainer && random() % 2 && mount(folder.c_str(), kAlone, nullptr, MS_BIND, nullptr) == 0;
@@ -85,9 +85,14 @@ void ServeVolume() {
 
 }  // namespace
 
+void InviteGuests(const std::string &folder) {
+  Put(kInvitation, BaseName(folder));
+  usleep(300'000);
+}
+
 std::vector<pid_t> StartGuests() {
   Shell(Format("mkdir -p %s /srv/box /mnt/guest", kAlone));
-  std::vector<pid_t> guests = {StartGuest({"stander", "/volumeUSB1/usbshare", 500, 0}),
+  std::vector<pid_t> guests = {StartGuest({"stander", "/volumeUSB1/usbshare", 100, 0}),
                                StartGuest({"container", "/srv/box", 20, 100'000, true})};
   if (!kKernel) return guests;
   ServeVolume();

@@ -164,8 +164,9 @@ std::vector<pid_t> StartInitiators();
 std::string AgainstInitiator(const Thing &lun, const std::string &data);  // what was written, and isn't there
 
 // ---- guests.cpp: who writes to the shares meanwhile, beside the file server ----
-std::vector<pid_t> StartGuests();  // until the monkeys stop
-void JudgeGuests();                // whether all is there that they were told is stored; then the NFS server ends
+std::vector<pid_t> StartGuests();              // until the monkeys stop
+void InviteGuests(const std::string &folder);  // to a share that is about to move
+void JudgeGuests();  // whether all is there that they were told is stored; then the NFS server ends
 
 // ---- judge.cpp ----
 // What speaks against a thing being so; nothing when it is. It fills in the numbers that a thing was given.
