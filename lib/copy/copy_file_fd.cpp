@@ -46,8 +46,10 @@ class Transfer {
     if (here >= dataEnd_) {
       off_t data = lseek(from_, here, SEEK_DATA);
       if (data < 0) data = errno == ENXIO ? size_ : here;  // ENXIO: a hole up to the end
-      const off_t end = here + static_cast<off_t>(left);
-      if (data > here) return PassHole(here, std::min(data, end), data >= std::min(size_, end));
+      if (data > here) {
+        const auto hole = static_cast<off_t>(std::min(left, static_cast<uint64_t>(data - here)));
+        return PassHole(here, hole, data >= size_ || static_cast<uint64_t>(hole) == left);
+      }
       dataEnd_ = lseek(from_, here, SEEK_HOLE);
       if (dataEnd_ < 0) dataEnd_ = size_;
       lseek(from_, here, SEEK_SET);
@@ -57,14 +59,14 @@ class Transfer {
   }
 
  private:
-  int64_t PassHole(off_t here, off_t next, bool isLast) {
-    const off_t end = lseek(to_, next - here, SEEK_CUR);
+  int64_t PassHole(off_t here, off_t length, bool isLast) {
+    const off_t end = lseek(to_, length, SEEK_CUR);
     // The file becomes longer with what is written next. At its end it does so at once: a power cut would leave a copy of the right
     // size without its data, were that not on the disk.
     if (end < 0 || (isLast && ((hasData_ && fdatasync(to_) != 0) || ftruncate(to_, end) != 0)) ||
-        lseek(from_, next, SEEK_SET) < 0)
+        lseek(from_, here + length, SEEK_SET) < 0)
       return FAIL(ErrorCode(), "Unable to writefile, errno=%d(%m)", errno);
-    return next - here;
+    return length;
   }
 
   int64_t CopyData(size_t size) {

@@ -57,7 +57,7 @@ struct CopyTree {
   size_t waitTogether = 1;           // so many at most, for each has an open descriptor
   std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them
   size_t movedBytes = 0;
-  bool leavesMetadata = false;                    // of one of them
+  bool leavesMetadata = false;                    // that of one of them stays
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
   bool cancelled = false;
   std::optional<Indexes> indexes;  // that its source or target may be in; nothing: nobody has asked yet

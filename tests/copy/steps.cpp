@@ -71,8 +71,10 @@ TEST("descriptors are copied from where they stand, whatever they are") {
   EQUAL(copy("/tmp/ext4/text", O_APPEND, 8, "/tmp/ext4/a", 100), 0);  // the source ends earlier
   EQUAL(Text("/tmp/ext4/a"), "2345689");
   const off_t start = off_t{5} << 30;
-  EQUAL(copy("/tmp/ext4/holes", 0, 0, "/tmp/ext4/b", static_cast<uint64_t>(start) + 4), 0);
-  EQUAL(Shell("cd /tmp/ext4 && tail -c 4 b && stat -c '%s %b' b"), "end\n5368709124 8\n");
+  for (const uint64_t size : {static_cast<uint64_t>(start) + 4, uint64_t{INT64_MAX}, UINT64_MAX}) {
+    EQUAL(copy("/tmp/ext4/holes", 0, 0, "/tmp/ext4/b", size), 0);
+    EQUAL(Shell("cd /tmp/ext4 && tail -c 4 b && stat -c '%s %b' b && rm b"), "end\n5368709124 8\n");
+  }
   // Over old content a hole has to be written.
   Shell("cd /tmp/ext4 && truncate -s 1M hole && yes | head -c 2M > old");
   EQUAL(copy("/tmp/ext4/hole", 0, 0, "/tmp/ext4/old", 1 << 20), 0);
