@@ -157,19 +157,18 @@ TEST("where files are kept, one gives way that has the time of the other and is 
   CallAsItself();
   MountNew("ext4", "/tmp/ext4");
   const struct {
-    const char *there, *time;
+    const char *there, *time;  // FAT keeps even seconds
     bool isKept;
-  } cases[] = {{"", "2001-02-03 04:05:07.5", false},
-               {"0123", "2001-02-03 04:05:07.5", false},
-               {"0123", "2001-02-03 04:05:06", false} /* as FAT has it */,
-               {"0123", "2001-02-03 04:05:08", true},
-               {"0124", "2001-02-03 04:05:07.5", true},
-               {"0123456780", "2001-02-03 04:05:07.5", true}};
+  } cases[] = {{"", "2001-02-03 04:05:07.5", false},    {"0123", "2001-02-03 04:05:07.5", false},
+               {"0123", "2001-02-03 04:05:06", false},  {"0123", "2001-02-03 04:05:08", true},
+               {"0124", "2001-02-03 04:05:07.5", true}, {"0123456780", "2001-02-03 04:05:07.5", true}};
   for (const int move : {0, 1}) {
     for (const std::string folder : {"/tmp", "/tmp/ext4"}) {
       for (const auto &[there, time, isKept] : cases) {
-        Shell("cd /tmp && printf 0123456789 > a && touch -d '2001-02-03 04:05:07.5' a && printf '" +
-              std::string(there) + "' > " + folder + "/b && touch -d '" + time + "' " + folder + "/b");
+        Shell(
+            Format("cd /tmp && printf 0123456789 > a && touch -d '2001-02-03 04:05:07.5' a && cd %s && printf '%s' > b "
+                   "&& touch -d '%s' b",
+                   folder.c_str(), there, time));
         const TEBOCopyArgs options = {.move = move};
         EQUAL(TEBOFileCopy("/tmp/a", (folder + "/b").c_str(), &options), 0);
         EQUAL(Text(folder + "/b"), isKept ? there : "0123456789");

@@ -114,14 +114,13 @@ TEST("both pictures are there with all that belongs to them when one can't repla
   }
 }
 
-#ifdef __x86_64__
 TEST("one picture replaces another with all that belongs to it, or both are there, whatever is refused or killed") {
   CallAsItself();
   MountNew("ext4", "/srv");
   Shell("mkdir /srv/disk");
   MountNew("btrfs", "/srv/disk", "200M");
   for (const std::string source : {"album/a.jpg", "disk/a.jpg"}) {
-    const std::string whole = "./old/b.jpg aa2\n", both = "./" + source + " aa2\n./old/b.jpg bb2\n";
+    const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
     const auto prepare = [&] {
       Shell("rm -rf /srv/old /srv/album /srv/disk/*");
       MakePicture("/srv/" + source, "a");
@@ -132,9 +131,9 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
       prepare();
       SpoilEachWrite(fault, move, [&](bool ended, bool done) {
         const std::string now = Pictures();
-        const bool isLeft = now.starts_with("./" + source);
+        const bool isLeft = now.starts_with(left);
         if (done) CHECK(now.starts_with(whole));
-        if (ended && !done) CHECK(now == both || now == "./" + source + " aa2\n" + whole);
+        if (ended && !done) CHECK(now == left + "./old/b.jpg bb2\n" || now == left + whole);
         EQUAL(Shell("ls /srv/old"), "@eaDir\nb.jpg\n");  // and nothing else that people see
         if (isLeft) CHECK(move());
         EQUAL(Text("/srv/old/b.jpg"), "a");
@@ -144,4 +143,3 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
     }
   }
 }
-#endif
