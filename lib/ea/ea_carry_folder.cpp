@@ -32,6 +32,8 @@ int EACarryFolder(const char *source, const char *destination, bool move) {
     return FAIL(kErrMakeFolder, "Failed to mkdir %s. %m", to.path.c_str());
   const Fd old = OpenBelow(from.folder.Get(), from.name), copy = OpenBelow(to.folder.Get(), to.name);
   if (!old || !copy) return FAIL(kErrOpen, "Failed to opendir %s, reason = %m.", (old ? to : from).path.c_str());
+  // Whatever the umask is: other programs write there for users.
+  if (chmod(Format("/proc/self/fd/%d/.", copy.Get()).c_str(), 0777) != 0) LOG(LOG_ERR, "chmod: (errno:%d %m)", errno);
   if (TEBOCopyStreamFolder(Format("/proc/self/fd/%d/.", old.Get()).c_str(),
                            Format("/proc/self/fd/%d/.", copy.Get()).c_str()) < 0)
     return -1;
