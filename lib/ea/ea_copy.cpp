@@ -194,9 +194,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   if (sourceType < 0 || destinationType < 0) return -1;
   carrier->from = EAHomeOf(sourceType);
   carrier->to = destinationType == FS_GVFS && IsFiles(carrier->from) ? EAHome::kStreams : EAHomeOf(destinationType);
-  const bool isOnItsOwn = IsFiles(carrier->to) || carrier->to == EAHome::kAppleDouble;
-  if (isOnItsOwn && !EARemoveReplaced(source, destination, carrier->to) && geteuid() != 0)
-    return errno = EEXIST, FAILED("The metadata of another file would be that of [%s]", destination);
+  if (IsFiles(carrier->to) || carrier->to == EAHome::kAppleDouble) EARemoveReplaced(source, destination, carrier->to);
   if (carrier->from == EAHome::kNowhere || carrier->to == EAHome::kNowhere) {
     const bool stays =
         HasMetadata(source, carrier->from) || TEBOEACopyLock(source, destination, sourceType, destinationType) < 0;
@@ -238,8 +236,7 @@ int EAMoveFile(const EAPlace &from, const EAPlace &to) {
 int TEBOEACopyEx(const char *source, const char *destination, int move, int streamFolder, int sourceType,
                  int destinationType, int fileIndex, int mediaIndex, TEBO_EA_COPIER copier) {
   if (INVALID(!source || !*source || !destination || !*destination)) return -1;
-  const EAKeeper keeper = move ? EAKeeper({source, destination}) : EAKeeper({destination}, source);
-  Carrier carrier = {source, destination, move != 0, keeper ? nullptr : copier, EAHome::kNowhere, EAHome::kNowhere};
+  Carrier carrier = {source, destination, move != 0, copier, EAHome::kNowhere, EAHome::kNowhere};
   const int result = Carry(&carrier, sourceType, destinationType, streamFolder != 0), error = errno;
   TellIndexes(source, destination, move, {fileIndex != 0, mediaIndex != 0});
   return errno = error, result;

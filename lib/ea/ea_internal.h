@@ -48,17 +48,6 @@ class EAPlace {
   EAPlace(const EAFilePath &file, const std::string &below, const std::string &name, bool make);
 };
 
-// The folders of metadata are root's, and "chmod -R 755" closes them to those who may change the folder above. For these, root changes
-// there what belongs to their files. Of what is merely read, they see no more than before.
-class EAKeeper {
- public:
-  explicit EAKeeper(std::initializer_list<const char *> changed, const char *read = nullptr);
-  explicit operator bool() const { return root_.has_value(); }
-
- private:
-  std::optional<AsRoot> root_;
-};
-
 // Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays; without
 // `replace` for good, and the result is -1 with EEXIST.
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace = true, Place caller = Here());
@@ -86,9 +75,8 @@ EAHome EAHomeOf(int fileSystemType);
 // The type of the file system that a path is on, or of the one that its folder is on; -1, logged.
 int EATypeOf(const char *path, bool ofFolder, Place caller = Here());
 
-// What a file has replaced was another one: the metadata of that goes. Folders keep theirs, and are filled up. False when some of it
-// stays.
-bool EARemoveReplaced(const char *source, const char *destination, EAHome home);
+// What a file has replaced was another one: the metadata of that goes. Folders keep theirs, and are filled up.
+void EARemoveReplaced(const char *source, const char *destination, EAHome home);
 
 // --- AppleDouble files ---
 

@@ -19,7 +19,6 @@ int RemoveFolder(const char *path) {
 
 int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttributes) {
   if (INVALID(!path || !*path)) return -1;
-  const EAKeeper keeper({path});
   if (type < 0) {
     const std::string folder = EAFilePath(path).folder;
     type = TEBOGetFSType(folder.empty() ? path : folder.c_str(), 1);
@@ -44,16 +43,12 @@ int Remove(const char *path, int type, const TEBO_EA_INDEX *index, bool withAttr
 
 }  // namespace
 
-bool EARemoveReplaced(const char *source, const char *destination, EAHome home) {
+void EARemoveReplaced(const char *source, const char *destination, EAHome home) {
   struct stat status;
-  if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return true;
-  bool isGone = true, removed = false;
+  if (lstat(destination, &status) != 0 || S_ISDIR(status.st_mode)) return;
+  bool removed = false;
   const auto remove = [&](const EAPlace &old, const EAPlace &own) {
-    if (!old.Is(S_IFREG) || old.IsSame(own)) return;  // by another case, too
-    if (Unlink(old) == 0)
-      removed = true;
-    else
-      isGone = false;
+    if (old.Is(S_IFREG) && !old.IsSame(own) && Unlink(old) == 0) removed = true;  // the same by another case, too
   };
   if (home == EAHome::kAppleDouble)
     remove(EAPlace::AppleDouble(destination), EAPlace::AppleDouble(source));
@@ -61,12 +56,10 @@ bool EARemoveReplaced(const char *source, const char *destination, EAHome home) 
     for (const char *stream : {EA_RESOURCE, EA_STREAM})
       remove(EAPlace::Stream(destination, stream), EAPlace::Stream(source, stream));
   if (removed) EARemoveEmptyFolder(destination);
-  return isGone;
 }
 
 int EARemove(int layout, const char *path) {
   if (INVALID(!path || !*path)) return -1;
-  const EAKeeper keeper({path});
   int result = 0;
   if (layout != EA_LAYOUT_FILE) result = RemoveFolder(path);
   for (const char *stream : {EA_RESOURCE, EA_STREAM})

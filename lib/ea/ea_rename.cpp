@@ -13,7 +13,6 @@ static int RenameStream(const char *oldPath, const char *newPath, const char *st
 
 int TEBOEARename(const char *oldPath, const char *newPath, int type, const TEBO_EA_INDEX *index) {
   if (INVALID(!oldPath || !*oldPath || !newPath || !*newPath)) return -1;
-  const EAKeeper keeper({oldPath, newPath});
   if (type < 0) type = EATypeOf(newPath, true);
   if (type < 0) return FAILED("Fail to detect FileSystem type. Need ABSOLUTE PATH.");
   const EAHome home = EAHomeOf(type);

@@ -150,6 +150,5 @@ void TEBOEARemoveDanglingEADir(const char *folder) {
   const Fd opened = Open(folder, O_RDONLY | O_DIRECTORY);
   const auto entries = opened ? ListFolder(opened.Get()) : std::nullopt;
   if (!entries) return (void)FAILED("failed to opendir [%s], errno=%m", folder);
-  const EAKeeper keeper({(std::string(folder) + '/' + kEAFolder).c_str()});
   if (entries->size() == 1 && entries->front().name == kEAFolder) RemoveTree(opened.Get(), kEAFolder);
 }

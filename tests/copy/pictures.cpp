@@ -27,67 +27,36 @@ std::string Pictures() {
 
 }  // namespace
 
-TEST("users' pictures go with all that belongs to them after \"chmod -R 755\", which closes the system's folders") {
+TEST("users copy and move their pictures after \"chmod -R 755\", without what they may not touch, which stays") {
   CallAsItself();
   MountNew("ext4", "/srv");
   Shell("mkdir /srv/disk");
   MountNew("btrfs", "/srv/disk", "200M");
-  const struct {
-    const char *source, *target;
-    const TEBOCopyArgs &options;
-    const char *pictures;
-  } cases[] = {
-      {"album/a.jpg", "album/new.jpg", kMove, "./album/b.jpg bb2\n./album/new.jpg aa2\n./disk/c.jpg cc2\n"},
-      {"album/a.jpg", "album/b.jpg", kMove, "./album/b.jpg aa2\n./disk/c.jpg cc2\n"},
-      {"album/a.jpg", "disk/a.jpg", kMove, "./album/b.jpg bb2\n./disk/a.jpg aa2\n./disk/c.jpg cc2\n"},
-      {"album/a.jpg", "disk/c.jpg", kMove, "./album/b.jpg bb2\n./disk/c.jpg aa2\n"},
-      {"album/a.jpg", "disk/c.jpg", kCopy, "./album/a.jpg aa2\n./album/b.jpg bb2\n./disk/c.jpg a2\n"},
-      {"album/plain.jpg", "disk/c.jpg", kMove, "./album/a.jpg aa2\n./album/b.jpg bb2\n./disk/c.jpg plain0\n"},
-      {"album", "disk/album", kMove, "./disk/album/a.jpg aa2\n./disk/album/b.jpg bb2\n./disk/c.jpg cc2\n"},
-  };
-  for (const auto &each : cases) {
-    Shell("rm -rf /srv/album /srv/disk/*");
-    for (const char *path : {"album/a.jpg", "album/b.jpg", "disk/c.jpg"})
-      MakePicture("/srv/" + std::string(path), std::string(strrchr(path, '/') + 1, 1));
-    const std::string source = std::string("/srv/") + each.source, target = std::string("/srv/") + each.target;
-    if (source.ends_with("plain.jpg")) Put(source, "plain");
-    Shell("cd /srv && chown 1000 . album disk */*.jpg && chmod -R 755 album disk");
-    CHECK(seteuid(1000) == 0);
-    const int result = (source.ends_with(".jpg") ? TEBOFileCopy : TEBOFileCopyDirectory)(source.c_str(), target.c_str(),
-                                                                                         &each.options);
-    CHECK(seteuid(0) == 0);
-    EQUAL(result, 0);
-    EQUAL(Pictures(), each.pictures);
-  }
-}
-
-TEST("a program that never was root moves pictures without what it may not touch, which becomes no other picture's") {
-  CallAsItself();
-  MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk");
-  MountNew("btrfs", "/srv/disk", "200M");
-  constexpr char kLeft[] =
+  const std::string left =
       "./album/@eaDir/a.jpg\n./album/@eaDir/a.jpg@TeboEAStream\n./album/@eaDir/a.jpg@TeboResource\n";
   const struct {
-    const char *target;
-    int result;
+    const char *closed, *source, *target;
+    const TEBOCopyArgs &options;
     std::string pictures;
-  } cases[] = {{"album/new.jpg", 0, std::string("./album/new.jpg a0\n./disk/c.jpg cc2\n") + kLeft},
-               {"disk/new.jpg", 0, std::string("./disk/c.jpg cc2\n./disk/new.jpg a0\n") + kLeft},
-               {"disk/c.jpg", -1, "./album/a.jpg aa2\n./disk/c.jpg cc2\n"}};
-  for (const auto &[target, result, pictures] : cases) {
+  } cases[] = {
+      {"album", "album/a.jpg", "album/new.jpg", kMove, "./album/new.jpg a0\n./disk/c.jpg cc2\n" + left},
+      {"album", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg aa2\n" + left},
+      {"album", "album/a.jpg", "disk/c.jpg", kMove, "./disk/c.jpg aa2\n" + left},
+      {"disk", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg a0\n" + left},
+      {"disk", "album/a.jpg", "disk/new.jpg", kCopy, "./album/a.jpg aa2\n./disk/c.jpg cc2\n./disk/new.jpg a0\n"},
+      {"disk", "album/a.jpg", "disk/c.jpg", kMove,
+       "./disk/c.jpg ac2\n" + left},  // what lies in the way is no hindrance
+      {"album", "album", "disk/album", kMove, "./disk/album/a.jpg aa2\n./disk/c.jpg cc2\n" + left},
+  };
+  for (const auto &[closed, source, target, options, pictures] : cases) {
     Shell("rm -rf /srv/album /srv/disk/*");
     MakePicture("/srv/album/a.jpg", "a");
     MakePicture("/srv/disk/c.jpg", "c");
-    Shell("cd /srv && chown 1000 album disk */*.jpg && chmod -R 755 album disk");
-    const pid_t user = fork();
-    if (user == 0) {
-      CHECK(setresgid(1000, 1000, 1000) == 0 && setresuid(1000, 1000, 1000) == 0);
-      _exit(-TEBOFileCopy("/srv/album/a.jpg", (std::string("/srv/") + target).c_str(), &kMove));
-    }
-    int status;
-    waitpid(user, &status, 0);
-    EQUAL(-WEXITSTATUS(status), result);
+    Shell(Format("cd /srv && chown 1000 . album disk */*.jpg && chmod -R 755 %s", closed));
+    CHECK(seteuid(1000) == 0);
+    const auto copy = strchr(source, '.') ? TEBOFileCopy : TEBOFileCopyDirectory;
+    EQUAL(copy(Format("/srv/%s", source).c_str(), Format("/srv/%s", target).c_str(), &options), 0);
+    CHECK(seteuid(0) == 0);
     EQUAL(Pictures(), pictures);
   }
 }
