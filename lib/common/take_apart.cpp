@@ -73,7 +73,9 @@ class Removal {
       const int saved = errno;
       return way_.Leave(), errno = saved, false;
     }
-    const auto isNew = [&](const statx_timestamp &time) { return copied_.IsNew({time.tv_sec, time.tv_nsec}); };
+    const auto isNew = [&](const statx_timestamp &time) {
+      return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
+    };
     const bool isTop = levels_.empty();
     Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && isNew(status.stx_btime),
                 !isTop && (levels_.back().isMoved || (isNew(status.stx_ctime) && !isNew(status.stx_mtime)))};
