@@ -136,7 +136,7 @@ void RemoveCopied(const std::string &folder, mode_t mode, const std::string &pla
   const std::string late = folder + kLate;
   Rest last = rest;
   last.clock->StopNoting();  // the copy is in use
-  if (TakeApart(folder, late, mode, *last.clock))
+  if (TakeApart(folder, late, copy, mode, *last.clock))
     TEBOEARemove(folder.c_str(), -1, nullptr);
   else
     Show(folder, mode, place);

@@ -6,6 +6,7 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "common/carry_rest.h"
@@ -16,10 +17,15 @@
 
 namespace {
 
+// A folder that is being emptied lets no user in. Nobody else gives one such modes: they tell the next process, should this one be
+// killed, whether it was moved here.
+constexpr mode_t kEmptied = S_ISVTX, kEmptiedNewcomer = S_ISVTX | S_ISUID;
+
 class Removal {
  public:
-  Removal(const std::string &above, const std::string &late, mode_t mode, const CopyClock &copied)
-      : way_(Open(above.c_str(), O_RDONLY | O_DIRECTORY)), late_(late), mode_(mode), copied_(copied) {
+  Removal(const std::string &above, const std::string &late, const std::string &copy, mode_t mode,
+          const CopyClock &copied)
+      : way_(Open(above.c_str(), O_RDONLY | O_DIRECTORY)), late_(late), copy_(copy), mode_(mode), copied_(copied) {
     if (way_) type_ = TEBOGetFSTypeByFd(way_.Folder());
   }
 
@@ -77,8 +83,11 @@ class Removal {
       return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
     };
     const bool isTop = levels_.empty();
+    const mode_t mode = status.stx_mode & 07777;
+    const bool isMoved = mode == kEmptiedNewcomer ||
+                         (mode != kEmptied && isNew(status.stx_ctime) && (!isNew(status.stx_mtime) || !IsInCopy(name)));
     Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && isNew(status.stx_btime),
-                !isTop && (levels_.back().isMoved || (isNew(status.stx_ctime) && !isNew(status.stx_mtime)))};
+                !isTop && (levels_.back().isMoved || isMoved)};
     for (FolderEntry &entry : *entries)
       if (entry.type != DT_DIR)
         level.files.push_back(std::move(entry));
@@ -86,6 +95,15 @@ class Removal {
         level.folders.push_back(std::move(entry.name));
     levels_.push_back(std::move(level));
     return true;
+  }
+
+  // Whether the copy has a folder by the name of one below that which it stands in.
+  bool IsInCopy(const std::string &name) const {
+    constexpr int kFolder = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+    Fd folder = Open(copy_.c_str(), O_PATH | O_DIRECTORY);
+    for (size_t i = 1; folder && i < levels_.size(); i++)
+      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), kFolder));
+    return folder && Fd(openat(folder.Get(), name.c_str(), kFolder));
   }
 
   // Somebody has made more in a folder that was empty: only a program of root's can, and it may win that race some times.
@@ -104,10 +122,7 @@ class Removal {
   void Empty() {
     Level &level = levels_.back();
     if (level.isNew || level.isMoved) GiveRights(&level);
-    // No user goes on there. Should this process be killed, the folder doesn't look like one that was moved.
-    constexpr timespec kChanged[] = {{0, UTIME_OMIT}, {0, UTIME_NOW}};
-    if (!level.isMoved) futimens(way_.Folder(), kChanged);
-    fchmod(way_.Folder(), 0);
+    fchmod(way_.Folder(), level.isMoved ? kEmptiedNewcomer : kEmptied);
     described_ = FindDescribed();
     for (const FolderEntry &entry : level.files)
       if (!Take(level, entry)) level.isStuck = true;
@@ -141,12 +156,19 @@ class Removal {
     const auto unwritten = entry.type == DT_REG ? KeepWritersOut(way_.Folder(), entry.name.c_str(), type_) : Fd();
     struct stat status;
     if (fstatat(way_.Folder(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
-    // The time of a file with several names is new as soon as one of them is gone.
-    const timespec &changed = twins_.contains(status.st_ino) ? status.st_mtim : status.st_ctim;
-    if (!unwritten || level.isMoved || level.round > 0 || copied_.IsNew(changed) || described_.contains(entry.name))
+    const auto changed = [&status] { return Nanoseconds(status.st_ctim.tv_sec, status.st_ctim.tv_nsec); };
+    const auto twin = twins_.find(status.st_ino);
+    const bool isNew = copied_.IsNew(status.st_ctim) && (twin == twins_.end() || twin->second != changed());
+    if (!unwritten || level.isMoved || level.round > 0 || isNew || described_.contains(entry.name))
       return PutAside(level, entry.name);
-    if (status.st_nlink > 1) twins_.insert(status.st_ino);
-    return Unlink(entry.name, 0);
+    if (status.st_nlink == 1) {
+      twins_.erase(status.st_ino);  // the next file may get its number
+      return Unlink(entry.name, 0);
+    }
+    const Fd file(openat(way_.Folder(), entry.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!Unlink(entry.name, 0)) return false;
+    if (file && fstat(file.Get(), &status) == 0) twins_[status.st_ino] = changed();
+    return true;
   }
 
   bool Unlink(const std::string &name, int flags) const {
@@ -198,16 +220,18 @@ class Removal {
   Descent way_;
   int type_ = -1;
   std::vector<Level> levels_;
-  std::unordered_set<ino_t> twins_;            // files of which a name is gone
+  // Files of which a name is gone, and when: that alone has made their time new.
+  std::unordered_map<ino_t, int64_t> twins_;
   std::unordered_set<std::string> described_;  // anew, in the folder that it stands in
-  std::string late_;
+  std::string late_, copy_;
   mode_t mode_;
   CopyClock copied_;
 };
 
 }  // namespace
 
-bool TakeApart(const std::string &folder, const std::string &late, mode_t mode, const CopyClock &copied) {
+bool TakeApart(const std::string &folder, const std::string &late, const std::string &copy, mode_t mode,
+               const CopyClock &copied) {
   const size_t name = folder.rfind('/') + 1;
-  return Removal(folder.substr(0, name), late, mode, copied).Run(folder.substr(name));
+  return Removal(folder.substr(0, name), late, copy, mode, copied).Run(folder.substr(name));
 }

@@ -10,4 +10,5 @@
 // Removes a folder from below, each one in it as soon as it is empty: whoever works there hears that it is gone. What has changed in it
 // since its copy was made goes, by the ways that it had, to the folder `late`, which is made for it and gets the mode: there
 // nobody stands. False when something can't be removed.
-bool TakeApart(const std::string &folder, const std::string &late, mode_t mode, const CopyClock &copied);
+bool TakeApart(const std::string &folder, const std::string &late, const std::string &copy, mode_t mode,
+               const CopyClock &copied);

@@ -183,14 +183,15 @@ TEST("whoever works in a share that moves finds all that he has stored in its ne
   for (const int how : {int{SHARE_MOVE_BOTH}, int{SHARE_MOVE_STRAIGHT}, 0}) {
     Shell(
         Format("rm -rf /volumeUSB?/usbshare/* /tmp/made* /tmp/end*; mkdir -p %s/eve/@eaDir %s/old && cd %s && touch "
-               "eve/photo && chown -R 1234 eve && cd old && seq 2000 | xargs touch",
+               "eve/photo && chown -R 1234 eve && cd old && seq 2000 | xargs touch && cp -al . ../older",
                kOld, kOld, kOld));
     // A shell that only stands there holds nothing up.
     Shell(Format("(cd %s/old && exec sleep 100) > /dev/null 2>&1 &", kOld));
     for (const auto &[user, folder, label] : workers)
       Shell(
           Format("made=/tmp/made%d; touch $made && chmod 666 $made && export made && cd %s/%s && (setpriv --reuid %d "
-                 "sh -c 'i=0; while [ $i -lt 5000 ] && echo $i > n$i && echo $i >> log && echo $i > %s; do echo $i >> "
+                 "sh -c 'i=0; while [ $i -lt 5000 ] && echo $i > n$i && touch -d yesterday n$i && echo $i >> log && "
+                 "echo $i > %s; do echo $i >> "
                  "$made; i=$((i+1)); sleep 0.002; done'; touch /tmp/end%d) > /dev/null 2>&1 & until [ -s $made ]; do "
                  "sleep 0.01; done",
                  user, kOld, folder, user, label, user));
@@ -219,9 +220,9 @@ TEST(
     const char *left, *kept;  // there, and where the old one was
     const char *make = "mkdir";
   } cases[] = {
-      {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .",
+      {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .; echo 2 > album/2",
        "echo mine > log; rm -r gone sub",
-       "./album/1: ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
+       "./album/1: ./album/2:2 ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
       // Nothing can be renamed from it.
       {"echo late > late; mkdir new; ln -s ../log new/link", ":",
        "./gone/1: ./late:late ./log:old ./new/link:old ./plan:old ./sub/1:old ", "", "btrfs -q subvolume create"},
