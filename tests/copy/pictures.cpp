@@ -63,9 +63,9 @@ TEST("users copy and move their pictures after \"chmod -R 755\", without what th
 
 TEST("both pictures are there with all that belongs to them when one can't replace the other") {
   CallAsItself();
+  MountNew("btrfs", "/media/disk", "200M");  // /srv gets full
   MountNew("ext4", "/srv", "60M");
-  Shell("mkdir /srv/disk");
-  MountNew("btrfs", "/srv/disk", "200M");
+  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
   const std::pair<const char *, const char *> cases[] = {
       {"album/a.jpg", "chattr +i old/@eaDir"},
       {"disk/a.jpg", "chattr +i old/@eaDir"},
