@@ -4,10 +4,12 @@
 
 int TEBOWinDelMachineAcc(const WIN_JOIN_INFO *info, const char *conf) {
   if (INVALID(!info || !info->user || !IsAccountForTools(info->user) || !info->password || !conf)) return -1;
-  char security[16];
   const AsRoot root;
-  if (TLIBCFileGetSectionValue(conf, "global", "security", security, sizeof security) < 0) return -1;
-  if (strcmp(security, "ads") != 0) return strcmp(security, "domain") == 0;
+  const auto global = ReadSambaGlobal(conf);
+  if (!global) return -1;
+  const auto security = (*global)["security"];
+  if (!security) return RECORD(kErrKeyAbsent);
+  if (security != "ads") return security == "domain";
   if (RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}, kJoinSeconds).status == 0) return 1;
   return FAIL(kErrCommand, "ads leave fail");
 }
