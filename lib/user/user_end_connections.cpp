@@ -17,7 +17,7 @@ void End(const std::vector<ConnectedUser> &users) {
   for (const auto &[name, uid] : users) {
     User now;
     const bool isTaken = TEBOUserGetLocalByUID(uid, Out(now)) == 0;
-    if (isTaken && now->szName == name && !TEBOUserIsExpired(now->expire)) continue;
+    if (isTaken && strcasecmp(now->szName, name.c_str()) == 0 && !TEBOUserIsExpired(now->expire)) continue;
     names.Set(isTaken ? now->szName : name, "");  // which the name service may still know
     names.Set(Format(":%u", uid), "");
   }

@@ -302,6 +302,9 @@ TEST("an address is set beside other machines' names and a bridge of containers,
   EQUAL(TEBONetSetCard1(&card), 0);
   EQUAL(Shell("getent hosts backupserver"), "10.1.0.8        backupserver\n");
   EQUAL(routes(), before);
+  Put("/etc/hosts", "127.0.0.1 localhost # " + Shell("hostname"));
+  EQUAL(TEBONetSetCard1(&card), 0);
+  Shell("getent hosts $(hostname)");  // fails when it isn't found
 
   // The list has the bridge, which has no configuration, and an interface that has given its address to a virtual network.
   Put(kLan1, "DEVICE=lan1\nBOOTPROTO=none\n");

@@ -4,7 +4,7 @@
 #include "tests/user/file_server.h"
 
 TEST("who is connected to a share goes on until his account ends or he gets another number") {
-  PutMachine({"bob"});
+  PutMachine({"bob", "ann"});
   StartFileServer();
   EQUAL(Set({{"bob", "bob", "secret"}}), "0 0000");
   Put("/tmp/data/letter", "dear diary\n");
@@ -12,9 +12,12 @@ TEST("who is connected to a share goes on until his account ends or he gets anot
   const struct {
     int lastDay;
     uint32_t uid;
-    const char *read;
-  } changes[] = {{-1, UINT32_MAX, "dear diary\n"}, {-1, 1050, ""}, {3, UINT32_MAX, ""}};
-  for (const auto &[lastDay, uid, read] : changes) {
+    const char *answer, *read;
+  } changes[] = {{-1, UINT32_MAX, "0 0000 0000", "dear diary\n"},
+                 {-1, 1024, "-1 0800 0000", "dear diary\n"},  // the administrator's
+                 {-1, 1050, "0 0000 0000", ""},
+                 {3, UINT32_MAX, "0 0000 0000", ""}};
+  for (const auto &[lastDay, uid, answer, read] : changes) {
     Shell(
         "rm -f /tmp/read /tmp/ended /tmp/connected /tmp/changed; "
         "((echo get letter /tmp/connected; while [ ! -e /tmp/changed ]; do sleep 0.1; done; echo get letter "
@@ -24,7 +27,7 @@ TEST("who is connected to a share goes on until his account ends or he gets anot
       for (Deadline end(60); access(path, F_OK) != 0;) CHECK(end.Sleep());
     };
     await("/tmp/connected");
-    EQUAL(Set({{"bob", "bob", keep.c_str(), lastDay, uid}}), "0 0000");
+    EQUAL(Set({{"Bob", "bob", keep.c_str(), lastDay, uid}, {"ann", "ann"}}), answer);
     Put("/tmp/changed", "");
     await("/tmp/ended");
     EQUAL(ReadFile("/tmp/read").value_or(""), read);

@@ -133,7 +133,7 @@ TEST("a deleted user doesn't stay connected though the process that deletes the 
   EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
 }
 
-TEST("whenever the deletion of a user is cut off, who is gone is disconnected, and who is still there is not") {
+TEST("whenever a user's deletion or new number is cut off, only who is still the same stays connected") {
   const auto connect = [] { return Start([] { pause(); }); };
   const pid_t ann = connect();
   pid_t bob = connect();
@@ -145,20 +145,25 @@ TEST("whenever the deletion of a user is cut off, who is gone is disconnected, a
   put();
   Put("/usr/tebo/etc/teboservice.d/samba.cfg",
       "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"smbd\"]}}");
+  const auto check = [&](bool, bool) {
+    for (Deadline end(60); Shell("ps -eo stat,comm | grep -v ^Z | grep -c tebo-watcher || true") != "0\n";)
+      CHECK(end.Sleep());
+    TEBOUSER *user = nullptr;
+    const bool isThere = TEBOUserGetLocal("bob", &user) == 0 && user->uid == 1027;
+    TEBOUserFree(user);
+    EQUAL(waitpid(bob, nullptr, WNOHANG) == 0, isThere);
+    EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
+    if (!isThere) bob = connect();
+    put();
+  };
   SpoilEachWrite(
-      kKilled, [] { return Delete({"bob"}) == "0 0000"; },
-      [&](bool, bool) {
-        for (Deadline end(60); Shell("ps -eo stat,comm | grep -v ^Z | grep -c tebo-watcher || true") != "0\n";)
-          CHECK(end.Sleep());
-        TEBOUSER *user = nullptr;
-        const bool isThere = TEBOUserGetLocal("bob", &user) == 0;
-        TEBOUserFree(user);
-        EQUAL(waitpid(bob, nullptr, WNOHANG) == 0, isThere);
-        EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
-        if (!isThere) bob = connect();
-        put();
+      kKilled, [] { return Delete({"bob"}) == "0 0000"; }, check, 31);
+  SpoilEachWrite(
+      kKilled,
+      [] {
+        return Set({{"bob", "bob", "x", -1, 1050}}) == "0 0000";
       },
-      31);
+      check, 31);
 }
 
 TEST("a killed change of the account files is completed, whatever its process had closed, or lost before") {
