@@ -124,7 +124,8 @@ TEST("a new port for ssh leaves the rest of its settings alone") {
   for (const char *port : {"", "65536", "80\"\nrunssh=\"yes"}) EQUAL(TEBOHttpPortSet(port), -1);
   Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"$@\" >> /tmp/firewall\n");
   for (int i = 0; i < 2; i++) EQUAL(TEBOHttpPortSet("8080") + TEBOHttpConfigSet(1), 0);
-  EQUAL(Text("/tmp/firewall"), "--reload\n--reload\n");
+  EQUAL(TEBOServiceSSHConfSet(&conf), 0);
+  EQUAL(Text("/tmp/firewall"), "--reload\n--reload\n--reload\n");
   EQUAL(TEBOHTTPSRedirect(2), -1);
 }
 

@@ -271,6 +271,7 @@ TEST("what the network refuses leaves its interfaces as they were, and what othe
 TEST("the host has one name everywhere") {
   PutHosts();
   Put("/usr/tebo/etc/afpd.conf", "# old\nbox:AFPServer@zone -tcp  -noddp\nmore\n");
+  Put("/etc/hosts", "10.1.0.8 nas.lan\n");  // another machine had the name
   EQUAL(TEBOLnxSetHostname("nas.lan"), 0);
   char name[64];
   EQUAL(TEBOLnxGetHostname(name), 1);

@@ -17,6 +17,7 @@ std::string InterfaceNames(int kind) {
 }  // namespace
 
 TEST("interfaces are listed by kind, with what the kernel and their configuration say") {
+  Shell("yes link add type veth | head -n 64 | ip -batch -");  // containers', before the machine's own
   Shell(
       "mount -t sysfs sysfs /sys && ip link add lan1 type veth peer name lan2 && ip link add lbr0 type bridge && "
       "ip link add vbr1 type bridge && ip link add lan3 type veth peer name lan4 && ip link set lan3 master lbr0 && "

@@ -223,7 +223,7 @@ TEST("who gets another number keeps his applications and his home, and leaves no
     put();
     if (away == "/volume2") Shell(kLink);
     Shell("mv " + away + " /away");
-    EQUAL(Set(swap), "-1 0000 1C00");
+    EQUAL(Set({swap[0], {"ann", "ann", "x", -1, 1027}, swap[1]}), "-1 0000 1C00 1C00");
     EQUAL(Set({{"eve", "eve", "x", -1, 1027}}), "-1 1C00");
     Shell("mv /away " + away);
     for (Deadline end(60); access("/etc/.tebouser.chores", F_OK) == 0; Set({{"eve", "eve"}})) CHECK(end.Sleep());

@@ -163,4 +163,7 @@ TEST("what is set is in force behind a file that an administrator has included, 
   WIN_JOIN_INFO info{};
   info.user = info.password = "admin";
   EQUAL(TEBOWinDelMachineAcc(&info, kSamba), 1);  // who leaves the domain finds that it was one
+  Put(kSamba, "[global]\n\tinclude = /etc/own.conf\n[home]\n");
+  EQUAL(TEBOWorkgroupSet("NEW"), 0);
+  EQUAL(inForce("workgroup"), "NEW\n");
 }
