@@ -5,8 +5,9 @@
  * While a copy runs, the umask of the process is 0.
  *
  * The metadata of a file (ea.h) arrives with it, or the file is a failure, and a new one is removed again. Where a
- * destination can't hold it at all, a copy does without, and a move keeps the source. From a disk that is mounted without
- * devices, or without programs that act for their owner, none of these comes. */
+ * destination can't hold it at all, a copy does without, and a move keeps the source. What a caller who isn't root may not
+ * touch of it stays where it is, and the system log tells. From a disk that is mounted without devices, or without programs
+ * that act for their owner, none of these comes. */
 #ifndef TEBOSDK_COPY_H
 #define TEBOSDK_COPY_H
 

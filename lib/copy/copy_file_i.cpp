@@ -81,8 +81,10 @@ int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const st
 int Publish(const CopyJob &copy, const WrittenFile &file) {
   const Spot &target = file.target;
   struct stat now;
-  const bool replaces = copy.MayReplace() || (file.old.st_mode && target.Stat(&now) && now.st_ino == file.old.st_ino &&
-                                              now.st_size == file.old.st_size);
+  const bool replaces =
+      copy.MayReplace() ||
+      (file.old.st_mode && target.Stat(&now) && now.st_ino == file.old.st_ino && now.st_size == file.old.st_size &&
+       now.st_mtim.tv_sec == file.old.st_mtim.tv_sec && now.st_mtim.tv_nsec == file.old.st_mtim.tv_nsec);
   std::optional<Replaced> old;
   if (file.old.st_mode && replaces) old.emplace(copy, file.source, target);
   if (!file.draft->Publish(replaces)) {

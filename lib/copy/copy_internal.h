@@ -199,6 +199,7 @@ class Replaced {
   void Keep(int folder, const std::string &name);
 
   const Spot &file_;
+  Fd turn_;      // two at once would each give back what the other has replaced
   Fd metadata_;  // the folder of it
   std::vector<Name> names_;
 };

@@ -1,19 +1,31 @@
 #include "common/common.h"
 
+#include <sys/file.h>
 #include <tebosdk/ea.h>
 
+#include "base/deadline.h"
+#include "base/forks.h"
 #include "copy/copy_internal.h"
 
-Replaced::Replaced(const CopyJob &copy, const Spot &source, const Spot &file) : file_(file) {
+// One's turn to replace files in a folder. Who keeps others waiting, or a file system without such locks, is passed over.
+static Fd TakeTurn(int folder) {
+  Fd turn = KeptFromForks::Opened([&] { return Fd(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)); });
+  for (Deadline end(1); turn && flock(turn.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && end.Sleep();) {
+  }
+  return turn;
+}
+
+Replaced::Replaced(const CopyJob &copy, const Spot &source, const Spot &file)
+    : file_(file), turn_(TakeTurn(file.folder)) {
   metadata_ = OpenBelow(file.folder, "@eaDir");
   if (!MayHaveMetadata(copy, source)) return;  // then nothing can fail once the new file is there
-  Keep(file.folder, file.name);
   Keep(file.folder, "._" + file.name);
   for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
     char path[PATH_MAX];
     if (metadata_ && TEBOEAPathNoADFS(EA_LAYOUT_FILE, file.name.c_str(), stream, path, sizeof path) == 0)
       Keep(metadata_.Get(), BaseName(path));
   }
+  Keep(file.folder, file.name);  // last: where it can't be linked, nothing has its name until the new one is there
 }
 
 void Replaced::Keep(int folder, const std::string &name) {
@@ -24,7 +36,7 @@ void Replaced::Keep(int folder, const std::string &name) {
   if (S_ISDIR(status.st_mode) ||
       (linkat(folder, name.c_str(), folder, second.c_str(), 0) != 0 &&
        (fstatat(folder, second.c_str(), &other, AT_SYMLINK_NOFOLLOW) != 0 || other.st_ino != status.st_ino)))
-    // Folders have one name, and on FAT so do files.
+    // Folders have one name, and so do files on FAT, and those of others to who may not write them.
     second = MakeBeside([&](const char *free) { return RenameToNew(folder, name, folder, free); });
   if (!second.empty()) names_.push_back({folder, name, second});
 }
@@ -40,6 +52,7 @@ void Replaced::Forget() {
   for (const Name &each : names_) RemoveTree(each.folder, each.second);
   if (!std::exchange(names_, {}).empty() && metadata_)
     EARemoveEADir(Spot{file_.folder, "@eaDir", ""}.Reach().c_str());  // which may have held nothing else
+  turn_.Reset();
 }
 
 Replaced::~Replaced() {

@@ -75,7 +75,11 @@ bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target) {
 }
 
 bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
+  struct stat moved {
+  }, now{};
+  target.Stat(&moved);
   if (CopyMetadata(copy, source, target, true) != Carried::kNot) return true;
+  if (!target.Stat(&now) || now.st_ino != moved.st_ino) return true;  // somebody has moved or replaced it meanwhile
   const int code = MetadataErrorCode();
   // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
   constexpr TEBO_EA_INDEX kNone = {};

@@ -175,6 +175,8 @@ bool HasMetadata(const char *path, EAHome home) {
   if (older.folder)
     for (const std::string &name : {older.name, file.StreamName(EA_RESOURCE), file.StreamName(EA_STREAM)})
       if (fstatat(older.folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return true;
+  if (older.folder && errno == EACCES)
+    LOG(LOG_WARNING, "What belongs to [%s] stays: %s is closed", path, older.path.c_str());
   return lstat((file.folder + "._" + file.name).c_str(), &status) == 0 ||
          (home == EAHome::kExt4 && lgetxattr(path, kAppleMetadata, nullptr, 0) > 0);
 }

@@ -83,6 +83,32 @@ TEST("both pictures are there with all that belongs to them when one can't repla
   }
 }
 
+TEST("of pictures that replace the same one at once, one is there, with what belongs to it") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  Shell("mkdir /srv/disk");
+  MountNew("btrfs", "/srv/disk", "200M");
+  const std::string sources[] = {"/srv/1/a.jpg", "/srv/disk/b.jpg", "/srv/2/d.jpg", "/srv/disk/3/e.jpg"};
+  for (int round = 0; round < 15; round++) {
+    Shell("rm -rf /srv/old /srv/[123] /srv/disk/*");
+    MakePicture("/srv/old/c.jpg", "c");
+    for (const std::string &source : sources) MakePicture(source, source.substr(source.size() - 5, 1));
+    std::vector<pid_t> workers;
+    for (const std::string &source : sources) {
+      workers.push_back(fork());
+      if (workers.back() == 0) _exit(TEBOFileCopy(source.c_str(), "/srv/old/c.jpg", &kMove) != 0);
+    }
+    for (const pid_t worker : workers) {
+      int status;
+      waitpid(worker, &status, 0);
+      EQUAL(status, 0);
+    }
+    const std::string letter = Text("/srv/old/c.jpg");
+    CHECK(letter != "c");
+    EQUAL(Pictures(), "./old/c.jpg " + letter + letter + "2\n");
+  }
+}
+
 TEST("one picture replaces another with all that belongs to it, or both are there, whatever is refused or killed") {
   CallAsItself();
   MountNew("ext4", "/srv");
