@@ -30,8 +30,7 @@ std::string Pictures() {
 TEST("users copy and move their pictures after \"chmod -R 755\", without what they may not touch, which stays") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk");
-  MountNew("btrfs", "/srv/disk", "200M");
+  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
   const std::string left =
       "./album/@eaDir/a.jpg\n./album/@eaDir/a.jpg@TeboEAStream\n./album/@eaDir/a.jpg@TeboResource\n";
   const struct {
@@ -66,17 +65,21 @@ TEST("both pictures are there with all that belongs to them when one can't repla
   MountNew("btrfs", "/media/disk", "200M");  // /srv gets full
   MountNew("ext4", "/srv", "60M");
   Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
-  const std::pair<const char *, const char *> cases[] = {
-      {"album/a.jpg", "chattr +i old/@eaDir"},
-      {"disk/a.jpg", "chattr +i old/@eaDir"},
-      {"disk/a.jpg", "head -c 59M /dev/urandom >> disk/@eaDir/a.jpg@TeboResource"}};
-  for (const auto &[source, spoil] : cases) {
+  const char *const tooLarge = "head -c 59M /dev/urandom >> disk/@eaDir/a.jpg@TeboResource";
+  const std::tuple<uid_t, const char *, const char *> cases[] = {{0, "album/a.jpg", "chattr +i old/@eaDir"},
+                                                                 {0, "disk/a.jpg", "chattr +i old/@eaDir"},
+                                                                 {0, "disk/a.jpg", tooLarge},
+                                                                 {1000, "disk/a.jpg", tooLarge}};
+  for (const auto &[user, source, spoil] : cases) {
     Shell("rm -rf /srv/old /srv/album /srv/disk/*");
     MakePicture(std::string("/srv/") + source, "a");
     MakePicture("/srv/old/b.jpg", "b");
     const std::string before = Pictures();
     Shell(std::string("cd /srv && ") + spoil);
+    Shell("chown 1000 /srv/old /srv/disk /srv/*/*.jpg");
+    CHECK(seteuid(user) == 0);
     const int result = TEBOFileCopy((std::string("/srv/") + source).c_str(), "/srv/old/b.jpg", &kMove);
+    CHECK(seteuid(0) == 0);
     Shell("chattr -i /srv/old/@eaDir");
     EQUAL(result, -1);
     EQUAL(Pictures(), before);
@@ -86,8 +89,7 @@ TEST("both pictures are there with all that belongs to them when one can't repla
 TEST("of pictures that replace the same one at once, one is there, with what belongs to it") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk");
-  MountNew("btrfs", "/srv/disk", "200M");
+  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
   const std::string sources[] = {"/srv/1/a.jpg", "/srv/disk/b.jpg", "/srv/2/d.jpg", "/srv/disk/3/e.jpg"};
   for (int round = 0; round < 15; round++) {
     Shell("rm -rf /srv/old /srv/[123] /srv/disk/*");
@@ -112,8 +114,7 @@ TEST("of pictures that replace the same one at once, one is there, with what bel
 TEST("one picture replaces another with all that belongs to it, or both are there, whatever is refused or killed") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk");
-  MountNew("btrfs", "/srv/disk", "200M");
+  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
   for (const std::string source : {"album/a.jpg", "disk/a.jpg"}) {
     const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
     const auto prepare = [&] {
