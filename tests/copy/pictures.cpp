@@ -89,7 +89,8 @@ TEST("both pictures are there with all that belongs to them when one can't repla
 TEST("of pictures that replace the same one at once, one is there, with what belongs to it") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
+  Shell("mkdir /srv/disk");
+  MountNew("btrfs", "/srv/disk", "200M");
   const std::string sources[] = {"/srv/1/a.jpg", "/srv/disk/b.jpg", "/srv/2/d.jpg", "/srv/disk/3/e.jpg"};
   for (int round = 0; round < 15; round++) {
     Shell("rm -rf /srv/old /srv/[123] /srv/disk/*");
