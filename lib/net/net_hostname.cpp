@@ -39,13 +39,17 @@ int RenameMacServer(const std::string &name) {
   });
 }
 
-// Whether the file of hosts has this machine's name. Administrators give others names there, too.
+// Whether the file of hosts has this machine's name beside an address that it has now. Administrators give others names there,
+// too.
 bool IsInHosts(const std::string &name) {
   const std::string text = ReadFile(kHosts).value_or("");
   const auto lines = Split(std::string_view(text), "\n");
+  const auto isName = [&](std::string_view word) { return strcasecmp(std::string(word).c_str(), name.c_str()) == 0; };
   return std::any_of(lines.begin(), lines.end(), [&](std::string_view line) {
     const auto words = Split(line.substr(0, line.find('#')));
-    return std::find(words.begin(), words.end(), name) != words.end();
+    char interface[IFNAMSIZ];
+    return words.size() > 1 && std::any_of(words.begin() + 1, words.end(), isName) &&
+           (words[0].starts_with("127.") || TEBONetIP2If(std::string(words[0]).c_str(), interface, sizeof interface));
   });
 }
 
