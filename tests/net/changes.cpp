@@ -293,7 +293,10 @@ TEST("the host has one name everywhere") {
 
 TEST("an address is set beside other machines' names and a bridge of containers, and changes neither") {
   PutHosts();
-  Shell("ip link add bridge0 type bridge; ip addr add 172.17.0.1/16 dev bridge0; ip link set bridge0 up");
+  Shell(
+      "ip link add bridge0 type bridge; ip addr add 172.17.0.1/16 dev bridge0; ip link set bridge0 up; ip link add "
+      "gone type veth; "
+      "ip link set gone master bridge0; until ip link show bridge0 | grep -q NO-CARRIER; do sleep 0.1; done");
   const auto routes = [] { return Shell("ip route show dev bridge0"); };
   const std::string before = routes();
   NET_CARD_INFO card = Card("10.1.0.1");
