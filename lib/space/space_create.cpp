@@ -5,6 +5,7 @@
 #include <tebosdk/ha.h>
 #include <tebosdk/vspace.h>
 
+#include "common/spaces/clear_array.h"
 #include "common/spaces/disk_users.h"
 #include "common/spaces/flexible_level.h"
 #include "common/spaces/layouts.h"
@@ -275,7 +276,7 @@ int Creation::MakeRaid(const RaidPlan &plan) {
   if (!raids_.Push(plan.path)) return -1;
   if (RAIDCreate(&request) < 0) return FAILED("Failed to Create RAID: %s", request.path);
   const int isActive = TLIBRaidCheckActive(request.path);
-  if (isActive > 0) return 0;
+  if (isActive > 0) return ClearArray(request.path);
   return FAIL(kErrStep, "Chech RAID [%s] state result is [%d], not active right after creation, stop it.", request.path,
               isActive);
 }

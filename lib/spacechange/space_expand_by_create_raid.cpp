@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/steps/spacechange.h>
 
+#include "common/spaces/clear_array.h"
 #include "common/spaces/space_block_lock.h"
 #include "common/spaces/vg_lock.h"
 #include "spacechange/spacechange_internal.h"
@@ -43,7 +44,7 @@ int MakeRaid(const SPACE_INFO &space, const char *mdPath, int level, PTLIBSZLIST
   const RAID_CREATE_INFO request = {mdPath, &version, level, 0, devices->count, 0, devices, 1};
   if (RAIDCreate(&request) < 0) return FAILED("Failed to create RAID on '%s'. Device count=%d", mdPath, devices->count);
   const int isActive = TLIBRaidCheckActive(mdPath);
-  if (isActive >= 1) return 0;
+  if (isActive >= 1) return ClearArray(mdPath);
   return FAIL(kErrStep, "Chech RAID [%s] state result is [%d], not active right after creation, stop it.", mdPath,
               isActive);
 }

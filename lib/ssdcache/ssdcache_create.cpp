@@ -2,6 +2,7 @@
 
 #include <tebosdk/ha.h>
 
+#include "common/spaces/clear_array.h"
 #include "common/spaces/disk_users.h"
 #include "common/spaces/unfinished_spaces.h"
 #include "ssdcache/ssdcache_internal.h"
@@ -34,13 +35,6 @@ int MakeArray(const SSD_CACHE_CREATE_REQ &request, const char *mdPath, PTLIBSZLI
   if (isActive > 0) return 0;
   return FAIL(kErrStep, "Chech RAID [%s] state result is [%d], not active right after creation, stop it.", mdPath,
               isActive);
-}
-
-// What an older cache has left in the same place would count as blocks that must not be lost.
-int ClearArray(const char *mdPath) {
-  const Fd device = Open(mdPath, O_WRONLY);
-  if (device && WriteAll(device.Get(), std::string(4096, '\0')) && fsync(device.Get()) == 0) return 0;
-  return FAIL(kErrWrite, "Failed to clear %s, errno=%m", mdPath);
 }
 
 int WriteBlock(const SSD_CACHE_CREATE_REQ &request, const char *mdPath) {

@@ -407,11 +407,17 @@ KERNEL_TEST("who deletes a space touches no group that others have on their disk
   const RequestedSpace lun = {"a LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdb"};
   const std::string deleted = Create(lun),
                     other = Create({"another LUN", SPACE_DEV_RAID, SPACE_REF_ISCSI, RAID_1, 0, "sdc"});
-  // A client has a group on both LUNs. The disk in the next bay comes from a PC.
-  Shell("vgcreate -q vg7 " + deleted + " " + other +
+  // A client, whose clock goes ahead, has a group on both LUNs. The disk in the next bay comes from a PC.
+  Shell("date -s tomorrow > /dev/null; vgcreate -q vg7 " + deleted + " " + other +
         " && lvcreate -q -n lv -L 64M vg7 && vgchange -qan vg7 && "
-        "vgcreate -q vg8 /dev/sdd");
+        "vgcreate -q vg8 /dev/sdd; date -s yesterday > /dev/null");
   EQUAL(TEBOSpaceDelete(deleted.c_str()), 0);
+  // A new array in the place of the LUN shows its part of the group, and the device manager brings that up.
+  Shell("mv /sbin/mdadm /sbin/mdadm.real");
+  Put("/sbin/mdadm",
+      "#!/bin/sh\n/sbin/mdadm.real \"$@\" || exit\n[ $1 != -C ] || vgchange -qay vg7 > /tmp/brought-up 2>&1\n");
+  EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb"}), "/dev/vg1");
+  EQUAL(Shell("grep -o 'now active' /tmp/brought-up"), "now active\n");
   for (const auto &[device, group] : {std::pair(other, "vg7"), {"/dev/sdd", "vg8"}})
     EQUAL(Trim(Shell(Format("vgs --devices %s --noheadings -o name", device.c_str()))), group);
 }

@@ -98,7 +98,7 @@ void StopAbove(const char *name) {
     if (access(link.c_str(), F_OK) != 0) continue;  // it lay on another one, too
     const std::string device = Format("/dev/%s", holder);
     if (device.starts_with("/dev/md") ? !IsInUse(device) && RAIDStop(device.c_str()) == 0 : StopMapping(holder))
-      LOG(LOG_ERR, "[Info] %s is stopped: it belongs to a client of the LUN on %s", holder, name);
+      LOG(LOG_ERR, "[Info] %s is stopped: it lies on %s, and is none of the machine's own", holder, name);
   }
 }
 
