@@ -85,6 +85,7 @@ TEST("a share stays while somebody would go on writing to its old folder, and mo
     const std::string lines = log.Lines();
     if (each.named && lines.find(each.named) == std::string::npos)
       TestFailed(__FILE__, __LINE__, each.who + ": " + lines);
+    EQUAL(Shell(std::string("stat -c %a ") + (each.named ? kOld : kNew)), "777\n");
     EQUAL(access(kOld, F_OK), each.named ? 0 : -1);
     kill(user, SIGKILL);
     waitpid(user, nullptr, 0);

@@ -229,7 +229,9 @@ TEST(
       // What finds no room there is beside the old place.
       {"echo late > late; head -c 20M /dev/zero > film", "rm -r gone sub" + fill, "./log:old ./plan:old ",
        "film late "},
-      {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""}};
+      {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""},
+      // So is what somebody goes on writing to.
+      {"(exec sleep 99 >> plan 2>&1) &", ":", "./gone/1: ./log:old ./plan:old ./sub/1:old ", "plan "}};
   for (const auto &each : cases) {
     Shell(
         Format("rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && %s web && mkdir album web/gone web/sub && "
@@ -248,7 +250,8 @@ TEST(
                 " && find . ! -type d -o -empty | sort | while read -r i; do echo \"$i:$(cat \"$i\" 2> "
                 "/dev/null)\"; done | tr '\\n' ' '"),
           each.left);
-    EQUAL(Shell("cd /volumeUSB1/usbshare && ls web.* 2> /dev/null | tr '\\n' ' '; ls -A . @tmp | grep @leaving || :"),
+    EQUAL(Shell("cd /volumeUSB1/usbshare && setpriv --reuid 1234 ls web.* 2> /dev/null | tr '\\n' ' '; ls -A . @tmp | "
+                "grep @leaving || :"),
           each.kept);
   }
   // What older versions have left is deleted: one that was killed in it, or before it.
