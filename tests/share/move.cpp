@@ -53,8 +53,9 @@ TEST("a share moves with all that it holds, in each way") {
 TEST("a share that has moved stays in its new place, when the power fails or the old one was deleted half-way") {
   MountVolumes();
   MakeShare();
-  Shell(std::string("chattr +i ") + kOld + "/index");
+  Shell(std::string("chattr +i ") + kOld + "/index " + kOld + "/sub/page");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Shell("cd /volumeUSB1/usbshare/web.* && setpriv --reuid 1234 cat index sub/page"), "page\nmore\n");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
   EQUAL(Files(kNew), kFiles);
   Shell("cp /volumeUSB2/usbshare.img /tmp/disk && mkdir /tmp/after && mount -o loop /tmp/disk /tmp/after");
@@ -195,7 +196,11 @@ TEST("whoever works in a share that moves finds all that he has stored in its ne
                  "$made; i=$((i+1)); sleep 0.002; done'; touch /tmp/end%d) > /dev/null 2>&1 & until [ -s $made ]; do "
                  "sleep 0.01; done",
                  user, kOld, folder, user, label, user));
+    // Another one uses the new place as soon as he may.
+    Shell(Format("setpriv --reuid 1234 sh -c 'until echo mine > %s/eve/log; do sleep 0.01; done' > /dev/null 2>&1 &",
+                 kNew));
     EQUAL(how ? ShareMove(kOld, kNew, how, nullptr) : TEBOCopyDirToExternal(kOld, kNew, 0, &kKeepAll), 0);
+    Shell(Format("grep -qx mine %s/eve/log && sed -i /mine/d %s/eve/log", kNew, kNew));
     for (const auto &[user, folder, label] : workers) {
       Shell(Format("until [ -e /tmp/end%d ]; do sleep 0.01; done", user));
       const std::string made = Text(Format("/tmp/made%d", user));
