@@ -225,6 +225,17 @@ KERNEL_TEST("a new partition shows nothing that an older one has left at its end
       }
     EQUAL(PartitionClean(kDisk, PARTITION_ALL), 0);
   }
+
+  // What one has now isn't left over.
+  cases[0].make();
+  uint64_t start;
+  uint32_t type;
+  CHECK(RCPartitionConfigs(3, kDisk, &start, &type) > 0);
+  EQUAL(TEBOWriteOneSectorToDev(kDisk, start, kMark), 0);
+  EQUAL(PartitionCreate(kDisk, PARTITION_DATA, nullptr), 0);
+  char sector[512];
+  EQUAL(TEBOReadOneSectorFromDev(kDisk, start, sector), 0);
+  EQUAL(sector, kMark);
 }
 
 KERNEL_TEST("single partitions are made and deleted by a specification") {

@@ -8,7 +8,8 @@
 KERNEL_TEST("groups on a PC's disks keep their names, and give back those of the machine's own volumes") {
   PrepareDisks();
   MakeSystemArrays();
-  EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb"}), "/dev/vg1");
+  EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdg"}), "/dev/vg1");
+  MarkDisks("sdg", SPACE_REF_ISCSI);  // which its last space has left
   EQUAL(LVMLvCreate("/dev/vg1", "volume_1", 64), 0);
   MakeMirror("/dev/md5", "/dev/sde", 128);
   Shell(
@@ -21,6 +22,11 @@ KERNEL_TEST("groups on a PC's disks keep their names, and give back those of the
   EQUAL(LVMLvCreate("/dev/vg1", "volume_2", 64), 0);
   for (const char *device : {"sdc", "md5"})
     EQUAL(Trim(Shell(Format("vgs --devices /dev/%s --noheadings --separator : -o name,lv_count", device))), "vg1:1");
+
+  // The nodes of its volumes go without those of others.
+  Shell("lvcreate -qy -Wn -Zn -n theirs -L 16M --devices /dev/md5 vg1 > /dev/null 2>&1");
+  EQUAL(LVMRemoveDev("/dev/vg1"), 0);
+  EQUAL(Shell("ls /dev/mapper | grep vg1-"), "vg1-theirs\n");
 
   // Nor is a group broken by an array whose disks say nothing.
   MakeMirror("/dev/md6", "/dev/sdd", 128);
