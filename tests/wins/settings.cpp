@@ -1,4 +1,5 @@
 #include <sys/wait.h>
+#include <tebosdk/domainjoin.h>
 #include <tebosdk/wins.h>
 
 #include "tests/faults.h"
