@@ -30,7 +30,8 @@ std::string Pictures() {
 TEST("users copy and move their pictures after \"chmod -R 755\", without what they may not touch, which stays") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
+  Shell("mkdir /srv/disk");
+  MountNew("btrfs", "/srv/disk", "200M");
   const std::string left =
       "./album/@eaDir/a.jpg\n./album/@eaDir/a.jpg@TeboEAStream\n./album/@eaDir/a.jpg@TeboResource\n";
   const struct {
@@ -115,7 +116,8 @@ TEST("of pictures that replace the same one at once, one is there, with what bel
 TEST("one picture replaces another with all that belongs to it, or both are there, whatever is refused or killed") {
   CallAsItself();
   MountNew("ext4", "/srv");
-  Shell("mkdir /srv/disk && mount --bind /media/disk /srv/disk");
+  Shell("mkdir /srv/disk");
+  MountNew("btrfs", "/srv/disk", "200M");
   for (const std::string source : {"album/a.jpg", "disk/a.jpg"}) {
     const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
     const auto prepare = [&] {
