@@ -161,6 +161,7 @@ KERNEL_TEST("an array in an expansion unit is a volume, and one of somebody's ow
   PrepareDisks();
   MakeMirror("/dev/md102", "/dev/sdf", 64);
   MakeMirror("/dev/md127", "/dev/sdh", 64);
+  Shell("wipefs -qa /dev/md102 /dev/md127");  // groups of earlier cases lie there, too
   EQUAL(TEBOSpaceMapFileDump(), 0);
   PutExpansionPorts();
   for (const char *disks : {"/dev/sdf", ""}) {  // also while the unit doesn't answer
