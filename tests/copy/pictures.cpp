@@ -109,7 +109,7 @@ TEST("of pictures that replace the same one at once, one is there, with what bel
     }
     const std::string letter = Text("/srv/old/c.jpg");
     CHECK(letter != "c");
-    EQUAL(Pictures(), "./old/c.jpg " + letter + letter + "2\n");
+    EQUAL(Pictures(), Format("./old/c.jpg %s%s2\n", letter.c_str(), letter.c_str()));
   }
 }
 

@@ -33,7 +33,9 @@ void Work(const Guest &guest, const std::string &share, int notes) {
   if ((mkdir("desk", 0755) != 0 && errno != EEXIST) || chdir("desk") != 0) return;
   for (int i = 0; i < guest.files && !IsOver(); i++, usleep(50'000)) {
     const std::string name = Format("%s%d", guest.name.c_str(), i % 20), text = Format("text %d", ++count);
-    const auto note = [&](const std::string &is) { WriteAll(notes, share + "/desk/" + name + '\t' + is + '\n'); };
+    const auto note = [&](const std::string &is) {
+      WriteAll(notes, Format("%s/desk/%s\t%s\n", share.c_str(), name.c_str(), is.c_str()));
+    };
     note("-");
     Fd file = Open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC);
     if (!file || !WriteAll(file.Get(), text.substr(0, 5))) return;
