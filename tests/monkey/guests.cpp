@@ -115,8 +115,9 @@ void JudgeGuests() {
           Trim(Shell(Format("ls -d /volumeUSB?/usbshare/%s 2> /dev/null || true", share.c_str()))));
       if (text == "-" || folder.empty()) continue;  // the share was deleted
       stored++;
-      const std::string is = ReadFile(folder + file.substr(share.size())).value_or("gone");
-      if (is != text)
+      // What comes late after a kill stands beside what is there, as "stander1 (1)".
+      const std::string path = folder + file.substr(share.size()), is = ReadFile(path).value_or("gone");
+      if (is != text && Shell(Format("grep -lx '%s' '%s ('* 2> /dev/null || true", text.c_str(), path.c_str())).empty())
         Complain(Format("%s has stored %s: it is \"%s\", not \"%s\"", guest, file.c_str(), is.c_str(), text.c_str()));
     }
     printf("%s: %d files, ", guest, stored);
