@@ -3,6 +3,7 @@
 
 #include "tests/caller.h"
 #include "tests/copy/copy_test.h"
+#include "tests/emulated.h"
 
 TEST("a folder's copy is what cp -a makes, within and between ext4 and btrfs") {
   CallAsItself();
@@ -137,6 +138,7 @@ TEST("a folder is filled up as the overwrite mode says") {
 }
 
 TEST("what a power cut has left of a copy isn't taken for one by the next try, which keeps what is there") {
+  if (IsEmulated()) TestSkipped("the emulator can't cut a file system off");
   CallAsItself();
   MountNew("ext4", "/tmp/disk");
   Shell(
