@@ -58,7 +58,7 @@ void Resolve(Diary &diary, int worker, int id, Thing now) {
       kind == "member" || kind == "samba" || kind == "lun" || kind == "disk" || kind == "target" ||
       kind == "mirror") {  // a caller tries again
     if (now.empty() && !Left(old).size()) return diary.Have(id, now);
-    if (Change(diary, worker, id, old, now) < 0)
+    if (Patiently([&] { return Change(diary, worker, id, old, now); }) < 0)
       Complain(Format("can't be repeated, 0x%04X: ", TLIBCErrGet()) + Joined(old) + " -> " + Joined(now));
     diary.Have(id, now);
     return;
