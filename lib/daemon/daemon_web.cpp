@@ -2,30 +2,20 @@
 #include "common/common.h"
 
 #include "common/port_ranges.h"
-#include "common/services/ports_in_force.h"
 #include "daemon/daemon_internal.h"
 
 static int SetFlag(const char *key, int on, Place caller = Here()) {
   return SetSetting(key, on ? "yes" : "no", caller);
 }
 
-// Whom the firewall keeps out of the web sites stays out at another port of theirs, too.
-static int SetForFirewall(const char *key, const char *value, Place caller = Here()) {
-  const bool isNew = KeyValue(kSettings, key) != value;
-  if (SetSetting(key, value, caller) < 0) return -1;
-  const KeepRecord record;
-  if (isNew) PutPortsInForce();
-  return 0;
-}
-
 static int SetPort(const char *key, const char *port, Place caller = Here()) {
-  if (port && ParsePort(port)) return SetForFirewall(key, port, caller);
+  if (port && ParsePort(port)) return SetSetting(key, port, caller);
   return FAIL_AT(caller, kErrBadParameter, "illegal ports number, port=%s", port ? port : "");
 }
 
 int TEBOHttpConfigSet(int on) {
   const AsRoot root;
-  return SetForFirewall("addport", on ? "yes" : "no");
+  return SetFlag("addport", on);
 }
 int TEBOHttpPortSet(const char *port) {
   const AsRoot root;

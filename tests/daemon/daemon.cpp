@@ -125,7 +125,7 @@ TEST("a new port for ssh leaves the rest of its settings alone") {
   Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\necho \"$@\" >> /tmp/firewall\n");
   for (int i = 0; i < 2; i++) EQUAL(TEBOHttpPortSet("8080") + TEBOHttpConfigSet(1), 0);
   EQUAL(TEBOServiceSSHConfSet(&conf), 0);
-  EQUAL(Text("/tmp/firewall"), "--reload\n--reload\n--reload\n");
+  EQUAL(Text("/tmp/firewall"), "--reload\n");  // it has no rules for the web sites' other ports
   EQUAL(TEBOHTTPSRedirect(2), -1);
 }
 
