@@ -1,9 +1,13 @@
 #include <sys/wait.h>
 #include <tebosdk/firewall.h>
 
+#include "tests/faults.h"
+#include "tests/meanwhile.h"
 #include "tests/service/services.h"
 
 namespace {
+
+constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
 
 // What telnetd says first: "do tell your terminal".
 bool TelnetAnswers() {
@@ -99,7 +103,6 @@ TEST("daemons without a configuration are told what to do, and who did it is the
 }
 
 TEST("a new port for ssh leaves the rest of its settings alone") {
-  constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config";
   TEBO_SSH_CONF conf = {.port = 2222};
   EQUAL(TEBOServiceSSHConfSet(&conf), 0);
   EQUAL(access(kOptions, F_OK), -1);
@@ -127,6 +130,82 @@ TEST("a new port for ssh leaves the rest of its settings alone") {
   EQUAL(TEBOServiceSSHConfSet(&conf), 0);
   EQUAL(Text("/tmp/firewall"), "--reload\n");  // it has no rules for the web sites' other ports
   EQUAL(TEBOHTTPSRedirect(2), -1);
+}
+
+TEST("sshd listens where the firewall lets its clients in: at the new port, or still at the old one") {
+  constexpr char kTool[] = "/usr/tebo/sbin/tebofirewalltool";
+  Shell("mkdir -p /run/sshd; ssh-keygen -A");
+  const auto listens = [] {
+    return Shell(
+        "/usr/sbin/sshd -T -f /etc/ssh/tebo_sshd_config | sed -n 's/^listenaddress //p' | sort | tr '\\n' ' '");
+  };
+  const struct {
+    const char *options;
+    int port;  // 2200 is saved again
+    const char *listens;
+  } cases[] = {
+      {"ListenAddress 10.0.1.1:2200\n", 2300, "10.0.1.1:2300 "},
+      {"listenaddress=\"10.0.1.1:2200\"\nListenAddress [::1]:22 # ours\nListenAddress ::2\nListenAddress [::3]", 2300,
+       "10.0.1.1:2300 [::1]:2300 [::2]:2300 [::3]:2300 "},
+      {"Port 2200\nPort=22\nListenAddress 10.0.2.1\nMatch User ann\n X11Forwarding no\n", 2300, "10.0.2.1:2300 "},
+      {"ListenAddress 10.0.1.1:2200\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:2200 10.0.2.1:22 "},
+      {"Port 22\nListenAddress 10.0.1.1:23\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:23 10.0.2.1:2200 "}};
+  for (const auto &each : cases) {
+    Put("/etc/teboinfo.conf", "ssh_port=\"2200\"\nrunssh=\"yes\"\n");
+    Put(kOptions, each.options);
+    TEBO_SSH_CONF conf = {.port = each.port};
+    Put(kTool, "#!/bin/sh\nexit 1\n");
+    EQUAL(TEBOServiceSSHConfSet(&conf), -1);
+    EQUAL(Text(kOptions) + Text("/etc/teboinfo.conf"),
+          each.options + std::string("ssh_port=\"2200\"\nrunssh=\"yes\"\n"));
+    Put(kTool, "#!/bin/sh\n");
+    EQUAL(TEBOServiceSSHConfSet(&conf), 0);
+    EQUAL(listens(), each.listens);
+    EQUAL(Text("/etc/teboinfo.conf"), Format("ssh_port=\"%d\"\nrunssh=\"yes\"\n", each.port));
+  }
+
+  // Another one waits until the refused port is taken back, and what an administrator writes meanwhile stays.
+  Put(kTool,
+      "#!/bin/sh\ngrep -q 2666 /etc/teboinfo.conf || exit 0\necho UseDNS no >> /etc/ssh/tebo_sshd_config\n"
+      "touch /tmp/asked\nsleep 0.5\nexit 1\n");
+  Put(kOptions, "Port 2200\n");
+  {
+    const Meanwhile other([] {
+      TEBO_SSH_CONF conf = {.port = 2666};
+      TEBOServiceSSHConfSet(&conf);
+      pause();
+    });
+    while (access("/tmp/asked", F_OK) != 0) usleep(1000);
+    EQUAL(TEBOServiceSSHPortSet(2400), 0);
+  }
+  EQUAL(Text(kOptions), "Port 2200\nUseDNS no\n");
+}
+
+TEST("ssh's new port is in both files or in none, and a killed change is completed by the next") {
+  const auto set = [] {
+    TEBO_SSH_CONF conf = {.port = 2300};
+    return TEBOServiceSSHConfSet(&conf) == 0;
+  };
+  const auto put = [] {
+    Put(kOptions, "ListenAddress 10.0.1.1:2200\n");
+    Put("/etc/teboinfo.conf", "ssh_port=\"2200\"\n");
+  };
+  const auto check = [&](bool isNew) {
+    EQUAL(Text(kOptions), isNew ? "Port 2300\nListenAddress 10.0.1.1\n" : "ListenAddress 10.0.1.1:2200\n");
+    CHECK(Text("/etc/teboinfo.conf").starts_with(isNew ? "ssh_port=\"2300\"\n" : "ssh_port=\"2200\"\n"));
+  };
+  put();
+  SpoilEachWrite(kRefused, set, [&](bool, bool done) {
+    check(done);
+    put();
+  });
+  SpoilEachWrite(kKilled, set, [&](bool, bool) {
+    EQUAL(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "runssh", "yes", nullptr), 1);  // others go on
+    CHECK(set());
+    check(true);
+    CHECK(Text("/etc/teboinfo.conf").ends_with("runssh=\"yes\"\n"));
+    put();
+  });
 }
 
 TEST("the web sites' service pauses with its reasons, and older names lead to services") {
