@@ -159,20 +159,25 @@ int TEBOServiceConfSectionPortSet(int folder, const char *file, const char *sect
       Format("%s/%s", PortFolder(folder == SERVICE_PORT_SYSTEM ? folder : int{SERVICE_PORT_PACKAGES}), file);
   const auto texts = SoundPorts(ports);
   if (!texts) return -1;
-  const char *key = KeyOfPorts(*ports);
-  const auto store = [&](const char *value) {
+  const Turn turn(path + ".ports", 30);  // else one would keep refused ports that the other takes back
+  if (!turn) return -1;
+  std::string old, written;
+  {
     const PortsLock lock;
-    return lock && TLIBCFileSetSectionValue(path.c_str(), section, key, value, "%s=%s\n") >= 0;
-  };
-  char old[4096];
-  const bool isKnown = TLIBCFileGetSectionValue(path.c_str(), section, key, old, sizeof old) == 0 &&
-                       strlen(old) < sizeof old - 1;  // else perhaps cut
-  if (!store(Join(*texts).c_str()))
-    return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
+    if (!lock) return -1;
+    const FileChange before(path);
+    if (!before) return FAIL(before.Code(), "Failed to read %s, errno=%m", path.c_str());
+    if (TLIBCFileSetSectionValue(path.c_str(), section, KeyOfPorts(*ports), Join(*texts).c_str(), "%s=%s\n") < 0)
+      return FAILED_BY("Failed to set the ports of section(%s) in %s", section, path.c_str());
+    old = before.text;
+    written = ReadFile(path).value_or("");
+  }
   if (PutPortsInForce() == 0) return TEBOUpnpDaemonAction(ACTION_RELOAD), 0;
-  // The daemon keeps its old ports, so the firewall does, too.
+  // The daemon keeps its old ports, so the firewall does, too. What others have written since stays.
   const KeepRecord record;
-  if (isKnown && store(old)) PutPortsInForce();
+  const auto takeBack = [&](std::string &text) { return text == written && (text = old, true); };
+  if (ChangeFile(path, takeBack) != 0) LOG(LOG_ERR, "Failed to take back the ports in %s, errno=%m", path.c_str());
+  PutPortsInForce();
   return -1;
 }
 

@@ -35,6 +35,15 @@ void TakeNew(const std::string &path) {
   if (rename(New(path).c_str(), path.c_str()) != 0 && errno == ENOENT) unlink(path.c_str());
 }
 
+constexpr char kTrafficScript[] = "/etc/tc_cmd.sh";
+
+// What a killed process has left, or what wasn't taken: on a full disk a caller needs that room to take back his change.
+void RemoveNew() {
+  for (const char *path : {kFilter.files[0], kFilter.files[1], kMarks.files[0], kMarks.files[1], kTrafficScript})
+    unlink(New(path).c_str());
+  unlink((New(kTrafficScript) + ".reset").c_str());
+}
+
 int Call(const std::string &program, const std::string &arguments) {
   return system((program + " " + arguments).c_str());  // both are this file's own
 }
@@ -170,7 +179,6 @@ bool PutInForce(const Texts &texts, bool areMade) {
 
 int ReloadRules() {
   const std::string paths[2] = {New(kFilter.files[0]), New(kFilter.files[1])};
-  for (const std::string &path : paths) unlink(path.c_str());
   const TEBO_FW_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), 0};
   const bool areMade = TEBOFwRulesDump("/etc/firewall", &files) >= 0;
   for (const std::string &path : {paths[0], paths[1], std::string(kFilter.files[0]), std::string(kFilter.files[1])})
@@ -181,9 +189,8 @@ int ReloadRules() {
 }
 
 int ChangeTraffic(bool isOn, const char *folder) {
-  const std::string script = "/etc/tc_cmd.sh", reset = script + ".reset", newScript = New(script);
+  const std::string script = kTrafficScript, reset = script + ".reset", newScript = New(script);
   const std::string paths[2] = {New(kMarks.files[0]), New(kMarks.files[1])};
-  for (const std::string &path : {paths[0], paths[1], newScript, newScript + ".reset"}) unlink(path.c_str());
   const TEBO_FW_TC_DUMP_FILES files = {paths[0].c_str(), paths[1].c_str(), newScript.c_str()};
   const int count = isOn ? TEBOFwTcRulesDump(folder, &files) : 0;
   if (count < 0) return 256 + count;  // 254 and 253 tell which limits can't be
@@ -201,8 +208,11 @@ int main(int count, char **arguments) {
   const std::string_view what = count > 1 ? arguments[1] : "", how = count > 2 ? arguments[2] : "";
   const ChangeLock lock("/run/tebofirewalltool", 120);  // the new texts have the same names each time
   if (lock.Code()) return perror("/run/tebofirewalltool"), 1;
-  if (what == "--reload") return ReloadRules();
-  if (what == "--traffic") return ChangeTraffic(how != "stop", count > 3 ? arguments[3] : "/etc/tc");
-  fputs("usage: tebofirewalltool --reload | --traffic force-reload|restart|stop [FOLDER]\n", stderr);
-  return 2;
+  if (what != "--reload" && what != "--traffic")
+    return fputs("usage: tebofirewalltool --reload | --traffic force-reload|restart|stop [FOLDER]\n", stderr), 2;
+  RemoveNew();
+  const int result =
+      what == "--reload" ? ReloadRules() : ChangeTraffic(how != "stop", count > 3 ? arguments[3] : "/etc/tc");
+  RemoveNew();
+  return result;
 }

@@ -134,6 +134,35 @@ TEST("who is kept out of a service stays out when it gets another port") {
   EQUAL(Open("10.0.1.1"), "1:80 ");  // files are still sent by port 22
 }
 
+TEST("services and the firewall agree on ports, however little room the system disk has left") {
+  PutTools();
+  Shell(
+      "ip link add lbr0 type bridge; mkdir /tmp/etc; mount -t tmpfs -o size=12m etc /tmp/etc; cp -a /etc/. /tmp/etc; "
+      "mount --move /tmp/etc /etc; mkdir -p /etc/own.d /usr/local/etc/services.d; "
+      "mount --bind /etc/own.d /usr/local/etc/services.d");
+  const std::string settings = Text("/etc/teboinfo.conf") + "sftpPort=\"8005\"\nrsync_sshd_port=\"8005\"\n";
+  for (int blocks = 0; blocks < 4; blocks++) {
+    Put("/etc/teboinfo.conf", settings);
+    Put("/etc/ssh/tebo_sshd_config", "Port 22\n");
+    Put("/usr/local/etc/services.d/chat.sc", "[chat]\ntitle=a\ndesc=a\ndst.ports=80/tcp\n");
+    PutRules({{"SYS:ssh,chat", "all", "all", 1, 1}}, 0);
+    EQUAL(TEBOFwRuleHup(), 0);
+    Shell(Format("cat /dev/zero > /etc/full 2> /dev/null || truncate -s -%d /etc/full", blocks * 4096));
+    TEBO_SSH_CONF conf = {.port = 2300};
+    const bool isSet = TEBOServiceSSHConfSet(&conf) == 0;
+    TEBO_SERVICE_CONF_PORT *ports = nullptr;
+    EQUAL(TEBOServiceConfPortsGet("8011/tcp", SERVICE_PORT_DESTINATION, &ports), 0);
+    const bool hasMoved = TEBOServiceConfSectionPortSet(SERVICE_PORT_PACKAGES, "chat.sc", "chat", ports) == 0;
+    TEBOServiceConfPortsFree(ports);
+    const std::string ssh = isSet ? "2300" : "22", chat = hasMoved ? "8011" : "80";
+    EQUAL(Text("/etc/ssh/tebo_sshd_config"), "Port " + ssh + "\n");
+    CHECK(Text("/usr/local/etc/services.d/chat.sc").ends_with("=" + chat + "/tcp\n"));
+    EQUAL(Shell("iptables -S INPUT_FIREWALL | grep -o 'dports .* -j'"),
+          Format("dports %s,8005,%s -j\n", ssh.c_str(), chat.c_str()));
+    Shell("rm /etc/full");
+  }
+}
+
 TEST("a router whose rules a crash has taken is as open as before, or shut") {
   PutTools();
   Shell("ip link add lbr0 type bridge");

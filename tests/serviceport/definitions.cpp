@@ -173,6 +173,31 @@ TEST("a file of definitions is installed, malformed parts of it are left out, an
   TEBOServiceConfFree(files);
 }
 
+TEST("ports that the firewall refuses aren't stored, and what others write meanwhile stays") {
+  const auto set = [](const char *section, const char *text) {
+    TEBO_SERVICE_CONF_PORT *ports = nullptr;
+    EQUAL(TEBOServiceConfPortsGet(text, SERVICE_PORT_DESTINATION, &ports), 0);
+    const int result = TEBOServiceConfSectionPortSet(SERVICE_PORT_PACKAGES, "chat.sc", section, ports);
+    TEBOServiceConfPortsFree(ports);
+    return result;
+  };
+  const std::string old = "[chat]\ntitle=a\ndesc=a\nsrc.ports=5000/tcp\n[video]\ntitle=a\ndst.ports=7000/tcp\n";
+  Put(kFile, old);
+  Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\ntouch /tmp/asked\nsleep 0.5\nexit 1\n");
+  {
+    const Meanwhile other([&] {
+      set("chat", "8011/tcp");
+      pause();
+    });
+    while (access("/tmp/asked", F_OK) != 0) usleep(1000);
+    EQUAL(set("video", "8012/tcp"), -1);
+  }
+  EQUAL(Text(kFile), old);
+  Put("/usr/tebo/sbin/tebofirewalltool", Format("#!/bin/sh\nsed -i s/8011/8013/ %s\nexit 1\n", kFile));
+  EQUAL(set("video", "8011/tcp"), -1);
+  CHECK(Text(kFile).ends_with("dst.ports=8013/tcp\n"));
+}
+
 TEST("a service loses its ports everywhere or nowhere") {
   PutTools();
   constexpr int kAll = SERVICE_PORT_FIREWALL | SERVICE_PORT_ROUTER | SERVICE_PORT_FILE;
