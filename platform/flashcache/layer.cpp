@@ -1,6 +1,8 @@
-// The device by which a cached space is used. Where the kernel's cache has larger sectors than the space, a loop device
-// gives it those of the space: whoever has partitioned it wouldn't find anything any more, and small file systems couldn't be
-// mounted. It makes large writes several times slower, and is left out where it isn't needed.
+// The device by which a cached space is used. Over a "back" cache it stands on a loop device, which has the cache write
+// down what is forced to the disk: Linux before 6.1.194 passes over that otherwise. Where the cache has larger sectors
+// than the space, the loop device also gives it those of the space: whoever has partitioned it wouldn't find anything
+// any more, and small file systems couldn't be mounted. That makes large writes several times slower, and is left out
+// where it isn't needed.
 #include <linux/fs.h>
 #include <linux/loop.h>
 #include <sys/ioctl.h>
@@ -53,16 +55,15 @@ bool HasBlocksOf(uint32_t sector, const std::vector<uint8_t> &start) {
 }
 
 // A loop device with such sectors. It goes with its last user, which is this process at first.
-Fd MakeLoop(uint32_t sector, const std::string &device, std::string &path) {
+Fd MakeLoop(uint32_t sector, bool isDirect, const std::string &device) {
   LoadLoopModule();
   const Fd file = Open(device.c_str(), O_RDWR), control = Open(kLoopControl, O_RDWR);
   loop_config config = {};
   config.fd = static_cast<uint32_t>(file.Get());
   config.block_size = sector;
-  config.info.lo_flags = LO_FLAGS_AUTOCLEAR;
+  config.info.lo_flags = LO_FLAGS_AUTOCLEAR | (isDirect ? LO_FLAGS_DIRECT_IO : 0);
   for (int attempt = 0; file && control && attempt < 100; attempt++) {
-    path = Format("/dev/loop%d", ioctl(control.Get(), LOOP_CTL_GET_FREE));
-    Fd loop = Open(path.c_str(), O_RDWR);
+    Fd loop = Open(Format("/dev/loop%d", ioctl(control.Get(), LOOP_CTL_GET_FREE)).c_str(), O_RDWR);
     if (loop && ioctl(loop.Get(), LOOP_CONFIGURE, &config) == 0) return loop;
     if (errno != EBUSY) break;  // else another process was faster
   }
@@ -73,15 +74,16 @@ Fd MakeLoop(uint32_t sector, const std::string &device, std::string &path) {
 
 int MakeLayer(const std::string &name, const char *spaceDevice, uint64_t length, bool isVolume) {
   const std::string cache = PathOf(CacheName(name));
-  std::string below = cache;
   const auto wanted = SectorSize(spaceDevice), made = SectorSize(cache.c_str());
   if (!wanted || !made) return -1;
-  Fd loop;
+  uint32_t sector = *wanted;
   if (*made > *wanted) {
     const auto start = ReadStart(cache);
     if (!start) return -1;
-    const bool areKnown = IsPartitionedIn(*made, *start) || (isVolume && HasBlocksOf(*made, *start));
-    if (!areKnown && !(loop = MakeLoop(*wanted, cache, below))) return -1;
+    if (IsPartitionedIn(*made, *start) || (isVolume && HasBlocksOf(*made, *start))) sector = *made;
   }
-  return MakeDevice(name, length, Format("linear %s 0", below.c_str()));
+  if (*made < kBlock) return MakeDevice(name, length, Format("linear %s 0", cache.c_str()));
+  const Fd loop = MakeLoop(sector, sector == *made, cache);
+  // By this path it is found only as long as we hold it: once we are killed, its number may be another one's.
+  return loop ? MakeDevice(name, length, Format("linear /proc/%d/fd/%d 0", getpid(), loop.Get())) : -1;
 }

@@ -47,6 +47,13 @@ struct NewCache {
 
 std::string SectorOf(const std::string &device) { return Shell("blockdev --getss " + device); }
 
+// The loop device below has forced writes written down. With the cache's own sectors it needs no copies in memory.
+void CheckLayer(const std::string &sector, const char *layer = "/dev/mapper/cachedev_md3") {
+  EQUAL(SectorOf(layer), sector);
+  EQUAL(Shell(Format("cat /sys/block/$(basename $(realpath %s))/slaves/loop*/loop/dio", layer)),
+        sector == "4096\n" ? "1\n" : "0\n");
+}
+
 // The SSD becomes the cache of a volume, which is not mounted.
 void AddCache(int mode, const char *path = "/dev/md2", const char *array = "/dev/md3") {
   const Space space = ReadSpace(path);
@@ -265,6 +272,21 @@ void LoadAtOnce() {
   for (int status; wait(&status) > 0;) EQUAL(status, 0);
 }
 
+// Its loop device goes with the process that made it, while the kernel is only about to hear of the layer.
+void DieBeforeLayer() {
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  Shell("mv /sbin/dmsetup /sbin/dmsetup.real");
+  Put("/sbin/dmsetup",
+      "#!/bin/sh\n[ \"$1 $2\" = 'create cachedev_md3' ] || exec /sbin/dmsetup.real \"$@\"\n"
+      "kill -9 $(cut -d ' ' -f 4 /proc/$PPID/stat)\nsleep 1\n/sbin/dmsetup.real \"$@\"\ntouch /tmp/tried\n");
+  const pid_t maker = fork();
+  if (maker == 0) _exit(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0));
+  int status;
+  waitpid(maker, &status, 0);
+  CHECK(WIFSIGNALED(status));
+  Shell("until [ -e /tmp/tried ]; do sleep 0.1; done; mv /sbin/dmsetup.real /sbin/dmsetup");
+}
+
 uint64_t DirtyBytes() {
   FLASHCACHE_STAT *cache = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
@@ -287,6 +309,7 @@ void CheckKeepsCache(const char *use, const char *leave) {
   EQUAL(TEBOVSpaceDelete(ReadSpace().get(), VSPACE_FCACHE, nullptr, 0, 0), -1);
   Shell(leave);
   TEBOVolumeMountAll();
+  Shell("dmsetup message cachedev_md3-cache 0 flush");  // else it may be full of what is long deleted
   const uint64_t before = DirtyBytes();
   Shell("head -c 10M /dev/urandom > $(mktemp -p /volume1); sync");
   CHECK(DirtyBytes() > before + (9 << 20));
@@ -338,6 +361,17 @@ KERNEL_TEST("all who load a large LUN's cache at once get it, and what a client 
   EQUAL(TEBOSpaceDelete("/dev/md2"), 0);
 }
 
+KERNEL_TEST("what is forced to a disk with large sectors is written down in its cache, too") {
+  PrepareDisks();
+  const ServedDisk disk(1 << 30, 4096);
+  FLASHCACHE_CREATE_REQ request = {"/dev/sdc", disk.path.c_str()};
+  request.mode = SSD_CACHE_MODE_BACK;
+  char layer[128];
+  EQUAL(ENTRY(TEBOFlashCacheCreate)(&request, layer, sizeof layer), 0);
+  CheckLayer("4096\n", layer);
+  EQUAL(ENTRY(TEBOFlashCacheUnload)(layer), 0);
+}
+
 KERNEL_TEST("a small cache on a large SSD is loaded again, and taken out only when nothing uses its volume") {
   MakeVolume();
   const Space space = ReadSpace();
@@ -351,8 +385,11 @@ KERNEL_TEST("a small cache on a large SSD is loaded again, and taken out only wh
     Shell(make);
     EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
     EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
-    EQUAL(SectorOf("/dev/mapper/cachedev_md3"), sector);
+    CheckLayer(sector);
   }
+  DieBeforeLayer();
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+  CheckLayer("4096\n");
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
   FillFolder("/volume1");
   CheckKeepsCache("mountpoint -q /volume1", "umount /volume1");
@@ -433,7 +470,7 @@ KERNEL_TEST(
                  "dmsetup remove --retry c",
                  std::string(Trim(sector)).c_str(), label));
       EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
-      EQUAL(SectorOf("/dev/mapper/cachedev_md3"), sector);
+      CheckLayer(sector);
       EQUAL(Shell("sfdisk -d /dev/mapper/cachedev_md3 | grep -c start="), "1\n");
     }
   }
