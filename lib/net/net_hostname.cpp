@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr char kHosts[] = "/etc/hosts";
 constexpr size_t kLongest = 63;
 
 // What goes into files line by line, and between blanks.
@@ -39,11 +38,9 @@ int RenameMacServer(const std::string &name) {
   });
 }
 
-// Whether the file of hosts has this machine's name beside an address that it has now. Administrators give others names there,
-// too.
-bool IsInHosts(const std::string &name) {
-  const std::string text = ReadFile(kHosts).value_or("");
-  const auto lines = Split(std::string_view(text), "\n");
+// Whether hosts have this machine's name beside an address that it has now.
+bool HasOwnName(std::string_view hosts, const std::string &name) {
+  const auto lines = Split(hosts, "\n");
   const auto isName = [&](std::string_view word) { return strcasecmp(std::string(word).c_str(), name.c_str()) == 0; };
   return std::any_of(lines.begin(), lines.end(), [&](std::string_view line) {
     const auto words = Split(line.substr(0, line.find('#')));
@@ -51,6 +48,22 @@ bool IsInHosts(const std::string &name) {
     return words.size() > 1 && std::any_of(words.begin() + 1, words.end(), isName) &&
            (words[0].starts_with("127.") || TEBONetIP2If(std::string(words[0]).c_str(), interface, sizeof interface));
   });
+}
+
+// Administrators give other machines names there, too, which stay as long as this one keeps its own.
+int NameInHosts(const std::string &name, bool isNew) {
+  const std::string own = "127.0.0.1\t" + name + "\n::1\t\t" + name + "\n";
+  const auto change = [&](std::string &hosts) {
+    if (isNew || hosts.empty())
+      hosts =
+          "# Any manual change will be lost if the host name is changed or system upgrades.\n"
+          "127.0.0.1\tlocalhost\n::1\t\tlocalhost\n" +
+          own;
+    else if (!HasOwnName(hosts, name))
+      hosts.insert(0, own);
+    return true;
+  };
+  return ChangeFile("/etc/hosts", change, {.create = true});
 }
 
 }  // namespace
@@ -73,12 +86,8 @@ static int StoreHostname(const std::string &name) {
   utsname machine;
   const bool isNew = uname(&machine) != 0 || machine.nodename != name;
   if (sethostname(name.c_str(), name.size()) != 0) return RECORD(kErrQuery);
-  const std::string hosts =
-      "# Any manual change will be lost if the host name is changed or system upgrades.\n"
-      "127.0.0.1\tlocalhost\n::1\t\tlocalhost\n127.0.0.1\t" +
-      name + "\n::1\t\t" + name + "\n";
   int code = ReplaceFile("/etc/hostname", name + "\n");
-  if (!code && (isNew || !IsInHosts(name))) code = ReplaceFile(kHosts, hosts);
+  if (!code) code = NameInHosts(name, isNew);
   if (code) return FAIL(code, "fopen failed: %m");
   code = RenameMacServer(name);
   return code ? FAIL(code, "Failed to rename the server for Macs, errno=%m") : 0;

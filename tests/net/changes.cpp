@@ -307,15 +307,17 @@ TEST("an address is set beside other machines' names and a bridge of containers,
   EQUAL(Shell("getent hosts backupserver"), "10.1.0.8        backupserver\n");
   EQUAL(routes(), before);
 
-  // The machine finds itself, whatever an administrator has written of it.
+  // The machine finds itself and others, whatever an administrator has written of it.
   CHECK(sethostname("nas", 3) == 0);
   const std::pair<const char *, const char *> hosts[] = {{"127.0.0.1 localhost # nas\n", "127.0.0.1\n"},
                                                          {"10.1.0.1 nas\n", "127.0.0.1\n"},
+                                                         {"::1 localhost nas\n", "127.0.0.1\n"},
                                                          {"10.1.0.2 NAS\n", "10.1.0.2\n"}};
   for (const auto &[text, address] : hosts) {
-    Put("/etc/hosts", text);
+    Put("/etc/hosts", text + std::string("10.1.0.8 backupserver\n"));
     EQUAL(TEBONetSetCard1(&card), 0);
     EQUAL(Shell("getent ahostsv4 nas | head -n 1 | cut -d ' ' -f 1"), address);
+    EQUAL(Shell("getent hosts backupserver"), "10.1.0.8        backupserver\n");
   }
 
   // The list has the bridge, which has no configuration, and an interface that has given its address to a virtual network.
