@@ -1,4 +1,4 @@
-// The server's configuration is one line: "NAME[:AFPServer@ZONE] -tcp -noddp -uamlist LIST -nouservol".
+// The server's configuration is a line: "NAME[:AFPServer@ZONE] -tcp -noddp -uamlist LIST -nouservol".
 #include "common/common.h"
 
 #include <tebosdk/afputil.h>
@@ -20,17 +20,21 @@ using Lock = FileLock;
 constexpr unsigned kToRead = LOCK_AFP | TLIBC_LOCK_SHARED, kToWrite = LOCK_AFP | LOCK_TEBOINFO | TLIBC_LOCK_EXCLUSIVE;
 
 struct Server {
-  std::string name, tcp, ddp, logins;
-  std::string Line() const { return name + ' ' + tcp + ' ' + ddp + " -uamlist " + logins + " -nouservol"; }
+  std::string name, tcp, ddp, rest;
+  std::string Line() const { return name + ' ' + tcp + ' ' + ddp + ' ' + rest; }
 };
 
-bool IsServerLine(std::string_view line) { return line.find("-nouservol") != std::string_view::npos; }
+// The first one is the machine's own: others are an administrator's.
+bool IsServerLine(std::string_view line) {
+  return !Trim(line).starts_with('#') && line.find("-nouservol") != std::string_view::npos && Split(line).size() >= 5;
+}
 
 std::optional<Server> FindServer(std::string_view text, Place caller = Here()) {
   for (const std::string_view line : Split(text, "\n")) {
+    if (!IsServerLine(line)) continue;
     const std::vector<std::string_view> words = Split(line);
-    if (!IsServerLine(line) || words.size() < 5) continue;
-    return Server{std::string(words[0]), std::string(words[1]), std::string(words[2]), std::string(words[4])};
+    return Server{std::string(words[0]), std::string(words[1]), std::string(words[2]),
+                  std::string(words[3].begin(), line.end())};
   }
   return FAIL_AT(caller, kErrRead, "fail to get a line from afpd.conf"), std::nullopt;
 }
@@ -49,7 +53,7 @@ int ChangeServer(const Change &change, Place caller = Here()) {
     if (!server) return false;
     found = true;
     change(*server);
-    text = WithLine(text, IsServerLine, server->Line().c_str());
+    text = WithLine(text, OnlyFirst(IsServerLine), server->Line().c_str());
     return true;
   });
   if (code) return FAIL_AT(caller, code, "Failed to change %s, errno=%m", kServer);

@@ -9,7 +9,8 @@ TEST("the server for Macs is told its networks and its zone, and nothing else of
   EQUAL(TLIBServiceStart("atalk", 0), 0);
   Done();
   const std::string host(Trim(Shell("hostname | cut -d. -f1")));
-  Put("/usr/tebo/etc/afpd.conf", "# ours\nNAS1:AFPServer@Office -tcp -noddp -uamlist uams_dhx2.so -nouservol\n");
+  const std::string rest = " -uamlist uams_dhx2.so -nouservol -port 5548\nTwo -tcp -noddp -uamlist x -nouservol\n";
+  Put("/usr/tebo/etc/afpd.conf", "# NAS0 -tcp -ddp -uamlist x -nouservol\nNAS1:AFPServer@Office -tcp -noddp" + rest);
   char zone[36];
   EQUAL(TEBOAppleGetZoneValue(zone, sizeof zone), 0);
   EQUAL(zone, "Office");
@@ -27,9 +28,9 @@ TEST("the server for Macs is told its networks and its zone, and nothing else of
   EQUAL(TEBOAppleSetZoneValue("Lab -tcp"), -1);
   EQUAL(TEBOAppleSetZoneValue("Lab"), 0);
   EQUAL(Text("/usr/tebo/etc/afpd.conf"),
-        "# ours\n" + host + ":AFPServer@Lab -notcp -noddp -uamlist uams_dhx2.so -nouservol\n");
+        "# NAS0 -tcp -ddp -uamlist x -nouservol\n" + host + ":AFPServer@Lab -notcp -noddp" + rest);
   EQUAL(TEBOAppleClearZoneValue(), 0);
-  CHECK(Text("/usr/tebo/etc/afpd.conf").starts_with("# ours\n" + host + " -notcp"));
+  EQUAL(Text("/usr/tebo/etc/afpd.conf"), "# NAS0 -tcp -ddp -uamlist x -nouservol\n" + host + " -notcp -noddp" + rest);
 }
 
 TEST("the zones of the machine's interfaces are listed once each, and compared with the network's") {
