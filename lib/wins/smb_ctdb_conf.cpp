@@ -24,7 +24,7 @@ int TEBOSMBCtdbConfGet(SMB_CTDB_CONF *conf) {
   *conf = {};
   const auto global = ReadSambaGlobal();
   if (!global) return FAILED_BY("Failed to read [global] of %s", kSambaConf);
-  conf->blClustering = (*global)["clustering"].value_or("").starts_with("yes");
+  conf->blClustering = IsOneForSamba((*global)["clustering"].value_or("").substr(0, 3), "yes");
   CopyGlobal(*global, "idmap backend", conf->szIdmapBackend);
   CopyGlobal(*global, "netbios name", conf->szNetbiosName);
   CopyGlobal(*global, "cluster addresses", conf->szClusterAddresses);

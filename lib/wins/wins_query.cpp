@@ -8,8 +8,8 @@
 
 int TEBOWinsIsJoined() {
   const AsRoot root;
-  const auto security = SambaGlobal("security");
-  return security == "domain" || security == "ads";
+  const std::string security = SambaGlobal("security").value_or("");
+  return IsOneForSamba(security, "domain") || IsOneForSamba(security, "ads");
 }
 
 int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
@@ -17,7 +17,7 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
   if (INVALID(!domain || size <= 0 || !joined)) return -1;
   const auto security = SambaGlobal("security");
   if (!security) return FAIL(kErrKeyAbsent, "Failed to read [global] of %s", kSambaConf);
-  const char *key = security == "ads" ? "realm" : "workgroup";
+  const char *key = IsOneForSamba(*security, "ads") ? "realm" : "workgroup";
   const auto name = SambaGlobal(key);
   if (!name) return FAIL(kErrKeyAbsent, "%s has no %s", kSambaConf, key);
   CopyText(domain, static_cast<size_t>(size), *name);
@@ -28,7 +28,7 @@ int WINIQuery1(char *domain, int size, int *joined, int *winbind) {
 
 int TEBOWinADSJoined() {
   const AsRoot root;
-  return SambaGlobal("security") == "ads";
+  return IsOneForSamba(SambaGlobal("security").value_or(""), "ads");
 }
 
 int IsDomainUG(const char *name) {

@@ -18,9 +18,10 @@ TEST("names tell whose account they are, and two spellings of one domain are the
                 {"CORP\\ann", "OTHER.LAN\\ann", 0},
                 {"ann", "ann", 1}};
   for (const auto &[one, other, same] : kNames) EQUAL(WinsDomUserNameComp(one, other), same);
-  Put(kSamba, "[global]\n\tsecurity=ads\n\tworkgroup=CORP\n\trealm=*\n");
+  Put(kSamba, "[global]\n\tsecurity = ADS\n\tworkgroup = CORP\n\trealm = *\n");  // as testparm writes it
   Put("/usr/bin/wbinfo", "#!/bin/sh\necho 'Alt_Name          : corp.intra'\n");
   EQUAL(TEBOWinADSJoined(), 1);
+  EQUAL(IsDomainUG("CORP\\ann"), 2);
   EQUAL(WinsDomUserNameComp("CORP\\ann", "CORP.INTRA\\ann"), 1);
   Put(kSamba, "[global]\n\tsecurity=user\n\tworkgroup=CORP\n");
   EQUAL(IsDomainUG("CORP\\ann"), 1);

@@ -107,7 +107,7 @@ TEST("the keys of a cluster are set in the Samba configuration and removed again
   Put(samba, "[global]\n\tClustering = no\n" + Text(samba).substr(strlen("[global]\n")));
   EQUAL(TEBOSMBCtdbConfDel(), 0);
   EQUAL(Text(samba), before);
-  Put(samba, "[global]\n\tclustering=yes, all\n");
+  Put(samba, "[global]\n\tclustering=Yes, all\n");
   EQUAL(TEBOSMBCtdbConfGet(&read), 0);
   EQUAL(read.blClustering, 1);
   EQUAL(read.szIdmapBackend, "");

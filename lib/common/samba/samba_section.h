@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-// Whether Samba takes two keys for one.
+// Whether Samba takes two keys, or two values that aren't paths or names of files, for one: testparm writes "security = ADS".
 bool IsOneForSamba(std::string_view name, std::string_view other);
 // Whether it takes a section of this name for the settings of all shares.
 bool IsGlobalSection(std::string_view name);
