@@ -9,7 +9,7 @@ int TEBOWinDelMachineAcc(const WIN_JOIN_INFO *info, const char *conf) {
   if (!global) return -1;
   const auto security = (*global)["security"];
   if (!security) return RECORD(kErrKeyAbsent);
-  if (security != "ads") return security == "domain";
+  if (!IsOneForSamba(*security, "ads")) return IsOneForSamba(*security, "domain");
   if (RunNetAs(info->user, info->password, {"ads", "leave", "-s", conf}, kJoinSeconds).status == 0) return 1;
   return FAIL(kErrCommand, "ads leave fail");
 }

@@ -47,7 +47,7 @@ int SetAdminUsers(std::optional<Answer> &answer) {
     const auto security = (*global)["security"], workgroup = (*global)["workgroup"];
     if (!security) return FAIL(kErrKeyAbsent, "%s has no security", kSambaConf);
     std::string groups;
-    if (security == "ads" || security == "domain") {
+    if (IsOneForSamba(*security, "ads") || IsOneForSamba(*security, "domain")) {
       if (!workgroup) return FAIL(kErrKeyAbsent, "%s has no workgroup", kSambaConf);
       if (!answer || answer->domain != *workgroup) return answer = {*workgroup, ""}, 1;
       groups = answer->groups;

@@ -129,7 +129,7 @@ TEST("the domain's groups of administrators are written so that Samba knows them
     return Shell("testparm -s --parameter-name='admin users' /usr/tebo/etc/smb.conf 2>/dev/null");
   };
   EQUAL(write("user"), "\n");
-  EQUAL(write("ads"), "\"@LAB\\Enterprise Admins\" \"@LAB\\Domain Admins\"\n");
+  EQUAL(write("ADS"), "\"@LAB\\Enterprise Admins\" \"@LAB\\Domain Admins\"\n");
 
   Put("/usr/bin/wbinfo",
       "#!/bin/sh\ncase \"$*\" in\n'-D LAB') echo 'SID : S-1-5-21-7' ;;\n"
@@ -138,7 +138,7 @@ TEST("the domain's groups of administrators are written so that Samba knows them
   Put("/usr/tebo/etc/teboservice.d/winbindd.cfg",
       "{\"auto_start\": \"yes\", \"init_job_map\": {\"upstart\": [\"winbindd\"]}}");
   Put("/run/samba/winbindd.pid", "1\n");
-  EQUAL(write("ads"), "@LAB\\Domänen-Admins \"@LAB\\Big Admins\"\n");
+  EQUAL(write("ADS"), "@LAB\\Domänen-Admins \"@LAB\\Big Admins\"\n");
   EQUAL(TEBOGroupIsAdminGroup("LAB\\big admins"), 1);
 
   // The server is slow; and by the time it answers, the machine has joined another domain.
@@ -151,7 +151,7 @@ TEST("the domain's groups of administrators are written so that Samba knows them
     while (access("/run/asked", F_OK) != 0) usleep(10'000);
     _exit(TLIBCFileLock(LOCK_SHARE | TLIBC_LOCK_SHARED, 1) == 0 ? 0 : 1);
   }
-  EQUAL(write("ads"), "@NEW\\Bosses\n");
+  EQUAL(write("ADS"), "@NEW\\Bosses\n");
   int status;
   CHECK(waitpid(reader, &status, 0) == reader && status == 0);
 
