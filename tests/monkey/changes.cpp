@@ -206,6 +206,8 @@ std::string Content(const std::string &name) {
 int Client(const std::string &share, const std::string &user, const std::string &password, const std::string &command,
            std::string *said) {
   const std::string out = Format("%s/said%d", kFolder, getpid());
+  const auto ahead = [] { return time(nullptr) - Seconds(); };
+  const int64_t before = ahead();
   const pid_t client = fork();
   if (client == 0) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -220,6 +222,9 @@ int Client(const std::string &share, const std::string &user, const std::string 
   waitpid(client, &status, 0);
   *said = ReadFile(out).value_or("");
   unlink(out.c_str());
+  // The server ends who has no share open after a minute, by the clock: who was cut off when that was set comes again.
+  if (std::abs(ahead() - before) > 30 && said->find(" failed: NT_STATUS_CONNECTION_") != std::string::npos)
+    return Client(share, user, password, command, said);
   return status;
 }
 
