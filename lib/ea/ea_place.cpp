@@ -106,7 +106,8 @@ int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool
   Draft draft(place.folder.Get(), place.name);
   if (!draft) return FAIL_AT(caller, kErrOpen, "Failed to open %s. %m", place.path.c_str());
   if (write(draft.file.Get()) < 0) return -1;
-  if (fchmod(draft.file.Get(), 0777) != 0 || !draft.Publish(replace))
+  // File systems without modes refuse them.
+  if ((fchmod(draft.file.Get(), 0777) != 0 && errno != EPERM) || !draft.Publish(replace))
     return FAIL_AT(caller, errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to write %s. %m", place.path.c_str());
   return 0;
 }

@@ -33,6 +33,24 @@ TEST("metadata goes to a FAT disk and comes back as it was") {
   EQUAL(Tree("/tmp/from") + Tree("/tmp/fat"), "./a*b ./._c ./a-b ");
 }
 
+TEST("a user's metadata goes to a disk with NTFS, which has one owner for all files, and comes back") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  Shell(
+      "cd /srv && truncate -s 20M disk && mkntfs -qQF disk 2> /dev/null && mkdir usb && ntfs-3g -o uid=1024,gid=100 "
+      "disk usb && "
+      "touch usb/a back");
+  MakeFileWithMetadata("/srv/album/a");
+  Shell("chown -R 1000 /srv/album /srv/back");
+  CHECK(seteuid(1000) == 0);
+  EQUAL(TEBOEACopy("/srv/album/a", "/srv/usb/a", 1, 0, -1, -1, 0, 0), 0);
+  EQUAL(TEBOEACopy("/srv/usb/a", "/srv/back", 0, 0, -1, -1, 0, 0), 0);
+  CHECK(seteuid(0) == 0);
+  const std::string files = Tree("/srv/album") + Tree("/srv/usb");
+  EQUAL(files + Shell("umount /srv/usb; cd /srv/@eaDir && grep -l 'red\\|fork' * | xargs"),
+        "./a ./._a ./a back@TeboEAStream back@TeboResource\n");
+}
+
 TEST("what can't be carried stays with a moved file") {
   MakeFileWithMetadata("/tmp/a");
   const std::string longName = "/tmp/" + std::string(254, 'n');
