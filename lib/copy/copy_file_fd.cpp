@@ -35,7 +35,8 @@ class Transfer {
     struct stat source {};
     struct stat target {};
     sparse_ = fstat(from, &source) == 0 && S_ISREG(source.st_mode) && source.st_blocks < source.st_size / 512 &&
-              fstat(to, &target) == 0 && S_ISREG(target.st_mode) && target.st_size <= lseek(to, 0, SEEK_CUR);
+              fstat(to, &target) == 0 && S_ISREG(target.st_mode) && target.st_size <= lseek(to, 0, SEEK_CUR) &&
+              !(fcntl(to, F_GETFL) & O_APPEND);  // all that is written goes to its end, wherever it stands
     size_ = source.st_size;
   }
 

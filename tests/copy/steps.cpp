@@ -76,9 +76,12 @@ TEST("descriptors are copied from where they stand, whatever they are") {
     EQUAL(Shell("cd /tmp/ext4 && tail -c 4 b && stat -c '%s %b' b && rm b"), "end\n5368709124 8\n");
   }
   // Over old content a hole has to be written.
-  Shell("cd /tmp/ext4 && truncate -s 1M hole && yes | head -c 2M > old");
-  EQUAL(copy("/tmp/ext4/hole", 0, 0, "/tmp/ext4/old", 1 << 20), 0);
-  EQUAL(Shell("cd /tmp/ext4 && cmp -n 1048576 hole old"), "");
+  Shell("cd /tmp/ext4 && truncate -s 1M hole && echo end >> hole && yes | head -c 2M > old");
+  EQUAL(copy("/tmp/ext4/hole", 0, 0, "/tmp/ext4/old", 2 << 20), 0);
+  EQUAL(Shell("cd /tmp/ext4 && cmp -n 1048580 hole old"), "");
+  // So has one that is added to a file.
+  EQUAL(copy("/tmp/ext4/hole", O_APPEND, 0, "/tmp/ext4/new", 2 << 20), 0);
+  EQUAL(Shell("cd /tmp/ext4 && cmp hole new"), "");
 
   int ends[2];
   CHECK(pipe(ends) == 0 && write(ends[1], "through a pipe", 14) == 14 && close(ends[1]) == 0);
