@@ -11,7 +11,7 @@
 #include <tebosdk/share.h>
 #include <tebosdk/steps/copy.h>
 
-#include <array>
+#include <map>
 #include <unordered_set>
 
 #include "common/copied_time.h"
@@ -74,6 +74,7 @@ class Comparison {
       Level &level = levels_.back();
       if (level.left.empty()) {
         if (HasLostNames(level)) return errno = EEXIST, Missing(level.carried.front());
+        if (level.isNew || isOurs_) CopyTimes();
         levels_.pop_back();
         if (!levels_.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
         continue;
@@ -95,22 +96,23 @@ class Comparison {
         if (renews_ && errno == ENOENT) continue;
         return Missing(entry.name);
       }
-      if (!to_.Enter(name) || !Begin(isNew)) return Missing(entry.name);
+      if (!to_.Enter(name) || !Begin(isNew, name)) return Missing(entry.name);
     }
     return syncfs(to_.Top()) == 0 || Missing(".");
   }
 
  private:
   struct Level {
+    std::string name;  // in the copy
     std::vector<FolderEntry> left;
-    bool isNew;                             // copied just now
+    bool isNew;                             // made just now: what it holds is still to be copied
     bool hasNewMetadata;                    // of something in it
     bool hasNewNames;                       // something came to it, left it or was renamed there
     std::vector<std::string> carried = {};  // names in a copy on FAT, where some may be one
   };
 
   // Begins with the entries of the folder that it stands in.
-  bool Begin(bool isNew) {
+  bool Begin(bool isNew, const std::string &name = "") {
     auto entries = ListFolder(from_.Folder());
     struct stat status;
     if (!entries || fstat(from_.Folder(), &status) != 0) return false;
@@ -120,7 +122,7 @@ class Comparison {
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
     if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
-    levels_.push_back({std::move(*entries), isNew,
+    levels_.push_back({name, std::move(*entries), isNew,
                        renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir", *clock_),
                        renews_ && clock_->IsNew(status.st_mtim)});
     return true;
@@ -234,7 +236,7 @@ class Comparison {
     if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
     bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
     const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
-    if (!exists && (errno != ENOENT || (!renews_ && !leftOut))) return false;
+    if (!exists && (errno != ENOENT || (!renews_ && !leftOut && !*isNew))) return false;
     const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
                         HasSameContent(from_.Folder(), entry.name.c_str(), file, copy) &&
                         (*isNew || !MayBeAnother(file, entry.name, name));
@@ -249,9 +251,32 @@ class Comparison {
     if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
     *isNew = true;
     if (exists && !Remove(name)) return false;
-    if (!CopyEntry(entry.name, file, name) || !CarryMetadata(entry.name, name)) return false;
+    if ((!LinkToTwin(file, name) && !CopyEntry(entry.name, file, name)) || !CarryMetadata(entry.name, name))
+      return false;
     // A client may have gone on writing to it meanwhile.
-    return fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+    if (fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (S_ISREG(file.st_mode) && file.st_nlink > 1)
+      twins_[{file.st_dev, file.st_ino}] = {Folder(), name, copy.st_ino, Changed(copy)};
+    return true;
+  }
+
+  static int64_t Changed(const struct stat &file) { return Nanoseconds(file.st_ctim.tv_sec, file.st_ctim.tv_nsec); }
+
+  std::string Folder() const {
+    std::string folder;
+    for (const Level &level : levels_) folder += level.name + '/';
+    return folder;
+  }
+
+  // A file with several names is copied once, and its copy gets the others, too. Clients may have put something else there.
+  bool LinkToTwin(const struct stat &file, const std::string &name) const {
+    const auto twin = twins_.find({file.st_dev, file.st_ino});
+    if (twin == twins_.end()) return false;
+    const Fd folder = OpenBelow(to_.Top(), twin->second.folder);
+    const Fd copy(folder ? openat(folder.Get(), twin->second.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC) : -1);
+    struct stat now;
+    return copy && fstat(copy.Get(), &now) == 0 && now.st_ino == twin->second.inode &&
+           Changed(now) == twin->second.changed && LinkOpenFile(copy.Get(), to_.Folder(), name.c_str()) == 0;
   }
 
   // Opened before it is copied: a client could put a link in its place.
@@ -262,9 +287,19 @@ class Comparison {
     const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!source) return false;
     const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
-    return (S_ISDIR(file.st_mode) ? TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &options_,
-                                                           clock_ ? LookAtClock : nullptr, clock_)
-                                  : TEBOCopyWhole(opened.c_str(), target.c_str(), &options_)) >= 0;
+    if (S_ISREG(file.st_mode)) return TEBOCopyWhole(opened.c_str(), target.c_str(), &options_) >= 0;
+    // The folder alone, as the copy is cancelled at its first entry: what it holds has its turn next.
+    const KeepRecord keep;
+    TEBOCopyArgs alone = options_;
+    alone.cancelled = [] { return 1; };
+    return TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &alone, nullptr, nullptr) >= 0;
+  }
+
+  void CopyTimes() const {
+    struct stat status;
+    if (fstat(from_.Folder(), &status) != 0) return;
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    futimens(to_.Folder(), times);
   }
 
   bool Missing(const std::string &name) const {
@@ -280,6 +315,12 @@ class Comparison {
   CopyClock *clock_, *others_;
   TEBOCopyArgs options_;
   std::vector<Level> levels_;
+  struct Twin {
+    std::string folder, name;
+    ino_t inode;
+    int64_t changed;
+  };
+  std::map<std::pair<dev_t, ino_t>, Twin> twins_;  // copies of files with several names, by their sources
 };
 
 }  // namespace

@@ -391,6 +391,21 @@ TEST("folders that get other names while their share moves keep what is theirs, 
   }
 }
 
+TEST("backups that share their files go on doing so when some are made, and one goes, while they move") {
+  MountVolumes();
+  const std::string from = std::string("cd ") + kOld, to = std::string("cd ") + kNew;
+  Shell(std::string("mkdir -p ") + kOld + "/1/sub && " + from +
+        " && head -c 9M /dev/urandom > 1/sub/film && echo 1 > 1/one && echo 2 > 1/two && touch -d 2001-01-01 1/* 1 && "
+        "cp -al 1 2 && cp -al 1 0");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
+  Shell(from + " && rm -r 2 && cp -al 1 3 && cp -al 0 4 && echo new >> 0/sub/film && md5sum 0/sub/film > ../sum");
+  sleep(2);  // what has changed in the last second is copied once more
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
+  EQUAL(Shell(to + " && md5sum -c --quiet ../../../volumeUSB1/usbshare/sum && stat -c %i */sub/film | uniq | wc -l && "
+                   "cat */one */two | xargs && stat -c %y ? | cut -c-10 | xargs"),
+        "1\n1 1 1 1 2 2 2 2\n2001-01-01 2001-01-01 2001-01-01 2001-01-01\n");
+}
+
 TEST("a copy that was begun before the machine's last start gets all that may have changed since") {
   MountVolumes();
   Shell(std::string("mkdir ") + kOld + " && cd " + kOld + " && echo old > box && touch -d yesterday box time");
