@@ -2,11 +2,13 @@
 
 #include "common/take_apart.h"
 
+#include <linux/btrfs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 
-#include <unordered_map>
+#include <map>
 #include <unordered_set>
 
 #include "common/carry_rest.h"
@@ -79,6 +81,8 @@ class Removal {
       const int saved = errno;
       return way_.Leave(), errno = saved, false;
     }
+    uint64_t writable = 0;  // its copy has all of a read-only snapshot, too
+    if (type_ == FS_BTRFS) ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &writable);
     const auto isNew = [&](const statx_timestamp &time) {
       return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
     };
@@ -157,17 +161,18 @@ class Removal {
     struct stat status;
     if (fstatat(way_.Folder(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
     const auto changed = [&status] { return Nanoseconds(status.st_ctim.tv_sec, status.st_ctim.tv_nsec); };
-    const auto twin = twins_.find(status.st_ino);
+    const std::pair id(status.st_dev, status.st_ino);  // a snapshot has the numbers of what it was made from
+    const auto twin = twins_.find(id);
     const bool isNew = copied_.IsNew(status.st_ctim) && (twin == twins_.end() || twin->second != changed());
     if (!unwritten || level.isMoved || level.round > 0 || isNew || described_.contains(entry.name))
       return PutAside(level, entry.name);
     if (status.st_nlink == 1) {
-      twins_.erase(status.st_ino);  // the next file may get its number
+      twins_.erase(id);  // the next file may get its number
       return Unlink(entry.name, 0);
     }
     const Fd file(openat(way_.Folder(), entry.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (!Unlink(entry.name, 0)) return false;
-    if (file && fstat(file.Get(), &status) == 0) twins_[status.st_ino] = changed();
+    if (file && fstat(file.Get(), &status) == 0) twins_[id] = changed();
     return true;
   }
 
@@ -221,7 +226,7 @@ class Removal {
   int type_ = -1;
   std::vector<Level> levels_;
   // Files of which a name is gone, and when: that alone has made their time new.
-  std::unordered_map<ino_t, int64_t> twins_;
+  std::map<std::pair<dev_t, ino_t>, int64_t> twins_;
   std::unordered_set<std::string> described_;  // anew, in the folder that it stands in
   std::string late_, copy_;
   mode_t mode_;

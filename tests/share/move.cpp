@@ -406,6 +406,20 @@ TEST("backups that share their files go on doing so when some are made, and one 
         "1\n1 1 1 1 2 2 2 2\n2001-01-01 2001-01-01 2001-01-01 2001-01-01\n");
 }
 
+TEST("a read-only snapshot of btrfs arrives with its share, and doesn't stay in the old place") {
+  MountNew("btrfs", "/volumeUSB1/usbshare", "200M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "20M");
+  Shell(
+      "cd /volumeUSB1/usbshare && btrfs -q subvolume create web && cd web && btrfs -q subvolume create inner && btrfs "
+      "-q "
+      "subvolume create inner/deep && mkdir inner/sub snaps && echo 1 > inner/sub/a && ln inner/sub/a inner/b && btrfs "
+      "-q subvolume snapshot -r inner snaps/ro && echo 2 > inner/sub/a");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Shell(std::string("cd ") + kNew +
+              " && cat snaps/ro/b inner/b && ls && btrfs subvolume list /volumeUSB1/usbshare"),
+        "1\n2\ninner\nsnaps\n");
+}
+
 TEST("a copy that was begun before the machine's last start gets all that may have changed since") {
   MountVolumes();
   Shell(std::string("mkdir ") + kOld + " && cd " + kOld + " && echo old > box && touch -d yesterday box time");
