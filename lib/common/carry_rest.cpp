@@ -22,11 +22,10 @@
 
 namespace {
 
-bool HasSameContent(int folder, const char *name, const struct stat &file, const struct stat &copy) {
-  if (S_ISREG(file.st_mode)) return file.st_size == copy.st_size && HasSameTime(file.st_mtim, copy.st_mtim);
-  struct stat now;  // a link's length is that of its text
-  return !S_ISLNK(file.st_mode) ||
-         (fstatat(folder, name, &now, AT_SYMLINK_NOFOLLOW) == 0 && now.st_size == copy.st_size);
+bool LooksAlike(const struct stat &file, const struct stat &copy) {
+  if ((file.st_mode & S_IFMT) != (copy.st_mode & S_IFMT)) return false;
+  if (S_ISREG(file.st_mode) && !HasSameTime(file.st_mtim, copy.st_mtim)) return false;
+  return file.st_size == copy.st_size || !(S_ISREG(file.st_mode) || S_ISLNK(file.st_mode));
 }
 
 int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
@@ -50,14 +49,10 @@ class Comparison {
         to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
         path_(folder),
         sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
-        renews_(rest),
-        isOurs_(rest && IsClosed(copy)),
-        isLast_(rest && rest->isLast),
         targetType_(to_ ? TEBOGetFSTypeByFd(to_.Folder()) : -1),
-        clock_(rest ? &*rest->clock : nullptr),
-        others_(rest && rest->others ? &*rest->others : nullptr) {
-    if (others_) others_->Look();
-    options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+        rest_(rest),
+        isOurs_(rest && IsClosed(copy)) {
+    if (rest && rest->others) rest->others->Look();
     if (!rest || !rest->options) return;
     options_.keepOwner = rest->options->keepOwner;
     options_.copyACL = rest->options->copyACL;
@@ -68,9 +63,9 @@ class Comparison {
 
   // False: something of the folder is not in the copy, or is another there.
   bool Run() {
-    if (!from_ || !to_ || !Begin(false)) return Missing(".");
+    if (!from_ || !to_ || !Begin("", false)) return Missing(".");
     while (!levels_.empty()) {
-      if (clock_) clock_->Look();
+      if (rest_) rest_->clock->Look();
       Level &level = levels_.back();
       if (level.left.empty()) {
         if (HasLostNames(level)) return errno = EEXIST, Missing(level.carried.front());
@@ -84,19 +79,13 @@ class Comparison {
       if (IsMetadata(entry.name) || IsLeftBehind(entry)) continue;
       std::string name = CopiedName(entry.name);
       bool isNew = level.isNew;
-      if (!Carry(entry, &name, &isNew)) {
-        if (renews_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
+      const bool isFolder = entry.type == DT_DIR;
+      if (!Carry(entry.name, &name, &isNew) || (isFolder && !from_.Enter(entry.name))) {
+        if (rest_ && IsGone(entry.name)) continue;  // a later look removes what is left of it
         return Missing(entry.name);
       }
       if (targetType_ == FS_VFAT || targetType_ == FS_UNKNOWN /* as exFAT */) level.carried.push_back(name);
-      if (!isNew && NeedsMetadata(level, entry.name, name) && !CarryMetadata(entry.name, name) && !IsGone(entry.name))
-        return Missing(entry.name);
-      if (entry.type != DT_DIR) continue;
-      if (!from_.Enter(entry.name)) {
-        if (renews_ && errno == ENOENT) continue;
-        return Missing(entry.name);
-      }
-      if (!to_.Enter(name) || !Begin(isNew, name)) return Missing(entry.name);
+      if (isFolder && (!to_.Enter(name) || !Begin(name, isNew))) return Missing(entry.name);
     }
     return syncfs(to_.Top()) == 0 || Missing(".");
   }
@@ -112,39 +101,39 @@ class Comparison {
   };
 
   // Begins with the entries of the folder that it stands in.
-  bool Begin(bool isNew, const std::string &name = "") {
+  bool Begin(const std::string &name, bool isNew) {
     auto entries = ListFolder(from_.Folder());
     struct stat status;
     if (!entries || fstat(from_.Folder(), &status) != 0) return false;
-    if (renews_ && !isNew && HasChanged(status)) {
+    if (rest_ && !isNew && HasChanged(status)) {
       if (isOurs_ && !RemoveOthers(*entries)) return false;
       if (!levels_.empty() && MayHaveRights())
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
-    if (isLast_ && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
+    if (rest_ && rest_->isLast && !levels_.empty()) FinishCopy(Reach(to_.Folder(), "."));
     levels_.push_back({name, std::move(*entries), isNew,
-                       renews_ && !isNew && HasNewMetadata(from_.Folder(), "@eaDir", *clock_),
-                       renews_ && clock_->IsNew(status.st_mtim)});
+                       rest_ && HasNewMetadata(from_.Folder(), "@eaDir", *rest_->clock),
+                       rest_ && rest_->clock->IsNew(status.st_mtim)});
     return true;
   }
 
   // Whether the folder of the copy gets the rights that its folder has now: not where it was there before, or others have changed it.
   bool MayHaveRights() const {
     struct stat status;
-    if (others_ && (fstat(to_.Folder(), &status) != 0 || others_->IsNew(status.st_ctim))) return false;
-    return isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= clock_->Begun();
+    if (rest_->others && (fstat(to_.Folder(), &status) != 0 || rest_->others->IsNew(status.st_ctim))) return false;
+    return isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= rest_->clock->Begun();
   }
 
-  bool HasChanged(const struct stat &file) const { return clock_->IsNew(file.st_ctim); }
+  bool HasChanged(const struct stat &file) const { return rest_->clock->IsNew(file.st_ctim); }
 
   // Whether a folder has been renamed since: the copy by its name is that of another one then, whose files may look just like its
   // own, as those of yesterday's backup do. Where a copy has no mark of its folder, that may be all that has changed.
   bool MayBeAnother(const struct stat &file, const std::string &entry, const std::string &name) const {
-    if (!renews_ || !S_ISDIR(file.st_mode)) return false;
+    if (!rest_ || !S_ISDIR(file.st_mode)) return false;
     const std::string copy = Reach(to_.Folder(), name);
     if (isOurs_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
-    return levels_.back().hasNewNames && HasChanged(file) && !clock_->IsNew(file.st_mtim) &&
-           (isOurs_ || MadeAt(copy) >= clock_->Begun());
+    return levels_.back().hasNewNames && HasChanged(file) && !rest_->clock->IsNew(file.st_mtim) &&
+           (isOurs_ || MadeAt(copy) >= rest_->clock->Begun());
   }
 
   bool IsGone(const std::string &name) const {
@@ -178,9 +167,9 @@ class Comparison {
   }
 
   // In a copy that others use already, a file may have got its first, or have been there before without any.
-  bool NeedsMetadata(const Level &level, const std::string &entry, const std::string &name) const {
-    if (isOurs_ || (renews_ && !level.hasNewMetadata)) return level.hasNewMetadata;
-    return HasMetadata(Reach(from_.Folder(), entry)) && (renews_ || !HasMetadata(Reach(to_.Folder(), name)));
+  bool NeedsMetadata(const std::string &entry, const std::string &name) const {
+    if (rest_ && !levels_.back().hasNewMetadata) return false;
+    return isOurs_ || (HasMetadata(Reach(from_.Folder(), entry)) && (rest_ || !HasMetadata(Reach(to_.Folder(), name))));
   }
 
   bool CarryMetadata(const std::string &entry, const std::string &name) const {
@@ -226,49 +215,49 @@ class Comparison {
 
   // Whether others have changed it since they use the copy. A folder isn't replaced by a file: what they change in it doesn't tell.
   bool IsTheirs(const struct stat &file, const struct stat &copy) const {
-    return others_ && (S_ISDIR(copy.st_mode) ? !S_ISDIR(file.st_mode) : others_->IsNew(copy.st_ctim));
+    return rest_ && rest_->others &&
+           (S_ISDIR(copy.st_mode) ? !S_ISDIR(file.st_mode) : rest_->others->IsNew(copy.st_ctim));
   }
 
-  // Whether an entry is in the copy, perhaps only now: then it is new there. Where its name is another's, it gets one of its own.
-  bool Carry(const FolderEntry &entry, std::string *copied, bool *isNew) {
-    std::string &name = *copied;
+  // Whether an entry is in the copy, with what belongs to it, perhaps only now: then it is new there. Where its name is another's, it
+  // gets one of its own.
+  bool Carry(const std::string &entry, std::string *name, bool *isNew) {
     struct stat file, copy;
-    if (fstatat(from_.Folder(), entry.name.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    bool exists = fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
-    const bool leftOut = name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
-    if (!exists && (errno != ENOENT || (!renews_ && !leftOut && !*isNew))) return false;
-    const bool isSame = exists && (file.st_mode & S_IFMT) == (copy.st_mode & S_IFMT) &&
-                        HasSameContent(from_.Folder(), entry.name.c_str(), file, copy) &&
-                        (*isNew || !MayBeAnother(file, entry.name, name));
+    if (fstatat(from_.Folder(), entry.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    const bool exists = fstatat(to_.Folder(), name->c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
+    const bool mayBeMissing = rest_ || *isNew || name->starts_with("._") || TEBOEAIsHiddenDir(name->c_str()) == 1;
+    if (!exists && (errno != ENOENT || !mayBeMissing)) return false;
+    const bool isSame = exists && LooksAlike(file, copy) && !MayBeAnother(file, entry, *name);
     if (exists && IsTheirs(file, copy)) {
       char free[PATH_MAX];
-      if (isSame) return *isNew = true;
-      if (Default_GenerateNewName(Reach(to_.Folder(), name).c_str(), free, sizeof free) < 0) return false;
-      name = BaseName(free);
-      exists = false;
-    }
-    const bool mayDiffer = renews_ && !*isNew && !S_ISDIR(file.st_mode) && HasChanged(file);
-    if (exists && (!renews_ || (isSame && !mayDiffer))) return isSame;
-    *isNew = true;
-    if (exists && !Remove(name)) return false;
-    if ((!LinkToTwin(file, name) && !CopyEntry(entry.name, file, name)) || !CarryMetadata(entry.name, name))
+      if (isSame) return true;
+      if (Default_GenerateNewName(Reach(to_.Folder(), *name).c_str(), free, sizeof free) < 0) return false;
+      *name = BaseName(free);
+    } else if (isSame && (!rest_ || S_ISDIR(file.st_mode) || !HasChanged(file))) {
+      return !NeedsMetadata(entry, *name) || CarryMetadata(entry, *name);
+    } else if (exists && (!rest_ || !Remove(*name))) {
       return false;
-    // A client may have gone on writing to it meanwhile.
-    if (fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    if (S_ISREG(file.st_mode) && file.st_nlink > 1)
-      twins_[{file.st_dev, file.st_ino}] = {Folder(), name, copy.st_ino, Changed(copy)};
+    }
+    *isNew = true;
+    return Copy(entry, file, *name);
+  }
+
+  // A file with several names is copied once, and its copy gets the others, too.
+  bool Copy(const std::string &entry, const struct stat &file, const std::string &name) {
+    struct stat copy;  // a client may have gone on writing to the file meanwhile
+    if ((!LinkToTwin(file, name) && !CopyEntry(entry, file, name)) || !CarryMetadata(entry, name) ||
+        fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0)
+      return false;
+    if (!S_ISREG(file.st_mode) || file.st_nlink == 1) return true;
+    std::string folder;
+    for (const Level &level : levels_) folder += level.name + '/';
+    twins_[{file.st_dev, file.st_ino}] = {folder, name, copy.st_ino, Changed(copy)};
     return true;
   }
 
   static int64_t Changed(const struct stat &file) { return Nanoseconds(file.st_ctim.tv_sec, file.st_ctim.tv_nsec); }
 
-  std::string Folder() const {
-    std::string folder;
-    for (const Level &level : levels_) folder += level.name + '/';
-    return folder;
-  }
-
-  // A file with several names is copied once, and its copy gets the others, too. Clients may have put something else there.
+  // Where the copy is in use, clients may have put something else there.
   bool LinkToTwin(const struct stat &file, const std::string &name) const {
     const auto twin = twins_.find({file.st_dev, file.st_ino});
     if (twin == twins_.end()) return false;
@@ -307,19 +296,19 @@ class Comparison {
     return false;
   }
 
-  Descent from_, to_;
-  std::string path_;
-  int sourceType_;
-  bool renews_, isOurs_, isLast_;
-  int targetType_;
-  CopyClock *clock_, *others_;
-  TEBOCopyArgs options_;
-  std::vector<Level> levels_;
   struct Twin {
     std::string folder, name;
     ino_t inode;
     int64_t changed;
   };
+
+  Descent from_, to_;
+  std::string path_;
+  int sourceType_, targetType_;
+  Rest *rest_;
+  bool isOurs_;  // nobody else gets into the copy
+  TEBOCopyArgs options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+  std::vector<Level> levels_;
   std::map<std::pair<dev_t, ino_t>, Twin> twins_;  // copies of files with several names, by their sources
 };
 
