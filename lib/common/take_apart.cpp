@@ -3,6 +3,7 @@
 #include "common/take_apart.h"
 
 #include <linux/btrfs.h>
+#include <linux/btrfs_tree.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <tebosdk/copy.h>
@@ -51,10 +52,7 @@ class Removal {
         if (EnterAgain(done)) continue;
         isGone = errno == ENOENT;
       }
-      if (!isGone)
-        if (const Fd stays(openat(way_.Folder(), done.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-            stays)
-          fchmod(stays.Get(), done.mode & 0777 ? done.mode : S_IRWXU);
+      if (!isGone) LetUsersIn(done);
       if (levels_.empty()) return isGone;
       if (!isGone) levels_.back().isStuck = true;
     }
@@ -67,9 +65,8 @@ class Removal {
     bool isNew;    // made since the copy
     bool isMoved;  // perhaps from elsewhere, since then: what it holds may be older than the copy, and not in it
     std::vector<FolderEntry> files = {};
-    std::vector<std::string> folders = {};       // still to go, the last one next
-    std::unordered_set<std::string> known = {};  // what had gone when somebody made more
-    int round = 0;
+    std::vector<std::string> folders = {};  // still to go, the last one next
+    int round = 0;                          // how often somebody has made more when all had gone
     bool hasLate = false, isStuck = false;
   };
 
@@ -81,15 +78,17 @@ class Removal {
       const int saved = errno;
       return way_.Leave(), errno = saved, false;
     }
-    uint64_t writable = 0;  // its copy has all of a read-only snapshot, too
-    if (type_ == FS_BTRFS) ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &writable);
+    // A read-only snapshot can't be emptied. One that has come since the copy stays: its times are those of what it was made from.
+    uint64_t writable = 0;
+    if (type_ == FS_BTRFS && status.stx_ino == BTRFS_FIRST_FREE_OBJECTID && IsInCopy(name, O_DIRECTORY))
+      ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &writable);
     const auto isNew = [&](const statx_timestamp &time) {
       return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
     };
     const bool isTop = levels_.empty();
     const mode_t mode = status.stx_mode & 07777;
-    const bool isMoved = mode == kEmptiedNewcomer ||
-                         (mode != kEmptied && isNew(status.stx_ctime) && (!isNew(status.stx_mtime) || !IsInCopy(name)));
+    const bool isMoved = mode == kEmptiedNewcomer || (mode != kEmptied && isNew(status.stx_ctime) &&
+                                                      (!isNew(status.stx_mtime) || !IsInCopy(name, O_DIRECTORY)));
     Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && isNew(status.stx_btime),
                 !isTop && (levels_.back().isMoved || isMoved)};
     for (FolderEntry &entry : *entries)
@@ -101,24 +100,26 @@ class Removal {
     return true;
   }
 
-  // Whether the copy has a folder by the name of one below that which it stands in.
-  bool IsInCopy(const std::string &name) const {
-    constexpr int kFolder = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+  void LetUsersIn(const Level &level) const {
+    const Fd folder(openat(way_.Folder(), level.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (folder) fchmod(folder.Get(), level.mode & 0777 ? level.mode : S_IRWXU);
+  }
+
+  // Whether the copy has something by a name in the folder that it stands in.
+  bool IsInCopy(const std::string &name, int type = 0) const {
+    constexpr int kNoLink = O_PATH | O_NOFOLLOW | O_CLOEXEC;
     Fd folder = Open(copy_.c_str(), O_PATH | O_DIRECTORY);
     for (size_t i = 1; folder && i < levels_.size(); i++)
-      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), kFolder));
-    return folder && Fd(openat(folder.Get(), name.c_str(), kFolder));
+      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), kNoLink | O_DIRECTORY));
+    return folder && Fd(openat(folder.Get(), name.c_str(), kNoLink | type));
   }
 
   // Somebody has made more in a folder that was empty: only a program of root's can, and it may win that race some times.
   bool EnterAgain(const Level &old) {
     constexpr int kRounds = 1000;
     if (old.round == kRounds || !Enter(old.name)) return false;
-    Level &level = levels_.back();
-    level.mode = old.mode;
-    level.known = old.known;
-    for (const FolderEntry &entry : old.files) level.known.insert(entry.name);
-    level.round = old.round + 1;
+    levels_.back().mode = old.mode;
+    levels_.back().round = old.round + 1;
     return true;
   }
 
@@ -188,7 +189,7 @@ class Removal {
     std::string to = Reach(late.Get(), name);
     int result = -1;
     errno = EEXIST;
-    if (!level.known.contains(name)) result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
+    if (level.round == 0 || !IsInCopy(name)) result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
     if (result != 0 && errno == EEXIST) {
       char free[PATH_MAX];
       if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;

@@ -391,7 +391,7 @@ TEST("folders that get other names while their share moves keep what is theirs, 
   }
 }
 
-TEST("backups that share their files go on doing so when some are made, and one goes, while they move") {
+TEST("what comes to a share that moves arrives as it is, and backups go on sharing their files with it") {
   MountVolumes();
   const std::string from = std::string("cd ") + kOld, to = std::string("cd ") + kNew;
   Shell(std::string("mkdir -p ") + kOld + "/1/sub && " + from +
@@ -399,11 +399,14 @@ TEST("backups that share their files go on doing so when some are made, and one 
         "cp -al 1 2 && cp -al 1 0");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_COPY, nullptr), 0);
   Shell(from + " && rm -r 2 && cp -al 1 3 && cp -al 0 4 && echo new >> 0/sub/film && md5sum 0/sub/film > ../sum");
+  MakeTree(std::string(kOld) + "/new");
+  Shell(from + " && cp -a new ../expected");
   sleep(2);  // what has changed in the last second is copied once more
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_PLACE, nullptr), 0);
   EQUAL(Shell(to + " && md5sum -c --quiet ../../../volumeUSB1/usbshare/sum && stat -c %i */sub/film | uniq | wc -l && "
                    "cat */one */two | xargs && stat -c %y ? | cut -c-10 | xargs"),
         "1\n1 1 1 1 2 2 2 2\n2001-01-01 2001-01-01 2001-01-01 2001-01-01\n");
+  CheckSameTree(std::string(kNew) + "/new", "/volumeUSB1/usbshare/expected");
 }
 
 TEST("a read-only snapshot of btrfs arrives with its share, and doesn't stay in the old place") {
@@ -419,6 +422,23 @@ TEST("a read-only snapshot of btrfs arrives with its share, and doesn't stay in 
               " && cat snaps/ro/b inner/b && ls && btrfs subvolume list /volumeUSB1/usbshare"),
         "1\n2\ninner\nsnaps\n");
 }
+
+#ifdef __x86_64__
+TEST("a read-only snapshot that somebody makes in a share whose move was killed stays, beside the old place") {
+  MountNew("btrfs", "/volumeUSB1/usbshare", "200M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "20M");
+  Shell("cd /volumeUSB1/usbshare && mkdir web && btrfs -q subvolume create web/inner && echo 1 > web/inner/a");
+  sleep(2);  // its files look older than the copy
+  const auto isOpen = [] {
+    struct stat status;
+    return stat(kNew, &status) == 0 && status.st_mode & S_IRWXU;
+  };
+  KillWhen(isOpen, [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); });
+  Shell("cd /volumeUSB1/usbshare/@leaving_web.* && btrfs -q subvolume snapshot -r inner late");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Shell("cat /volumeUSB1/usbshare/web.*/late/a /volumeUSB2/usbshare/web/inner/a"), "1\n1\n");
+}
+#endif
 
 TEST("a copy that was begun before the machine's last start gets all that may have changed since") {
   MountVolumes();
