@@ -16,6 +16,7 @@
 
 #include "common/copied_time.h"
 #include "common/draft.h"
+#include "common/folders.h"
 #include "common/foreign_disk.h"
 #include "common/move_place.h"
 #include "common/tree.h"
@@ -357,17 +358,21 @@ bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest) {
   return true;
 }
 
+void GiveRights(const std::string &folder, const std::string &copy, const Rest &rest) {
+  if (!IsClosed(copy)) return;
+  const Fd from = Open(folder.c_str(), O_RDONLY | O_DIRECTORY), to = Open(copy.c_str(), O_RDONLY | O_DIRECTORY);
+  struct stat status {};
+  const mode_t own = from && fstat(from.Get(), &status) == 0 ? status.st_mode : mode_t{S_IRWXU};
+  if (from && to)
+    CopyRights(from.Get(), to.Get(), rest.mode.value_or(own), !rest.options || rest.options->keepOwner == 1,
+               rest.hasLists);
+  else
+    chmod(copy.c_str(), rest.mode.value_or(own));
+  IsSynced(copy);  // closed after a power cut, it would let nobody in
+}
+
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest) {
-  if (IsClosed(copy)) {
-    const Fd from = Open(folder.c_str(), O_RDONLY | O_DIRECTORY), to = Open(copy.c_str(), O_RDONLY | O_DIRECTORY);
-    struct stat status {};
-    const mode_t own = from && fstat(from.Get(), &status) == 0 ? status.st_mode : mode_t{S_IRWXU};
-    if (from && to)
-      CopyRights(from.Get(), to.Get(), rest.mode.value_or(own), !rest.options || rest.options->keepOwner == 1,
-                 rest.hasLists);
-    else
-      chmod(copy.c_str(), rest.mode.value_or(own));
-  }
+  GiveRights(folder, copy, rest);
   FinishCopy(copy);
   CopyClock::Forget(copy);
 }

@@ -30,7 +30,9 @@ bool IsWhole(const std::string &folder, const std::string &copy);
 // from the folder goes from a closed copy, too.
 bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
 
-// Opens a copy that was closed, with the rights of its folder: from now on it counts.
+// Opens a copy that was closed, with the rights of its folder, on the disk.
+void GiveRights(const std::string &folder, const std::string &copy, const Rest &rest);
+// The same, and from now on it counts.
 void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);
 
 // Gives an open folder the owner, lists and mode of another one.
