@@ -109,6 +109,12 @@ int SetLink(const TEBO_SERVICE_SETTING &setting, const std::string &target, Plac
   return FAIL_AT(caller, kErrWrite, "Failed to create link of %s for share=%s, errno=%m", setting.link, setting.share);
 }
 
+// Also a change of the link that fails may have been made.
+std::string LinkTarget(const TEBO_SERVICE_SETTING &setting) {
+  char place[PATH_MAX] = "";
+  return readlink(setting.link, place, sizeof place - 1) > 0 ? place : "";
+}
+
 // Which external disk has the database, whatever number that gets next time.
 int RememberVolume(const char *volume, Place caller = Here()) {
   char uuid[64];
@@ -171,13 +177,16 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     return ResumeUser(setting), -1;
   }
   const Rest rest = {.clock = CopyClock()};
-  bool isMoved = CopyData(setting, to.path, to.volume.type) == 0 && SetLink(setting, to.path) == 0;
+  const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
   // The old data must be gone before the new one changes: nobody could tell which is which.
-  if (isMoved && TEBOVolumeIsWritable(setting.volumePath) && Retire(setting.target, to.path, rest) < 0) {
+  const bool isDone = isCopied && SetLink(setting, to.path) == 0 &&
+                      (!TEBOVolumeIsWritable(setting.volumePath) || Retire(setting.target, to.path, rest) == 0);
+  if (isCopied && !isDone) {
     const KeepRecord keep;
-    isMoved = SetLink(setting, setting.target) < 0;  // else it is where others go on writing
-    if (!isMoved) RemoveTree(to.path);
+    SetLink(setting, setting.target);  // where others go on writing
+    if (LinkTarget(setting) == setting.target) RemoveTree(to.path);
   }
+  const bool isMoved = isCopied && LinkTarget(setting) == to.path;
   if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
   const bool runs = ResumeUser(setting) == 0;
   if (!runs) LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't run again", setting.share);
