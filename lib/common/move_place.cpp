@@ -17,14 +17,6 @@ namespace {
 // Only root can set and read such a mark. Where a file system has none, a copy is kept like anything else.
 constexpr char kCopyMark[] = "trusted.tebo.copy-of";
 
-// No other folder is ever the same, also when it gets the number of one that was deleted.
-std::string IdentityOf(const std::string &folder) {
-  struct statx status;
-  if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &status) != 0) return {};
-  return Format("%llu %lld.%09u", static_cast<unsigned long long>(status.stx_ino),
-                static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
-}
-
 struct Move {
   std::string_view folder, place;
   int code;
@@ -88,6 +80,13 @@ int JudgeMounts(const std::string &folder, Place caller) {
     if (path && mount.path != path.get() && mount.IsBelow(path.get()))
       return FAIL_AT(caller, kErrMove, "%s stays: %s is mounted in it", folder.c_str(), mount.path.c_str());
   return 0;
+}
+
+std::string IdentityOf(const std::string &folder) {
+  struct statx status;
+  if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &status) != 0) return {};
+  return Format("%llu %lld.%09u", static_cast<unsigned long long>(status.stx_ino),
+                static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
 }
 
 void MarkCopy(const std::string &copy, const std::string &folder) {

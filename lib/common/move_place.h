@@ -31,6 +31,9 @@ int JudgeMove(const std::string &folder, const std::string &place, Place caller 
 // Refuses, recorded, to move a folder in which something else is mounted: that would be copied, and stay where it is. 0 or -1.
 int JudgeMounts(const std::string &folder, Place caller = Here());
 
+// A folder's inode, and when it was made: no other one is ever the same, also when it gets the number of one that was deleted.
+std::string IdentityOf(const std::string &folder);
+
 // Tells of a copy that what it was made from is still there. Retire, or FinishCopy, takes that back when the copy counts.
 void MarkCopy(const std::string &copy, const std::string &folder);
 void FinishCopy(const std::string &copy);

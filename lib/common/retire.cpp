@@ -2,6 +2,8 @@
 
 #include "common/retire.h"
 
+#include <linux/magic.h>
+#include <sys/statfs.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
@@ -15,58 +17,77 @@
 
 namespace {
 
-constexpr char kLeaving[] = "@leaving_", kCarried[] = ".carried", kLate[] = ".late";
+constexpr char kLeaving[] = "@leaving_", kCarried[] = "carried", kRecorded[] = "recorded", kLate[] = ".late";
 
-// A folder that has left its name, out of its clients' way, until its copy has all that it holds. Its new name stands beside the
-// old one, where only root makes any and no share can have it, and tells the inode of the copy, the folder's mode, and at last
-// that the copy was whole, and when: what is another there from then on, its clients have changed.
+// A folder that has left its name. Its new one, which only root makes and no share can have, tells its copy, its mode, and since
+// when the copy has all of it.
 struct Leaving {
-  std::string path;
-  unsigned long long copy;
+  std::string path, copy;
   mode_t mode;
   std::optional<CopyClock> carried = {};
+  bool isRecorded = false;
 };
-
-unsigned long long InodeOf(const struct stat &status) { return status.st_ino; }
 
 std::string LeavingPrefix(const std::string &folder) {
   const size_t name = folder.rfind('/') + 1;
   return folder.substr(0, name) + kLeaving + folder.substr(name) + '.';
 }
 
-std::optional<Leaving> FindLeaving(const std::string &folder) {
-  const std::string prefix = LeavingPrefix(folder);
-  const size_t name = prefix.rfind('/') + 1;
-  const Fd above = Open(prefix.substr(0, name).c_str(), O_RDONLY | O_DIRECTORY);
-  const auto entries = above ? ListFolder(above.Get()) : std::nullopt;
-  for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
-    Leaving found = {prefix.substr(0, name) + entry.name, 0, 0};
-    if (found.path.ends_with(kLate))
-      found.path.resize(found.path.size() - strlen(kLate));  // the folder itself may be gone
-    int end = 0;
-    if (!found.path.starts_with(prefix) ||
-        sscanf(found.path.c_str() + prefix.size(), "%llu.%o%n", &found.copy, &found.mode, &end) != 2)
-      continue;
-    std::string_view rest = std::string_view(found.path).substr(prefix.size() + static_cast<size_t>(end));
-    if (rest.empty()) return found;
-    if (!rest.starts_with(kCarried)) continue;
-    rest.remove_prefix(strlen(kCarried));
-    const auto since = rest.starts_with('.') ? ParseNumber<int64_t>(rest.substr(1)) : std::nullopt;
-    if (!rest.empty() && !since) continue;
-    found.carried = CopyClock::From(since.value_or(INT64_MAX));  // older versions told no time
-    return found;
-  }
-  return std::nullopt;
+// "12-1798470000-123456789": on new disks the first folder always has the same inode, but it was made at another time.
+std::string NameOfCopy(const std::string &copy) {
+  std::string name = IdentityOf(copy);
+  std::replace_if(
+      name.begin(), name.end(), [](char letter) { return letter == ' ' || letter == '.'; }, '-');
+  return name;
 }
 
-// On the disk before any client is let in.
-bool NoteCarried(Leaving *leaving, int64_t since) {
-  const std::string old = leaving->path, path = old + Format("%s.%lld", kCarried, static_cast<long long>(since));
-  if (RenameToNew(AT_FDCWD, old, AT_FDCWD, path) != 0)
-    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", old.c_str(), path.c_str()), false;
-  fsync(Open(path.substr(0, path.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY).Get());
-  TEBOEARename(old.c_str(), path.c_str(), -1, &kNoIndex);
-  leaving->path = path;
+// Older versions told the inode alone.
+bool IsCopyOf(const Leaving &leaving, const std::string &copy) {
+  return (NameOfCopy(copy) + '-').starts_with(leaving.copy + '-');
+}
+
+// FAT gives folders other inodes after each start: nobody knows a copy there.
+bool IsOnFat(const std::string &copy) {
+  constexpr uint32_t kExFat = 0x2011BAB0;
+  struct statfs status;
+  if (statfs(copy.c_str(), &status) != 0) return false;
+  const auto type = static_cast<uint32_t>(status.f_type);
+  return type == MSDOS_SUPER_MAGIC || type == kExFat;
+}
+
+// Reads "@leaving_web.COPY.MODE", perhaps with ".carried.TIME" or ".recorded.TIME".
+std::optional<Leaving> ReadLeaving(const std::string &path, const std::string &prefix) {
+  if (!path.starts_with(prefix)) return std::nullopt;
+  const auto parts = Split(std::string_view(path).substr(prefix.size()), ".");
+  const auto mode = parts.size() > 1 ? ParseNumber<mode_t>(parts[1], 8) : std::nullopt;
+  if (!mode) return std::nullopt;
+  Leaving found = {path, std::string(parts[0]), *mode};
+  if (parts.size() == 2) return found;
+  found.isRecorded = parts[2] == kRecorded;
+  if (!found.isRecorded && parts[2] != kCarried) return std::nullopt;
+  // Older versions told no time.
+  found.carried = CopyClock::From(parts.size() > 3 ? ParseNumber<int64_t>(parts[3]).value_or(0) : INT64_MAX);
+  return found;
+}
+
+std::vector<Leaving> FindLeaving(const std::string &folder) {
+  const std::string prefix = LeavingPrefix(folder), above = prefix.substr(0, prefix.rfind('/') + 1);
+  const Fd entries = Open(above.c_str(), O_RDONLY | O_DIRECTORY);
+  std::vector<Leaving> all;
+  for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
+    std::string path = above + entry.name;
+    if (path.ends_with(kLate)) path.resize(path.size() - strlen(kLate));  // the folder itself may be gone
+    if (auto found = ReadLeaving(path, prefix)) all.push_back(std::move(*found));
+  }
+  return all;
+}
+
+// On the disk before anything else changes.
+bool Rename(const std::string &folder, const std::string &path) {
+  if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, path) != 0)
+    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), path.c_str()), false;
+  TEBOEARename(folder.c_str(), path.c_str(), -1, &kNoIndex);
+  IsSynced(path.substr(0, path.rfind('/') + 1));
   return true;
 }
 
@@ -93,25 +114,33 @@ void RemoveTrash(const std::string &folder) {
     if (entry.name.starts_with(kLeaving)) RemoveTree(tmp.Get(), entry.name);
 }
 
-// The folder has left its name: its copy gets the rest, and takes its place.
-int GiveUp(const std::string &folder, Leaving leaving, const std::string &copy, Rest last) {
-  last.isLast = true;
-  if (!last.mode) last.mode = leaving.mode;
-  if (!leaving.carried) {
-    chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
-    if (!EndClients(folder, leaving.path) || !CarryRest(leaving.path, copy, last) ||
-        !NoteCarried(&leaving, last.clock->Since()))
-      return GiveNameBack(leaving, folder), FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-    last.others.emplace();
-  } else {
-    last.clock = leaving.carried;
-    last.others = CopyClock::From(0);  // a killed process may have let them in, nobody knows when
-  }
-  OpenCopy(leaving.path, copy, last);
-  RemoveCopied(leaving.path, leaving.mode, folder, copy, last);
-  const KeepRecord keep;
-  RemoveTrash(folder);
+// Has the copy get the rest of a folder that has the name `now`.
+int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last) {
+  if (EndClients(folder, now) && CarryRest(now, copy, *last)) return 0;
+  return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+}
+
+int NoteCarried(Leaving *leaving, int64_t since, bool isRecorded) {
+  const std::string path =
+      leaving->path + Format(".%s.%lld", isRecorded ? kRecorded : kCarried, static_cast<long long>(since));
+  if (!Rename(leaving->path, path)) return RECORD(kErrMove);
+  leaving->path = path;
   return 0;
+}
+
+int ChangeRecord(const std::string &folder, const std::string &copy, Rest *last, const Follow &follow) {
+  last->others.emplace();
+  if (!follow) return 0;
+  GiveRights(folder, copy, *last);
+  return follow(true) == 1 ? 0 : FAILED("Nothing leads to %s", copy.c_str());
+}
+
+void UseCopy(const std::string &folder, const Leaving &leaving, const std::string &copy, const Rest &rest) {
+  const KeepRecord keep;
+  if (IsFolder(folder)) LOG(LOG_WARNING, "%s is at %s now: what has its name is another", folder.c_str(), copy.c_str());
+  OpenCopy(leaving.path, copy, rest);
+  RemoveCopied(leaving.path, leaving.mode, folder, copy, rest);
+  RemoveTrash(folder);
 }
 
 }  // namespace
@@ -147,33 +176,51 @@ void RemoveCopied(const std::string &folder, mode_t mode, const std::string &pla
     Show(late, mode, place);
 }
 
-int Retire(const std::string &folder, const std::string &copy, const Rest &rest) {
-  struct stat status, target;
-  if (lstat(folder.c_str(), &status) != 0 && errno == ENOENT)
-    return OpenCopy(folder, copy, rest), 0;  // the copy is all there is
-  if (stat(copy.c_str(), &target) != 0) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
-  if (JudgeMounts(folder) < 0) return -1;
+int Retire(const std::string &folder, const std::string &copy, const Rest &rest, const Follow &follow) {
+  struct stat status {};
+  const bool isGone = lstat(folder.c_str(), &status) != 0 && errno == ENOENT;  // then the copy is all there is
+  if (!isGone && !IsFolder(copy)) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
+  if (!isGone && JudgeMounts(folder) < 0) return -1;
   const mode_t mode = status.st_mode & 07777;
-  const Leaving leaving = {LeavingPrefix(folder) + Format("%llu.%o", InodeOf(target), mode), InodeOf(target), mode};
-  if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, leaving.path) != 0) {
-    LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), leaving.path.c_str());
-    Rest last = rest;
-    last.isLast = true;
-    if (!EndClients(folder, folder) || !CarryRest(folder, copy, last))
-      return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+  Leaving leaving = {LeavingPrefix(folder) + Format("%s.%o", NameOfCopy(copy).c_str(), mode), "", mode};
+  Rest last = rest;
+  last.isLast = true;
+  if (isGone || !Rename(folder, leaving.path)) {  // on a disk that can only be read it stays
+    if (!isGone && CarryLast(folder, folder, copy, &last) < 0) return -1;
+    if (ChangeRecord(folder, copy, &last, follow) < 0) return -1;
     return OpenCopy(folder, copy, last), 0;
   }
-  TEBOEARename(folder.c_str(), leaving.path.c_str(), -1, &kNoIndex);
-  return GiveUp(folder, leaving, copy, rest);
+  if (!last.mode) last.mode = mode;
+  chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
+  if (CarryLast(folder, leaving.path, copy, &last) < 0 ||
+      NoteCarried(&leaving, last.clock->Since(), follow != nullptr) < 0 ||
+      ChangeRecord(leaving.path, copy, &last, follow) < 0) {
+    if (!follow || follow(false) == 0) GiveNameBack(leaving, folder);
+    return -1;
+  }
+  UseCopy(folder, leaving, copy, last);
+  return 0;
 }
 
-std::optional<int> FinishRetiring(const std::string &folder, const std::string &copy, const Rest &rest) {
-  const auto leaving = FindLeaving(folder);
-  struct stat status;
-  if (!leaving) return std::nullopt;
-  if (stat(copy.c_str(), &status) == 0 && InodeOf(status) == leaving->copy) return GiveUp(folder, *leaving, copy, rest);
-  if (!leaving->carried) return GiveNameBack(*leaving, folder), std::nullopt;
-  // It may be half deleted, and its copy, which is elsewhere, has changed.
-  for (const char *part : {"", kLate}) Show(leaving->path + part, leaving->mode, folder);
-  return std::nullopt;
+bool FinishRetiring(const std::string &folder, const std::string &copy, Rest rest, const Follow &follow) {
+  bool isDone = false;
+  rest.isLast = true;
+  rest.others = CopyClock::From(0);  // a killed process may have let them in, nobody knows when
+  for (const Leaving &leaving : FindLeaving(folder)) {
+    const bool isWhole = !leaving.carried || (leaving.isRecorded && follow && follow(false) == 0);
+    if (isWhole) {
+      GiveNameBack(leaving, folder);
+    } else if (IsOnFat(copy)) {
+      for (const char *part : {"", kLate}) Show(leaving.path + part, leaving.mode, folder);
+    } else if (IsCopyOf(leaving, copy) && (!follow || follow(true) == 1)) {
+      Rest last = rest;
+      last.clock = leaving.carried;
+      if (!last.mode) last.mode = leaving.mode;
+      UseCopy(folder, leaving, copy, last);
+      isDone = true;
+    }
+  }
+  return isDone;
 }
+
+bool IsLeaving(const std::string &folder) { return !FindLeaving(folder).empty(); }

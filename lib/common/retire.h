@@ -1,23 +1,31 @@
-// The end of a move to another file system: the old place is given up.
+// The end of a move to another file system: the old folder is given up. There is always one that has all:
+//
+//   1. The copy is in its place, whole but for what clients still do, and closed to them.
+//   2. The folder leaves its name: it is "@leaving_web.COPY.MODE" beside that, out of its clients' way. The copy gets the rest, and
+//      ".carried.TIME" behind that name tells so; ".recorded.TIME" where a record leads to the folder, such as that of a share.
+//   3. The copy is opened, and the record leads there from now on.
+//   4. The folder is deleted. What somebody who stands in it has stored since then follows.
+//
+// When a process is killed, the next one gives the folder its name again as long as that is whole: before ".carried", or while
+// the record leads there. Else the copy is all that counts: 4 is done, and waits while a disk is away.
 #pragma once
 
-#include <optional>
+#include <functional>
 #include <string>
 
 #include "common/carry_rest.h"
 
-// Removes a folder whose copy is in use, with what clients have done there until it was out of their way. It leaves its
-// name before it is deleted: when a killed move is repeated, what is left of the folder must not be taken for all
-// of it. 0; -1, recorded, and the folder is back, for its copy is not whole.
-int Retire(const std::string &folder, const std::string &copy, const Rest &rest = {});
+// Changes the record, and tells whether that was done, as in tebosdk/steps/share.h.
+using Follow = std::function<int(bool mayChange)>;
 
-// What a process has left that was killed in Retire. Where that was for this copy, it is finished, with the result of Retire. Else
-// the folder has its name again, and there is none. What somebody has made in its place meanwhile gets another name.
-std::optional<int> FinishRetiring(const std::string &folder, const std::string &copy, const Rest &rest);
+// Does it from 2 on. 0; -1, recorded: the folder has its name again, unless the record may have changed.
+int Retire(const std::string &folder, const std::string &copy, const Rest &rest = {}, const Follow &follow = {});
 
-// The last step of Retire: removes a folder that is out of its clients' way, and whose copy they use. It had all until
-// rest.clock: what somebody who stands there has stored since follows. Where that can't be, it gets a name beside `place` that
-// people see.
+// Puts in order what a killed process has left of a folder. True: it had moved to this copy, and that is done now.
+bool FinishRetiring(const std::string &folder, const std::string &copy, Rest rest, const Follow &follow = {});
+bool IsLeaving(const std::string &folder);  // whether anything is left, and waits
+
+// Step 4, for a folder that had all until rest.clock. What can't follow gets a name beside `place` that people see.
 void RemoveCopied(const std::string &folder, mode_t mode, const std::string &place, const std::string &copy,
                   const Rest &rest);
 

@@ -86,7 +86,7 @@ int TEBOCopyDirToExternal(const char *oldPath, const char *newPath, int keepOld,
   if (JudgeMove(source, target) < 0 || (!keepOld && (JudgeMounts(source) < 0 || RefuseUsedFolder(source) < 0)))
     return -1;
   Rest rest = {.options = options ? options : &kPlain, .mode = 0777};
-  if (const auto finished = keepOld ? std::nullopt : FinishRetiring(source, target, rest)) return *finished;
+  if (!keepOld && FinishRetiring(source, target, rest)) return 0;
   rest.clock.emplace();
   const NoUmask noUmask;
   const std::string staging = FolderOf(target) + "/@tmp/" + BaseName(target);

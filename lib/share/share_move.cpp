@@ -3,6 +3,7 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/steps/copy.h>
+#include <tebosdk/steps/share.h>
 #include <tebosdk/volume.h>
 
 #include "base/change.h"
@@ -108,7 +109,7 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
 }
 
 // Puts the staged copy in its place. What else is there stays, under another name.
-int MoveIntoPlace(const std::string &source, const std::string &target, Rest rest) {
+int MoveIntoPlace(const std::string &source, const std::string &target, Rest rest, const Follow &follow) {
   const auto staged = StagedCopy(target);
   if (!staged) return -1;
   const std::string above = FolderAbove(target);
@@ -139,13 +140,14 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
   if (rest.clock) rest.clock->NoteAt(target);
   const bool isWhole = TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) >= 0 &&
                        (inPlace ? aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest))
-                                : Retire(source, target, rest) == 0);
+                                : Retire(source, target, rest, follow) == 0);
   if (isWhole && inPlace) {
     rest.others.emplace();
     OpenCopy(aside, target, rest);
     if (!aside.empty()) RemoveCopied(aside, *rest.mode, target, target, rest);
   }
   if (isWhole) return 0;
+  if (follow && follow(false) != 0) return -1;  // the share may be here all the same
   Discard(target);
   if (!aside.empty()) PutBack(aside, target);
   return -1;
@@ -160,10 +162,24 @@ int CopyStraight(const std::string &source, const std::string &target, const TEB
   return Retire(source, target, *rest);
 }
 
-}  // namespace
+// Held while a share moves: two copies that wait under one name would become one.
+class MoveLocks {
+ public:
+  MoveLocks(const std::string &source, const std::string &target) : target_(target, 0), source_(source, 0) {
+    if (IsHomes(source)) homes_.emplace(5);
+  }
+  // 0: held, but for a place of which the volume is away.
+  int Code() const {
+    if (target_.Code() == kErrLock || source_.Code() == kErrLock) return kErrLock;
+    return homes_ ? homes_->Code() : 0;
+  }
 
-int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options) {
-  const AsRoot root;
+ private:
+  ChangeLock target_, source_;
+  std::optional<HomesLock> homes_;
+};
+
+int Move(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options, const Follow &follow = {}) {
   const bool isKnown = (step >= SHARE_MOVE_COPY && step <= SHARE_MOVE_CLEAN) || step == SHARE_MOVE_STRAIGHT;
   if (!isKnown) return -1;
   if (!newPath || (step != SHARE_MOVE_CLEAN && (!oldPath || !std::string_view(oldPath).starts_with("/volume") ||
@@ -179,12 +195,8 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
     return FAIL(kErrBadPath, "%s or %s is on no volume", oldPath, newPath);
   if (IsInside(target, source) || IsInside(source, target))
     return FAIL(kErrBadParameter, "%s and %s lie in each other", source.c_str(), target.c_str());
-  const ChangeLock lock(target, 0);  // two copies that wait under one name would become one
-  if (lock.Code()) return FAIL(lock.Code(), "Others move a share to %s, errno=%m", target.c_str());
-  const ChangeLock sourceLock(source, 0);
-  if (sourceLock.Code() == kErrLock) return FAIL(kErrLock, "Others move %s, errno=%m", source.c_str());
-  std::optional<HomesLock> homes;
-  if (IsHomes(source) && homes.emplace(5).Code()) return FAIL(homes->Code(), "Failed to lock the homes, errno=%m");
+  const MoveLocks locks(source, target);
+  if (locks.Code()) return FAIL(locks.Code(), "Others use %s or %s, errno=%m", source.c_str(), target.c_str());
   if (JudgeMove(source, target) < 0 || JudgeMounts(source) < 0 || RefuseUsedFolder(source) < 0) return -1;
   // Without options, and where owners are kept, a folder stays as closed as it was.
   Rest rest = {.options = options};
@@ -192,13 +204,39 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
     rest.mode = 0700, rest.hasLists = false;
   else if (step != SHARE_MOVE_STRAIGHT && options && options->keepOwner != 1)
     rest.mode = 0777;
-  if (const auto finished = FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest)) return *finished;
+  if (FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest, follow)) return 0;
   if (step != SHARE_MOVE_PLACE) rest.clock.emplace();
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
-  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, rest) == 0) return 0;
+  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, rest, follow) == 0) return 0;
   return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                 TLIBCErrGet());
+}
+
+}  // namespace
+
+int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options) {
+  const AsRoot root;
+  return Move(oldPath, newPath, step, options);
+}
+
+int ShareMoveWithRecord(const char *oldPath, const char *newPath, TEBOSHARE_FOLLOW follow, void *argument) {
+  const AsRoot root;
+  if (INVALID(!follow)) return -1;
+  return Move(oldPath, newPath, SHARE_MOVE_BOTH, nullptr, [=](bool mayChange) { return follow(mayChange, argument); });
+}
+
+int ShareMoveFinish(const char *oldPath, const char *newPath, TEBOSHARE_FOLLOW follow, void *argument) {
+  const AsRoot root;
+  if (INVALID(!oldPath || !newPath || !follow)) return -1;
+  const std::string source = PlainPath(oldPath), target = PlainPath(newPath);
+  const MoveLocks locks(source, target);
+  if (locks.Code()) return FAIL(locks.Code(), "Others use %s or %s, errno=%m", source.c_str(), target.c_str());
+  if (CheckVolume(source) < 0 && TLIBCErrGet() == kErrNoVolume) return -1;  // what is left is away, too
+  FinishRetiring(source, target, {}, [=](bool mayChange) { return follow(mayChange, argument); });
+  if (IsLeaving(source)) return FAIL(kErrNoVolume, "%s waits for its copy at %s", oldPath, newPath);
+  if (follow(0, argument) == 0) DiscardCopy(target, source);
+  return 0;
 }

@@ -42,3 +42,16 @@ int ChangeShare(const std::string &name, const std::string &folder, const Change
     return TEBOShareDBSet(db, old->szName, &changed) < 0 ? -1 : TEBOShareDBDump(db);
   });
 }
+
+// Whether a share has the folder: 1 or 0; -1 when the shares can't be read. It waits for nobody.
+inline int HasShare(const std::string &folder) {
+  TEBOSHARE_DB *const db = TEBOShareDBOpen();
+  if (!db) return -1;
+  TEBOSHARE *found = nullptr;
+  bool isFound = false;
+  while (!isFound && TEBOShareDBCursorGet(db, &found) == 0) isFound = found->szPath == folder;
+  const Heap<TEBOSHARE> owner(found);
+  const int result = isFound ? 1 : TLIBCErrGet() == kErrNoMoreRecords ? 0 : -1;
+  TEBOShareDBClose(db);
+  return result;
+}

@@ -1,7 +1,8 @@
 // Stands in for the firmware's library of service shares.
 #include <dirent.h>
 #include <limits.h>
-#include <tebosdk/copy.h>
+#include <tebosdk/steps/share.h>
+#include <tebosdk/volume.h>
 
 #include "base/as_root.h"
 #include "base/change.h"
@@ -10,78 +11,67 @@
 
 namespace {
 
-// "share.NAME" in it is the note of a share that is leaving its folder: the old path, the new one, and when the folder was made. Its
-// mover has it locked.
+// "share.NAME" in it tells the old folder of a share that moves, and the new one: where to look for what a killed process has left.
+// Its mover has it locked.
 constexpr char kMoves[] = "/usr/tebo/etc/share_moves", kNote[] = "share.";
 
+// Homes are found by links, which lead nowhere while the library moves them itself.
+constexpr const char *kHomes[] = {"/var/services/homes", "/var/services/dirhomes"};
+
 std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote + share; }
+std::string DraftOf(const char *link) { return std::string(link) + ".moved"; }
 
-bool IsFolder(const std::string &path) {
+// While its disk is away, the folder is one that a job has made.
+bool IsThere(const std::string &folder) {
   struct stat status;
-  return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+  VOLUME_PATH_INFO path;
+  MOUNT_VOL_INFO volume;
+  return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+         VolumePathParseEx(folder.c_str(), &path) == 0 && TEBOMountVolInfoGet(path.root, &volume) == 0;
 }
 
-// No other folder that somebody makes in its place has the same time. "" where the file system doesn't know.
-std::string MadeAt(const std::string &folder) {
-  struct statx status {};
-  if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
-      !(status.stx_mask & STATX_BTIME))
-    return {};
-  return Format("%lld.%09u", static_cast<long long>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec);
-}
+struct Moving {
+  std::string name, old, target;
+  int code = 0;  // why its record, or Samba, doesn't follow
+};
 
-// Whether a folder is still the one that was made then.
-bool IsThere(const std::string &folder, const std::string &made) {
-  return IsFolder(folder) && (made.empty() || MadeAt(folder) == made);
-}
-
-// Whether the old folder was given up, on a volume that is there, and the new one is open: its copy counts.
-bool IsMoved(const std::string &old, const std::string &target) {
-  struct stat system, volume, share;
-  return stat("/", &system) == 0 && stat(old.substr(0, old.rfind('/')).c_str(), &volume) == 0 &&
-         volume.st_dev != system.st_dev && lstat(old.c_str(), &share) != 0 && errno == ENOENT &&
-         lstat(target.c_str(), &share) == 0 && S_ISDIR(share.st_mode) && share.st_mode & S_IRWXU;
-}
-
-// Homes are found by a link, which leads nowhere while the library moves them itself.
-bool FollowWithLinks(const std::string &old, const std::string &target) {
-  for (const std::string link : {"/var/services/homes", "/var/services/dirhomes"}) {
+bool MakeLinks(const Moving &share) {
+  for (const char *link : kHomes) {
     char place[PATH_MAX] = "";
-    const std::string draft = link + ".moved";
-    if (readlink(link.c_str(), place, sizeof place - 1) < 0 || old != place) continue;
-    unlink(draft.c_str());
-    if (symlink(target.c_str(), draft.c_str()) != 0 || rename(draft.c_str(), link.c_str()) != 0) return false;
+    unlink(DraftOf(link).c_str());
+    if (readlink(link, place, sizeof place - 1) > 0 && share.old == place &&
+        symlink(share.target.c_str(), DraftOf(link).c_str()) != 0)
+      return false;
   }
   return true;
 }
 
-// The folder, then what leads to it. All of it may have been done before, by a process that was killed and has left its note:
-// without one, what lies at the target is another's.
-int Move(const std::string &name, const std::string &old, const std::string &target, bool isNoted) {
-  constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
-  if (ShareMove(old.c_str(), target.c_str(), SHARE_MOVE_BOTH, &kAsItIs) < 0 && !(isNoted && IsMoved(old, target)))
-    return -1;
-  const int changed = ChangeShare(name, old, [&](TEBOSHARE &moved) { moved.szPath = target.c_str(); });
-  if (changed < 0 && TLIBCErrGet() != kErrNoSuchShare) return -1;
-  if (!FollowWithLinks(old, target)) return RECORD(kErrWrite);
-  return changed < 0 ? int{RECORD(kErrNoSuchShare)} : 0;
+bool PlaceLinks() {
+  for (const char *link : kHomes)
+    if (rename(DraftOf(link).c_str(), link) != 0 && errno != ENOENT) return false;
+  fsync(Open("/var/services", O_RDONLY | O_DIRECTORY).Get());
+  return true;
 }
 
-// The note stays as long as the share may have no folder.
-int MoveNoted(const std::string &note, const std::string &name, const std::string &old, const std::string &target,
-              const std::string &made) {
-  const int result = Move(name, old, target, true);
-  if (result == 0 || TLIBCErrGet() == kErrNoSuchShare || IsThere(old, made)) unlink(note.c_str());
-  return result;
+int ChangeRecord(const Moving &share) {
+  if (!MakeLinks(share)) return RECORD(kErrWrite);
+  return ChangeShare(share.name, share.old, [&](TEBOSHARE &moved) { moved.szPath = share.target.c_str(); });
 }
 
-// A job that began with "mkdir -p" while the share was away finds its folder beside it.
-bool MakeWay(const std::string &old) {
-  const std::string beside = old + Format(".%lld", static_cast<long long>(time(nullptr)));
-  return renameat2(AT_FDCWD, old.c_str(), AT_FDCWD, beside.c_str(), RENAME_NOREPLACE) == 0 || errno == ENOENT;
+// Whether the share leads to its new folder, as tebosdk/steps/share.h asks.
+int Follow(int mayChange, void *argument) {
+  Moving &share = *static_cast<Moving *>(argument);
+  if (mayChange) share.code = ChangeRecord(share) < 0 ? TLIBCErrGet() : 0;
+  const int follows = HasShare(share.target);  // also a change that fails may have been made
+  return follows == 1 && mayChange && !PlaceLinks() ? -1 : follows;
 }
 
-// What killed processes have left. What can't be finished now, as a disk is away, the next one tries again.
+// Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
+void Finish(const std::string &note, Moving share) {
+  if (HasShare(share.target) == 1 && MakeLinks(share)) PlaceLinks();
+  if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), Follow, &share) == 0) unlink(note.c_str());
+}
+
 void FinishMoves() {
   const std::unique_ptr<DIR, int (*)(DIR *)> moves(opendir(kMoves), closedir);
   while (const dirent *entry = moves ? readdir(moves.get()) : nullptr) {
@@ -90,12 +80,7 @@ void FinishMoves() {
     const ChangeLock lock(note, 0);
     const std::string text = lock.Code() ? "" : ReadFile(note).value_or("");
     const auto lines = Split(std::string_view(text), "\n");
-    if (lines.size() < 2) continue;
-    const std::string old(lines[0]), target(lines[1]), made(lines.size() > 2 ? lines[2] : "");
-    if (IsThere(old, made))
-      unlink(note.c_str());
-    else if (MakeWay(old))
-      MoveNoted(note, name, old, target, made);
+    if (lines.size() > 1) Finish(note, {name, std::string(lines[0]), std::string(lines[1])});
   }
 }
 
@@ -128,13 +113,18 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   const Heap<TEBOSHARE> share(found);
   if (share->status & SHARE_ENCRYPTED) return RECORD(kErrEncryptedShare);
   const std::string old = share->szPath, target = std::string(volume) + '/' + share->szName;
-  if (target == old) return IsFolder(old) ? 0 : int{RECORD(kErrNotFound)};
+  if (!IsThere(old)) return RECORD(kErrNotFound);
+  if (target == old) return 0;
   const std::string note = NoteOf(share->szName);
   if (mkdir(kMoves, 0700) != 0 && errno != EEXIST) return RECORD(kErrWrite);
   const ChangeLock lock(note, 0);
   if (lock.Code()) return RECORD(lock.Code());
-  if (!IsFolder(old)) return Move(share->szName, old, target, false);  // an earlier note may tell where it is
-  const std::string made = MadeAt(old);
-  if (const int code = ReplaceFile(note, old + '\n' + target + '\n' + made, 0600)) return RECORD(code);
-  return MoveNoted(note, share->szName, old, target, made);
+  // An earlier move may still wait for a disk.
+  rename(note.c_str(), (note + Format(".%lld", static_cast<long long>(time(nullptr)))).c_str());
+  if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
+  Moving moving = {share->szName, old, target};
+  const int result = ShareMoveWithRecord(old.c_str(), target.c_str(), Follow, &moving);
+  const int code = result < 0 ? TLIBCErrGet() : moving.code;
+  Finish(note, moving);
+  return code ? int{RECORD(code)} : 0;
 }

@@ -1,3 +1,4 @@
+#include <glob.h>
 #include <tebosdk/copy.h>
 
 #include "tests/copy/copy_test.h"
@@ -61,6 +62,23 @@ TEST("a share that has moved stays in its new place, when the power fails or the
   Shell("cp /volumeUSB2/usbshare.img /tmp/disk && mkdir /tmp/after && mount -o loop /tmp/disk /tmp/after");
   EQUAL(Files("/tmp/after/web"), kFiles);
   Shell("umount /tmp/after");
+}
+
+TEST("users get into the new place of a share also when the power fails right after the move") {
+  const auto copy = [] { return TEBOCopyDirToExternal(kOld, kNew, 1, &kKeepAll); };
+  const auto move = [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); };
+  for (const char *type : {"ext4", "btrfs"}) {
+    for (const auto &[work, rights] : {std::pair<int (*)(), const char *>(copy, "777"), {move, "750"}}) {
+      MountNew("ext4", "/volumeUSB1/usbshare", "40M");
+      MountNew(type, "/volumeUSB2/usbshare", "200M");
+      Shell(Format("mkdir -m 750 %s && chown 1026:100 %s && echo page > %s/index", kOld, kOld, kOld));
+      EQUAL(work(), 0);
+      Shell("cp /volumeUSB2/usbshare.img /tmp/disk; umount /volumeUSB?/usbshare; rm /volumeUSB?/usbshare.img");
+      EQUAL(Shell("mkdir -p /tmp/after && mount -o loop /tmp/disk /tmp/after && stat -c '%a %u:%g' /tmp/after/web && "
+                  "umount /tmp/after"),
+            rights + std::string(" 1026:100\n"));
+    }
+  }
 }
 
 TEST("what did not arrive stays where it was") {
@@ -265,6 +283,26 @@ TEST(
       "@tmp/@leaving_web.9/sub @leaving_web.$(stat -c %i /volumeUSB2/usbshare/web).755.carried/sub");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
   EQUAL(Shell("find /volumeUSB?/usbshare -name '*web*' -o -name sub"), std::string(kNew) + "\n");
+}
+
+TEST("a killed move that is repeated to another disk takes nothing for its copy that lies there") {
+  constexpr char kOther[] = "/volumeUSB3/usbshare/web";
+  for (const bool isInUse : {false, true}) {
+    for (const int disk : {1, 2, 3}) MountNew("ext4", Format("/volumeUSB%d/usbshare", disk), "40M");
+    Shell(Format("mkdir %s && cd %s && echo old | tee letter > plan", kOld, kOld));
+    // On new disks it has the same inode. Somebody has gone on with it.
+    EQUAL(TEBOCopyDirToExternal(kOld, kOther, 1, &kKeepAll), 0);
+    Shell(Format("echo mine > %s/letter; echo new > %s/plan", kOther, kOld));
+    const auto isTime = [&] {
+      struct stat status;
+      return access(kOld, F_OK) != 0 && (!isInUse || (stat(kNew, &status) == 0 && status.st_mode & S_IRWXU));
+    };
+    KillWhen(isTime, [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); });
+    EQUAL(ShareMove(kOld, kOther, SHARE_MOVE_BOTH, nullptr), isInUse ? -1 : 0);
+    EQUAL(Shell("cat /volumeUSB3/usbshare/web*/letter | grep mine"), "mine\n");
+    EQUAL(Text(std::string(isInUse ? kNew : kOther) + "/plan"), "new\n");
+    Shell("umount /volumeUSB?/usbshare");
+  }
 }
 #endif
 
@@ -500,4 +538,19 @@ KERNEL_TEST("a share moves to a FAT disk, and stays where some of its names woul
       }
       EQUAL(Text(std::string(kOld) + "/sub/" + name) + Text(std::string(kOld) + "/sub/" + other), "oneanother");
     }
+#ifdef __x86_64__
+  // Folders there have other inodes after each start: what a killed move has left is beside the old place.
+  Shell("rm -rf /volumeUSB?/usbshare/*web*");
+  Put(std::string(kOld) + "/letter", "dear");
+  const auto isInUse = [] {
+    glob_t found;
+    const bool isThere = glob("/volumeUSB1/usbshare/@leaving_web.*.carried.*", 0, nullptr, &found) == 0;
+    globfree(&found);
+    return isThere;
+  };
+  KillWhen(isInUse, [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); });
+  Shell("umount /volumeUSB2/usbshare; mount -o loop /volumeUSB2/usbshare.img /volumeUSB2/usbshare");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), -1);
+  EQUAL(Shell("cat /volumeUSB?/usbshare/web*/letter"), "deardear");
+#endif
 }

@@ -163,38 +163,96 @@ TEST("what is being written to a share or a home while it moves arrives whole, o
       "777\n@tmp\nlost+found\nweb/film\nbackup\n");
 }
 
-TEST("a share whose move was killed has its folder again as soon as any share moves, and moves on from there") {
+TEST("a share whose move was cut short has its files, also when a disk is away for a while") {
   PutVolumes();
-  const auto prepare = [] {
-    Shell("rm -rf /volumeUSB?/usbshare/* /usr/tebo/etc/share_moves");
-    for (const char *share : {"web", "photo"}) {
-      const std::string path = Format("/volumeUSB1/usbshare/%s", share);
-      Put(path + "/file", share);
-      EQUAL(StoreShare({.szName = share, .szPath = path.c_str()}, ReadShare(share) ? share : nullptr), 0);
-    }
+  constexpr char kOther[] = "/volumeUSB3/usbshare", kLink[] = "/var/services/homes";
+  MountNew("ext4", kOther, "20M");
+  Shell(std::string("mkdir ") + kOther + "/photo");
+  EQUAL(StoreShare("photo", (std::string(kOther) + "/photo").c_str()), 0);
+  const std::string old = std::string(kFrom) + "/homes";
+  const auto prepare = [&] {
+    Shell(Format("rm -rf /volumeUSB[12]/usbshare/* /usr/tebo/etc/share_moves; ln -sfn %s %s", old.c_str(), kLink));
+    Put(old + "/file", "letters");
+    EQUAL(StoreShare({.szName = "homes", .szPath = old.c_str()}, ReadShare("homes") ? "homes" : nullptr), 0);
   };
-  prepare();
-  SpoilEachWrite(
-      kKilled, [] { return Move("web") == 0; },
-      [&](bool, bool) {
-        // A job makes its folder again.
-        const bool isAway = access("/volumeUSB1/usbshare/web", F_OK) != 0;
-        if (isAway) Put("/volumeUSB1/usbshare/web/backup/today", "");
-        EQUAL(Move("photo"), 0);
-        const std::string folder = ReadShare("web")->szPath;
-        EQUAL(Text(folder + "/file"), "web");
-        EQUAL(Shell("find /usr/tebo/etc -name 'share.*'"), "");
-        CHECK(Text("/usr/tebo/etc/smb.conf").find("path=" + folder + '\n') != std::string::npos);
-        EQUAL(TLIBServiceShareMoveWraper("web", kFrom, 0, 0), 0);  // back again
-        EQUAL(Text("/volumeUSB1/usbshare/web/file"), "web");
-        prepare();
-      },
-      2);
+  const auto found = [&] {
+    const std::string folder = ReadShare("homes")->szPath, mode = Shell("stat -c %a " + folder + " 2> /dev/null || :");
+    return Text(folder + "/file") + " " + Text(std::string(kLink) + "/file") + " " + mode;
+  };
+  const auto anyMove = [&] { EQUAL(TLIBServiceShareMoveWraper("photo", kOther, 0, 0), 0); };
+  const struct {
+    Fault fault;
+    const char *away;
+  } cases[] = {{kRefused, nullptr}, {kKilled, nullptr}, {kKilled, kFrom}, {kKilled, kTo}};
+  for (const auto &each : cases) {
+    prepare();
+    SpoilEachWrite(
+        each.fault, [] { return Move("homes") == 0; },
+        [&](bool ended, bool) {
+          if (ended) EQUAL(found(), "letters letters 755\n");
+          // A job makes its folder again.
+          const bool isAway = access(old.c_str(), F_OK) != 0;
+          if (isAway) Put(old + "/backup/today", "");
+          if (each.away) {
+            Shell(Format("umount %s", each.away));
+            Put(std::string(each.away) + "/homes/backup/today", "");
+            anyMove();
+            // The other disk has all, or the share waits for this one, and takes nothing else for its own.
+            if (std::string(ReadShare("homes")->szPath).starts_with(each.away))
+              EQUAL(TLIBServiceShareMoveWraper("homes", kOther, 0, 0), -1);
+            else
+              EQUAL(found(), "letters letters 755\n");
+            Shell(Format("rm -r %s/homes && mount -o loop %s.img %s", each.away, each.away, each.away));
+          }
+          anyMove();
+          EQUAL(found(), "letters letters 755\n");
+          EQUAL(Shell("find /usr/tebo/etc -name 'share.*'; ls -d /volumeUSB?/usbshare/@leaving* 2> /dev/null || :"),
+                "");
+          const std::string folder = ReadShare("homes")->szPath;
+          CHECK(Text("/usr/tebo/etc/smb.conf").find("path=" + folder + '\n') != std::string::npos);
+          EQUAL(TLIBServiceShareMoveWraper("homes", kFrom, 0, 0), 0);  // back again
+          EQUAL(Text(old + "/file"), "letters");
+          prepare();
+        },
+        3);
+  }
   // Its folder is nowhere, and another one by its name is not its own.
-  Shell("rm -r /volumeUSB1/usbshare/web");
-  Put("/volumeUSB2/usbshare/web/letter", "private");
-  for (const char *volume : {kFrom, kTo, kTo}) EQUAL(TLIBServiceShareMoveWraper("web", volume, 0, 0), -1);
+  Shell("rm -r " + old);
+  Put(std::string(kTo) + "/homes/letter", "private");
+  for (const char *volume : {kFrom, kTo, kTo}) EQUAL(TLIBServiceShareMoveWraper("homes", volume, 0, 0), -1);
 }
+
+#ifdef __x86_64__
+TEST(
+    "a share that is made anew or restored after its move was killed stays as it is, whatever lies where it was to "
+    "go") {
+  PutVolumes();
+  for (const char *share : {"web", "photo"}) {
+    Put(Format("/volumeUSB1/usbshare/%s/file", share), "old");
+    EQUAL(StoreShare(share, Format("/volumeUSB1/usbshare/%s", share).c_str()), 0);
+  }
+  Put(std::string(kNew) + "/file", "older");
+  const auto isCopied = [] { return access("/volumeUSB2/usbshare/@tmp/web/file", F_OK) == 0; };
+  KillWhen(isCopied, [] { return Move("web"); });
+  Shell(std::string("rm -r ") + kOld);
+  Put(std::string(kOld) + "/file", "new");
+  for (const char *volume : {kTo, kFrom}) {
+    EQUAL(TLIBServiceShareMoveWraper("photo", volume, 0, 0), 0);
+    EQUAL(ReadShare("web")->szPath + Text(std::string(kOld) + "/file"), std::string(kOld) + "new");
+  }
+}
+
+TEST("whoever works in a share whose move was killed at its end finds all as he left it") {
+  PutVolumes();
+  Shell(Format("mkdir %s/photo %s && cd %s && echo old | tee letter > gone", kFrom, kOld, kOld));
+  EQUAL(StoreShare("photo", (std::string(kFrom) + "/photo").c_str()), 0);
+  EQUAL(StoreShare("web", kOld), 0);
+  KillWhen([] { return Text("/usr/tebo/etc/smb.conf").find(kNew) != std::string::npos; }, [] { return Move("web"); });
+  Shell(Format("cd %s && echo mine > letter && rm gone", kNew));
+  EQUAL(TLIBServiceShareMoveWraper("photo", kFrom, 0, 0), 0);
+  EQUAL(Shell(Format("cd %s && ls && cat letter && ls -A %s", kNew, kFrom)), "letter\nmine\n@tmp\nlost+found\nphoto\n");
+}
+#endif
 
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
   PutVolumes();
