@@ -2,94 +2,19 @@
 
 #include "common/retire.h"
 
-#include <linux/magic.h>
-#include <sys/statfs.h>
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
 #include "common/draft.h"
 #include "common/folders.h"
 #include "common/kernel/nfs_server.h"
+#include "common/leaving.h"
 #include "common/move_place.h"
 #include "common/take_apart.h"
 #include "common/tree.h"
 #include "common/volumes/folder_clients.h"
 
 namespace {
-
-constexpr char kLeaving[] = "@leaving_", kCarried[] = "carried", kRecorded[] = "recorded", kLate[] = ".late";
-
-// A folder that has left its name. Its new one, which only root makes and no share can have, tells its copy, its mode, and since
-// when the copy has all of it.
-struct Leaving {
-  std::string path, copy;
-  mode_t mode;
-  std::optional<CopyClock> carried = {};
-  bool isRecorded = false;
-};
-
-std::string LeavingPrefix(const std::string &folder) {
-  const size_t name = folder.rfind('/') + 1;
-  return folder.substr(0, name) + kLeaving + folder.substr(name) + '.';
-}
-
-// "12-1798470000-123456789": on new disks the first folder always has the same inode, but it was made at another time.
-std::string NameOfCopy(const std::string &copy) {
-  std::string name = IdentityOf(copy);
-  std::replace_if(
-      name.begin(), name.end(), [](char letter) { return letter == ' ' || letter == '.'; }, '-');
-  return name;
-}
-
-// Older versions told the inode alone.
-bool IsCopyOf(const Leaving &leaving, const std::string &copy) {
-  return (NameOfCopy(copy) + '-').starts_with(leaving.copy + '-');
-}
-
-// FAT gives folders other inodes after each start: nobody knows a copy there.
-bool IsOnFat(const std::string &copy) {
-  constexpr uint32_t kExFat = 0x2011BAB0;
-  struct statfs status;
-  if (statfs(copy.c_str(), &status) != 0) return false;
-  const auto type = static_cast<uint32_t>(status.f_type);
-  return type == MSDOS_SUPER_MAGIC || type == kExFat;
-}
-
-// Reads "@leaving_web.COPY.MODE", perhaps with ".carried.TIME" or ".recorded.TIME".
-std::optional<Leaving> ReadLeaving(const std::string &path, const std::string &prefix) {
-  if (!path.starts_with(prefix)) return std::nullopt;
-  const auto parts = Split(std::string_view(path).substr(prefix.size()), ".");
-  const auto mode = parts.size() > 1 ? ParseNumber<mode_t>(parts[1], 8) : std::nullopt;
-  if (!mode) return std::nullopt;
-  Leaving found = {path, std::string(parts[0]), *mode};
-  if (parts.size() == 2) return found;
-  found.isRecorded = parts[2] == kRecorded;
-  if (!found.isRecorded && parts[2] != kCarried) return std::nullopt;
-  // Older versions told no time.
-  found.carried = CopyClock::From(parts.size() > 3 ? ParseNumber<int64_t>(parts[3]).value_or(0) : INT64_MAX);
-  return found;
-}
-
-std::vector<Leaving> FindLeaving(const std::string &folder) {
-  const std::string prefix = LeavingPrefix(folder), above = prefix.substr(0, prefix.rfind('/') + 1);
-  const Fd entries = Open(above.c_str(), O_RDONLY | O_DIRECTORY);
-  std::vector<Leaving> all;
-  for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
-    std::string path = above + entry.name;
-    if (path.ends_with(kLate)) path.resize(path.size() - strlen(kLate));  // the folder itself may be gone
-    if (auto found = ReadLeaving(path, prefix)) all.push_back(std::move(*found));
-  }
-  return all;
-}
-
-// On the disk before anything else changes.
-bool Rename(const std::string &folder, const std::string &path) {
-  if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, path) != 0)
-    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), path.c_str()), false;
-  TEBOEARename(folder.c_str(), path.c_str(), -1, &kNoIndex);
-  IsSynced(path.substr(0, path.rfind('/') + 1));
-  return true;
-}
 
 void GiveNameBack(const Leaving &leaving, const std::string &folder) {
   const KeepRecord keep;
@@ -118,14 +43,6 @@ void RemoveTrash(const std::string &folder) {
 int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last) {
   if (EndClients(folder, now) && CarryRest(now, copy, *last)) return 0;
   return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-}
-
-int NoteCarried(Leaving *leaving, int64_t since, bool isRecorded) {
-  const std::string path =
-      leaving->path + Format(".%s.%lld", isRecorded ? kRecorded : kCarried, static_cast<long long>(since));
-  if (!Rename(leaving->path, path)) return RECORD(kErrMove);
-  leaving->path = path;
-  return 0;
 }
 
 int ChangeRecord(const std::string &folder, const std::string &copy, Rest *last, const Follow &follow) {
@@ -182,33 +99,34 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest,
   if (!isGone && !IsFolder(copy)) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
   if (!isGone && JudgeMounts(folder) < 0) return -1;
   const mode_t mode = status.st_mode & 07777;
-  Leaving leaving = {LeavingPrefix(folder) + Format("%s.%o", NameOfCopy(copy).c_str(), mode), "", mode};
   Rest last = rest;
   last.isLast = true;
-  if (isGone || !Rename(folder, leaving.path)) {  // on a disk that can only be read it stays
+  auto leaving = isGone ? std::nullopt : Leave(folder, copy, mode);
+  if (!leaving) {  // it stays where it is
     if (!isGone && CarryLast(folder, folder, copy, &last) < 0) return -1;
     if (ChangeRecord(folder, copy, &last, follow) < 0) return -1;
     return OpenCopy(folder, copy, last), 0;
   }
   if (!last.mode) last.mode = mode;
-  chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
-  if (CarryLast(folder, leaving.path, copy, &last) < 0 ||
-      NoteCarried(&leaving, last.clock->Since(), follow != nullptr) < 0 ||
-      ChangeRecord(leaving.path, copy, &last, follow) < 0) {
-    if (!follow || follow(false) == 0) GiveNameBack(leaving, folder);
+  chmod(leaving->path.c_str(), 0);  // nor can processes that have it open make files there
+  if (CarryLast(folder, leaving->path, copy, &last) < 0 ||
+      NoteCarried(&*leaving, last.clock->Since(), follow != nullptr) < 0 ||
+      ChangeRecord(leaving->path, copy, &last, follow) < 0) {
+    if (!follow || follow(false) == 0) GiveNameBack(*leaving, folder);
     return -1;
   }
-  UseCopy(folder, leaving, copy, last);
+  UseCopy(folder, *leaving, copy, last);
   return 0;
 }
 
 bool FinishRetiring(const std::string &folder, const std::string &copy, Rest rest, const Follow &follow) {
+  const int follows = follow ? follow(false) : 1;
+  if (follows < 0) return false;  // nobody can tell which of them counts
   bool isDone = false;
   rest.isLast = true;
   rest.others = CopyClock::From(0);  // a killed process may have let them in, nobody knows when
   for (const Leaving &leaving : FindLeaving(folder)) {
-    const bool isWhole = !leaving.carried || (leaving.isRecorded && follow && follow(false) == 0);
-    if (isWhole) {
+    if (!leaving.carried || (leaving.isRecorded && follows == 0)) {
       GiveNameBack(leaving, folder);
     } else if (IsOnFat(copy)) {
       for (const char *part : {"", kLate}) Show(leaving.path + part, leaving.mode, folder);

@@ -1,13 +1,12 @@
 // The end of a move to another file system: the old folder is given up. There is always one that has all:
 //
 //   1. The copy is in its place, whole but for what clients still do, and closed to them.
-//   2. The folder leaves its name: it is "@leaving_web.COPY.MODE" beside that, out of its clients' way. The copy gets the rest, and
-//      ".carried.TIME" behind that name tells so; ".recorded.TIME" where a record leads to the folder, such as that of a share.
-//   3. The copy is opened, and the record leads there from now on.
+//   2. The folder leaves its name (common/leaving.h), out of its clients' way. The copy gets the rest, and the new name tells so.
+//   3. The copy is opened, and the record, such as that of a share, leads there from now on.
 //   4. The folder is deleted. What somebody who stands in it has stored since then follows.
 //
-// When a process is killed, the next one gives the folder its name again as long as that is whole: before ".carried", or while
-// the record leads there. Else the copy is all that counts: 4 is done, and waits while a disk is away.
+// When a process is killed, the next one gives the folder its name again as long as that is surely whole: before the end of 2, or
+// while a record leads there. Else the copy is all that counts: 4 is done, and waits while a disk is away.
 #pragma once
 
 #include <functional>

@@ -1,0 +1,92 @@
+#include "common/common.h"
+
+#include "common/leaving.h"
+
+#include <linux/magic.h>
+#include <sys/statfs.h>
+#include <tebosdk/ea.h>
+
+#include "common/draft.h"
+#include "common/folders.h"
+#include "common/move_place.h"
+#include "common/tree.h"
+
+namespace {
+
+constexpr char kCarried[] = "carried", kRecorded[] = "recorded";
+
+std::string LeavingPrefix(const std::string &folder) {
+  const size_t name = folder.rfind('/') + 1;
+  return folder.substr(0, name) + kLeaving + folder.substr(name) + '.';
+}
+
+// "12-1798470000-123456789": on new disks the first folder always has the same inode, but it was made at another time.
+std::string NameOfCopy(const std::string &copy) {
+  std::string name = IdentityOf(copy);
+  std::replace_if(
+      name.begin(), name.end(), [](char letter) { return letter == ' ' || letter == '.'; }, '-');
+  return name;
+}
+
+std::optional<Leaving> ReadLeaving(const std::string &path, const std::string &prefix) {
+  if (!path.starts_with(prefix)) return std::nullopt;
+  const auto parts = Split(std::string_view(path).substr(prefix.size()), ".");
+  const auto mode = parts.size() > 1 ? ParseNumber<mode_t>(parts[1], 8) : std::nullopt;
+  if (!mode) return std::nullopt;
+  Leaving found = {path, std::string(parts[0]), *mode};
+  if (parts.size() == 2) return found;
+  found.isRecorded = parts[2] == kRecorded;
+  if (!found.isRecorded && parts[2] != kCarried) return std::nullopt;
+  // Older versions told no time.
+  found.carried = CopyClock::From(parts.size() > 3 ? ParseNumber<int64_t>(parts[3]).value_or(0) : INT64_MAX);
+  return found;
+}
+
+// On the disk before anything else changes.
+bool Rename(const std::string &folder, const std::string &path) {
+  if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, path) != 0)
+    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), path.c_str()), false;
+  TEBOEARename(folder.c_str(), path.c_str(), -1, &kNoIndex);
+  IsSynced(path.substr(0, path.rfind('/') + 1));
+  return true;
+}
+
+}  // namespace
+
+std::vector<Leaving> FindLeaving(const std::string &folder) {
+  const std::string prefix = LeavingPrefix(folder), above = prefix.substr(0, prefix.rfind('/') + 1);
+  const Fd entries = Open(above.c_str(), O_RDONLY | O_DIRECTORY);
+  std::vector<Leaving> all;
+  for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
+    std::string path = above + entry.name;
+    if (path.ends_with(kLate)) path.resize(path.size() - strlen(kLate));  // the folder itself may be gone
+    if (auto found = ReadLeaving(path, prefix)) all.push_back(std::move(*found));
+  }
+  return all;
+}
+
+std::optional<Leaving> Leave(const std::string &folder, const std::string &copy, mode_t mode) {
+  Leaving leaving = {LeavingPrefix(folder) + Format("%s.%o", NameOfCopy(copy).c_str(), mode), NameOfCopy(copy), mode};
+  return Rename(folder, leaving.path) ? std::optional(std::move(leaving)) : std::nullopt;
+}
+
+int NoteCarried(Leaving *leaving, int64_t since, bool isRecorded) {
+  const char *word = isRecorded ? kRecorded : kCarried;
+  const std::string path = leaving->path + Format(".%s.%lld", word, static_cast<long long>(since));
+  if (!Rename(leaving->path, path)) return RECORD(kErrMove);
+  leaving->path = path;
+  return 0;
+}
+
+// Older versions told the inode alone.
+bool IsCopyOf(const Leaving &leaving, const std::string &copy) {
+  return (NameOfCopy(copy) + '-').starts_with(leaving.copy + '-');
+}
+
+bool IsOnFat(const std::string &copy) {
+  constexpr uint32_t kExFat = 0x2011BAB0;
+  struct statfs status;
+  if (statfs(copy.c_str(), &status) != 0) return false;
+  const auto type = static_cast<uint32_t>(status.f_type);
+  return type == MSDOS_SUPER_MAGIC || type == kExFat;
+}
