@@ -201,6 +201,20 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
   EQUAL(MountUsb(), 0);
   EQUAL(TEBOVolumeIsWritable("/volumeUSB1/usbshare"), 1);
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+
+  // The copy of a table that the disk had before the array lies behind the marks, and says nothing about what is in it: a file
+  // system, or another table, beside which the old one's header may be left.
+  for (const char *content : {"mkfs.ext4 -q -F /dev/md56", "table gpt", "table dos"}) {
+    Shell(Format(
+        "table() { echo 2048 | sfdisk -q -w never -X $1 /dev/md56 && udevadm settle && mkfs.ext4 -q /dev/md56p1; }; "
+        "wipefs -qa /dev/sdh? /dev/sdh; echo 2048 | sfdisk -q -X gpt /dev/sdh && udevadm settle && "
+        "mdadm -q -C /dev/md56 -R -e 0.90 -l1 -n2 /dev/sdh missing && %s && mdadm -qS /dev/md56 && "
+        "blockdev --rereadpt /dev/sdh && udevadm settle",
+        content));
+    EQUAL(MountUsb(), 0);
+    EQUAL(content + Shell("findmnt -rno OPTIONS /volumeUSB1/usbshare | cut -d, -f1"), Format("%sro\n", content));
+    EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
+  }
 }
 
 namespace {
