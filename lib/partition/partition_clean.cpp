@@ -3,6 +3,7 @@
 #include <tebosdk/disk.h>
 #include <tebosdk/raid.h>
 
+#include "common/spaces/disk_users.h"
 #include "partition/partition_internal.h"
 
 int PartitionAddTable(const char *disk) {
@@ -19,6 +20,7 @@ int PartitionAddTable(const char *disk) {
 int PartitionClean(const char *disk, int which) {
   constexpr const char *kRanges[] = {nullptr, "1:2", "3:128", "-1"};
   if (!disk) return FAIL(kErrBadParameter, "Bad parameters");
+  if (which == PARTITION_ALL && LeaveOldArray(disk) < 0) return -1;
   const bool deletes = which >= PARTITION_SYSTEM && which <= PARTITION_ALL;
   const bool isDone = !deletes || RunPartitionTool(disk, {"--fast-delete", kRanges[which]}) == 0;
   return PartitionAddTable(disk) == 0 && isDone ? 0 : -1;

@@ -137,12 +137,12 @@ int TEBOSpaceDiskInit(SPACE_DISK_INPUT *request, PTLIBSZLIST *partitions, SPACE_
   if (!request->space && RefuseDisksWithData(request->disks) < 0) return -1;
   if (request->space && TLIBSpaceDiskPartitionGet(request->space, &request->layout) < 0)
     return FAILED("Fail to get disk partition layout of space [%s]", request->space->path);
-  if (request->space && ForgetMarks(request->disks) < 0) return -1;
   PartitionList plan;
   int type;
   if (TEBOSpaceDiskDataPartitionPlan(request, Out(plan), &type) < 0)
     return FAILED("Failed to decide data partition layout: %d", request->deviceType);
   if (!plan) return FAIL(kErrTooSmall, "Too few disks with enough room");
+  if (request->space && ForgetMarks(request->disks) < 0) return -1;
   if (type != DATA_PART_WHOLE_DISK && !request->keepLayout &&
       TEBOSpaceDiskSysPartitionCreateAndJoin(request->disks, request->layout) < 0)
     return FAILED("failed to init disks for system");

@@ -18,9 +18,10 @@ bool CanMake(int fsType, bool onlyPartition) {
   return fsType >= 0 && fsType <= last && TEBOFSMKFSOptGet(fsType, options, sizeof options) == 0;
 }
 
-// The last question before the first write: only a device that nobody uses can be had like this.
+// The last question before the first write: only a device that nobody uses can be had like this. Opened to be written, it would
+// get the device manager's attention, which brings old arrays back.
 int CheckIsFree(const std::string &device, Place caller = Here()) {
-  if (Open(device.c_str(), O_RDWR | O_EXCL)) return 0;
+  if (Open(device.c_str(), O_RDONLY | O_EXCL)) return 0;
   return FAIL_AT(caller, kErrOpen, "Failed to open device '%s', err '%m' ", device.c_str());
 }
 

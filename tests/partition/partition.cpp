@@ -238,6 +238,31 @@ KERNEL_TEST("a new partition shows nothing that an older one has left at its end
   EQUAL(sector, kMark);
 }
 
+KERNEL_TEST("a disk that was a whole member of an array gets a new table, which doesn't bring the array back") {
+  PrepareDisks();
+  const auto arrays = [] { return Shell("udevadm settle; ls /sys/block | grep ^md | xargs"); };
+  const auto make = [](const char *version) {
+    Shell(Format("mdadm -q -C /dev/md5 -R -e %s -l1 -n2 -z 200M /dev/sdh missing", version));
+  };
+  for (const char *version : {"0.90", "1.0", "1.2"}) {
+    make(version);
+    EQUAL(PartitionClean("/dev/sdh", PARTITION_ALL), -1);  // it may be somebody's
+    EQUAL(arrays(), "md5\n");
+    Shell("mdadm -qS /dev/md5");
+    AssembleArrays(true);
+    EQUAL(PartitionClean("/dev/sdh", PARTITION_ALL), 0);
+    EQUAL(arrays(), "\n");
+    AssembleArrays(false);
+  }
+
+  // A file system without partitions doesn't pass for a part of the new table.
+  make("1.0");
+  Shell("mkfs.vfat -I /dev/md5 > /dev/null; mdadm -qS /dev/md5");
+  EQUAL(PartitionClean("/dev/sdh", PARTITION_ALL), 0);
+  EQUAL(TEBOIsUSBDiskFATNoPartition("/dev/sdh"), 0);
+  EQUAL(Shell("wipefs /dev/sdh | grep -c 'vfat\\|raid' || true"), "0\n");
+}
+
 KERNEL_TEST("single partitions are made and deleted by a specification") {
   PrepareDisks();
   const PARTITION_SPEC first = {1, 0x83, 2048, 1 << 18}, second = {2, 0x82, 100, 0};

@@ -429,7 +429,10 @@ KERNEL_TEST("used disks without a partition table become a space where the devic
   Shell("mdadm -qS " + Create(mirror));
   for (const char *disk : {"sdb", "sdc"}) {
     EQUAL(TLIBDiskRemoveFromSysAndSwap(disk), 1);
-    Shell(Format("dd if=/dev/zero of=/dev/%s bs=1M count=1 conv=fsync 2> /dev/null; udevadm settle", disk));
+    Shell(
+        Format("dd if=/dev/zero of=/dev/%s bs=1M count=1 conv=fsync 2> /dev/null; udevadm settle; "
+               "mdadm -q -C /dev/md5 -R -e 1.0 -l1 -n2 -z 200M /dev/%s missing; mdadm -qS /dev/md5",
+               disk, disk));  // each was a whole member, too
   }
   AssembleArrays(true);
   EQUAL(TEBOSpaceDelete(Create(mirror).c_str()), 0);

@@ -215,6 +215,14 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
     EQUAL(content + Shell("findmnt -rno OPTIONS /volumeUSB1/usbshare | cut -d, -f1"), Format("%sro\n", content));
     EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
   }
+
+  // Nor does the first write of a format bring the array back.
+  EQUAL(MountUsb(), 0);
+  AssembleArrays(true);
+  EQUAL(TLIBVolumeExternalVolInit("sdh", FS_EXT4), 0);
+  AssembleArrays(false);
+  EQUAL(TEBOVolumeIsWritable("/volumeUSB1/usbshare"), 1);
+  EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
 }
 
 namespace {

@@ -6,6 +6,7 @@
 
 #include "base/deadline.h"
 #include "common/kernel/mounts.h"
+#include "common/run.h"
 #include "common/volumes/mount_users.h"
 
 namespace {
@@ -67,6 +68,14 @@ int RefuseInUse(const char *device, Place caller) {
     if (Open(device, O_RDONLY | O_EXCL) || errno != EBUSY) return 0;
     if (attempt == 20) return FAIL_AT(caller, kErrDevice, "%s is in use", device);
   }
+}
+
+int LeaveOldArray(const char *disk) {
+  constexpr char kTypes[] = "linux_raid_member,ddf_raid_member,isw_raid_member";  // all that come back
+  const AsRoot root;
+  if (!Open(disk, O_RDONLY | O_EXCL) && errno == EBUSY) return 0;
+  if (Run({"/sbin/wipefs", "-q", "-a", "-t", kTypes, disk}) == 0) return 0;
+  return FAIL(kErrCommand, "%s is still in an array", disk);
 }
 
 int DiskClaims::Add(PTLIBSZLIST disks) {

@@ -23,6 +23,10 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
 // -1, recorded for the caller, when the device is mounted or lies below another one. Tools may hold one for a moment.
 int RefuseInUse(const char *device, Place caller = Here());
 
+// Before the first write to a disk that is made anew: if it was a whole member of an array, the device manager would bring that
+// back. One in use keeps what it has.
+int LeaveOldArray(const char *disk);
+
 // Locks disks that become part of a space. Until an array has them, which takes a while, nothing else shows that they
 // are taken.
 class DiskClaims {

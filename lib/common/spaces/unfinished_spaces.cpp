@@ -39,6 +39,7 @@ std::optional<std::string> MarkOf(const char *device) {
 int WriteMark(const char *disk, const char *name) {
   Sector sector = {};
   CopyText(sector.data(), sector.size(), name);
+  if (LeaveOldArray(disk) < 0) return -1;
   const Fd device = Open(disk, O_WRONLY);
   constexpr off_t kPlace = kMarkSector * sizeof(Sector);
   if (device && pwrite(device.Get(), sector.data(), sector.size(), kPlace) == ssize_t{sector.size()} &&
