@@ -102,7 +102,27 @@ int RemoveForgottenRaids(const SPACE_INFO &space) {
   return 0;
 }
 
+// Another machine's system, which has come with the disks, would keep them from every other space.
+int StopOtherSystem(const SPACE_INFO &space) {
+  StringList disks, arrays, members;
+  if (TEBOSpaceDiskEnum(&space, &disks.get) < 0) return -1;
+  for (const std::string disk : disks)
+    for (const std::string &partition : {disk + "1", disk + "2"})
+      for (const std::string &holder :
+           Glob(Format("/sys/class/block/%s/holders/md*", BaseName(partition))).value_or(std::vector<std::string>())) {
+        const std::string array = Format("/dev/%s", BaseName(holder));
+        if (array == "/dev/md0" || array == "/dev/md1" || HasRaid(space, array.c_str())) continue;
+        if (!arrays.Has(array.c_str())) arrays.Push(array);
+        members.Push(partition);
+      }
+  for (const char *array : arrays)
+    if (RAIDStop(array) < 0) return -1;
+  for (const char *member : members) RAIDSBClean(member);
+  return 0;
+}
+
 int RemoveFromDisks(const SPACE_INFO &space) {
+  if (StopOtherSystem(space) < 0) return -1;
   if (space.vg) {
     StringList raids;
     TEBOSpaceRAIDPathEnum(&space, &raids.get);

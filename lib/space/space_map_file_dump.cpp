@@ -266,6 +266,20 @@ bool Rebuild::JoinKnownGroup(const RAID_INFO &raid, const TEBO_BLOCK &block) {
   return false;
 }
 
+// Disks from another machine bring its system along, on their first two partitions. Their marks name the arrays of their space
+// alone.
+bool IsOtherSystem(const RAID_INFO &raid, const TEBO_BLOCK &block, const LVM_VG_SB_LIST *groups) {
+  constexpr int kLastOfSystem = 2;
+  const LVM_VG_SEARCH_COND condition = {nullptr, raid.path};
+  LVM_VG_SB *group = nullptr;
+  for (const RAID_DISK &member : Each(raid.disks)) {
+    char disk[128];
+    const int partition = TEBODiskPartitionNumGet(member.path, disk, sizeof disk);
+    if (partition < 1 || partition > kLastOfSystem) return false;
+  }
+  return TLIBCSzListFind(block.raidUuids, raid.uuid) < 0 && LVMVgSBListSearch(groups, &condition, &group) != 1;
+}
+
 int Rebuild::AddRaid(const RAID_INFO &found) {
   RAID_INFO raid = found;  // its members are still the other's
   const int hasUuid = raid.disks ? RAIDUUIDGet(raid.path, raid.uuid, sizeof raid.uuid) : -1;
@@ -283,7 +297,7 @@ int Rebuild::AddRaid(const RAID_INFO &found) {
     if (result != 1) LOG(LOG_ERR, "Failed to get TEBO-block of '%s', ret=%d", raid.path, result);
     const bool mayBeOfUnit = raid.number > kLastInternalArray;  // which doesn't answer now
     if (result < 0 || (result == 0 && mayBeOfUnit)) return AddUnread(raid), 0;
-    if (result == 0) return 0;
+    if (result == 0 || IsOtherSystem(raid, *block, groups_.get())) return 0;
   }
   if (!block->hasVg) return AddSpace(raid, *block, nullptr);
   const LVM_VG_SEARCH_COND condition = {block->vgUuid, nullptr};

@@ -3,7 +3,7 @@
 
 #include "tests/machine/disks.h"
 #include "tests/space/marks.h"
-#include "tests/space/requests.h"
+#include "tests/spacechange/volumes.h"
 
 KERNEL_TEST("groups on a PC's disks keep their names, and give back those of the machine's own volumes") {
   PrepareDisks();
@@ -44,4 +44,38 @@ KERNEL_TEST("groups on a PC's disks keep their names, and give back those of the
   Put("/tmp/hosts/host0/tebo_pm_info", "tebo_device_list=\"/dev/sdf\"\n");
   Shell("mount --bind /tmp/hosts /sys/class/scsi_host");
   EQUAL(LVMLvExist("/dev/vg1001", "lv"), 1);
+}
+
+KERNEL_TEST("another machine's system comes with the disks of a space, but is no part of it, nor in the way") {
+  const auto dump = [] {
+    EQUAL(TEBOSpaceMapFileDump(), 1);
+    return Shell("grep -o 'path=./dev/md[0-9]*' /tmp/space/space_mapping.xml | cut -d/ -f3 | xargs");
+  };
+  PrepareDisks();
+  MakeSystemArrays();
+  EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdc"}), "/dev/vg1");
+  Shell(
+      "while grep -q 'recovery\\|resync' /proc/mdstat; do sleep 0.2; done; mdadm -qS /dev/md0; "
+      "mdadm --zero-superblock /dev/sdb1 /dev/sdc1; mdadm -qA --run /dev/md0 /dev/sda1");
+  MakeMirror("/dev/md127", "/dev/sdb1 /dev/sdc1", 64);  // as the tool calls those of other machines
+  Shell("mkfs.ext4 -q /dev/md127; mdadm -q /dev/md2 --fail /dev/sdc3 --remove /dev/sdc3");
+
+  // The pool's own array gets the new disk, and the pool no other array.
+  EQUAL(dump(), "md2\n");
+  EQUAL(Ask("/dev/vg1", "/dev/sdd", TEBOSpaceRepair), 0);
+  EQUAL(Ask("/dev/vg1", "", TEBOSpaceExpandUnalloc), 0);
+  EQUAL(State("/dev/vg1"), "2 2/2 0");
+  EQUAL(Trim(Shell("blkid -p -o value -s TYPE /dev/md127; pvs --noheadings -o name | xargs")), "ext4\n/dev/md2");
+
+  // Unless it has one already: then there may be data on it.
+  Shell("wipefs -qa /dev/md127; vgextend -qy vg1 /dev/md127 > /dev/null");
+  EQUAL(dump(), "md2 md127\n");
+  Shell("vgreduce -q vg1 /dev/md127 > /dev/null; pvremove -q /dev/md127 > /dev/null");
+  EQUAL(dump(), "md2\n");
+
+  AssembleArrays(true);
+  EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
+  EQUAL(Shell("udevadm settle; ls /sys/block | grep ^md | xargs"), "md0 md1\n");
+  EQUAL(Create({"the next one", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdd"}), "/dev/vg1");
+  AssembleArrays(false);
 }
