@@ -5,6 +5,8 @@
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
 
+#include <set>
+
 #include "common/kernel/mounts.h"
 #include "common/move_place.h"
 #include "copy/copy_internal.h"
@@ -28,7 +30,9 @@ bool IsLeftOut(const std::string &name) { return name.starts_with("._") || TEBOE
 int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
   const bool exists = result != 0 && errno == EEXIST;
-  if (exists && (IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
+  struct stat status;
+  const bool isFolder = source.Stat(&status) && S_ISDIR(status.st_mode);  // and no link to one
+  if (exists && (!isFolder || IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
   if (exists) result = RenameOver(source.folder, source.name, target.folder, target.name);  // an empty one
   if (result != 0) {
     if (errno == EBUSY || errno == EEXIST || errno == EXDEV || errno == ENOTEMPTY) return 1;
@@ -67,6 +71,18 @@ int MakeFolder(const CopyJob &copy, const Spot &source, const Spot &target, mode
   return Claim(copy, target, true), 0;
 }
 
+using FolderIds = std::set<std::pair<dev_t, ino_t>>;
+
+// A folder, and those that it lies in.
+FolderIds WithThoseAbove(int folder) {
+  FolderIds ids;
+  struct stat status;
+  for (Fd at(openat(folder, ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+       at && fstat(at.Get(), &status) == 0 && ids.insert({status.st_dev, status.st_ino}).second;)
+    at = Fd(openat(at.Get(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+  return ids;
+}
+
 // Copies folder after folder: first the files of one, then what its folders hold, then what belongs to it as a whole.
 class FolderCopy {
  public:
@@ -85,6 +101,10 @@ class FolderCopy {
       const std::string name = std::move(level.folders.back());
       level.folders.pop_back();
       const std::string to = copy_.targetType == FS_VFAT ? FatPath(name) : name;
+      if (level.failed && copy_.options->move && HoldsSource(to)) {
+        FAIL(kErrStep, "[%s/%s] stays: it would replace what has not moved", sourcePath_.c_str(), name.c_str());
+        continue;
+      }
       if (Begin({tree_.from.Folder(), name, sourcePath_ + '/' + name},
                 {tree_.to.Folder(), to, targetPath_ + '/' + to}) < 0 &&
           !HasGone(name))
@@ -120,6 +140,14 @@ class FolderCopy {
     struct stat status;
     return tree_.isInUse && !levels_.empty() &&
            fstatat(tree_.from.Folder(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
+  }
+
+  // Whether the source itself lies in a folder of the target, as when all that is in "photos" goes to the folder above, and another
+  // "photos" is in it.
+  bool HoldsSource(const std::string &target) const {
+    struct stat status;
+    return !aboveSource_.empty() && fstatat(tree_.to.Folder(), target.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+           aboveSource_.contains({status.st_dev, status.st_ino});
   }
 
   // Makes the folder and copies its files. -1 when there is nothing to go on with.
@@ -162,6 +190,7 @@ class FolderCopy {
       return LeaveSource(!top);
     }
     if (top) fstat(tree_.to.Top(), &tree_.targetTop);
+    if (top && made == 0) aboveSource_ = WithThoseAbove(tree_.from.Top());
     level.into = {made == 1, fgetxattr(tree_.to.Folder(), "system.posix_acl_default", nullptr, 0) > 0, {}, {}};
     if (made == 0) {
       const auto old = ListFolder(tree_.to.Folder());
@@ -201,6 +230,10 @@ class FolderCopy {
     }
     if (PublishWritten(copy) < 0) Failed();
     std::reverse(level->folders.begin(), level->folders.end());
+    std::stable_partition(level->folders.begin(), level->folders.end(), [&](const std::string &name) {
+      return HoldsSource(copy.targetType == FS_VFAT ? FatPath(name)
+                                                    : name);  // last: it may replace what is still to move
+    });
   }
 
   int CopyEntry(const CopyJob &copy, const FolderEntry &entry) const {
@@ -255,6 +288,7 @@ class FolderCopy {
   const CopyJob &copy_;
   CopyTree &tree_;
   std::vector<Level> levels_;
+  FolderIds aboveSource_;  // and that itself; none where the target is new
   std::string sourcePath_, targetPath_;
   std::optional<KeepRecord> failure_;
 };

@@ -18,7 +18,9 @@ static Fd TakeTurn(int folder) {
 Replaced::Replaced(const CopyJob &copy, const Spot &source, const Spot &file)
     : file_(file), turn_(TakeTurn(file.folder)) {
   metadata_ = OpenBelow(file.folder, "@eaDir");
-  if (!MayHaveMetadata(copy, source)) return;  // then nothing can fail once the new file is there
+  struct stat status;
+  if (file.Stat(&status) && S_ISDIR(status.st_mode)) return;  // which no file replaces
+  if (!MayHaveMetadata(copy, source)) return;                 // then nothing can fail once the new file is there
   Keep(file.folder, "._" + file.name);
   for (const char *stream : {EA_RESOURCE, EA_STREAM}) {
     char path[PATH_MAX];

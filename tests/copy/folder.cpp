@@ -285,3 +285,53 @@ TEST("a folder move killed at any system call loses nothing and leaves no piece"
                    prepare();
                  });
 }
+
+TEST("what is no folder never replaces one when it moves, nor a file that is to stay") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  const struct {
+    int (*copy)(const char *, const char *, const TEBOCopyArgs *);
+    const char *source, *target;
+    int overwrite, code;
+  } cases[] = {
+      {TEBOFileCopy, "/srv/new/2023", "/srv/photos/2023", 1, kErrIsFolder},
+      {TEBOFileCopy, "/srv/link", "/srv/photos/2023", 1, kErrIsFolder},
+      {TEBOFileCopyDirectory, "/srv/new", "/srv/photos", 1, kErrIsFolder},
+      {TEBOFileCopyDirectory, "/srv/link", "/srv/photos/2023/a.jpg", 0, kErrNoFolder},
+      {TEBOFileCopyDirectory, "/srv/new/2023", "/srv/photos/2023/a.jpg", 0, kErrStep},
+  };
+  for (const auto &[copy, source, target, overwrite, code] : cases) {
+    Shell("cd /srv && rm -rf * && mkdir -p photos/2023 && ln -s new link && echo birthday > photos/2023/a.jpg");
+    MakeFileWithMetadata("/srv/new/2023");
+    const auto list = [] { return Shell("cd /srv && find . -type f -exec cksum {} + | sort"); };
+    const std::string before = list();
+    const TEBOCopyArgs move = {.overwrite = overwrite, .move = 1};
+    EQUAL(copy(source, target, &move), -1);
+    EQUAL(TLIBCErrGet(), code);
+    EQUAL(list(), before);
+  }
+}
+
+TEST("what is in a folder moves to the one above, also what is in another one of its name") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  const struct {
+    const char *make, *source;
+    int result;
+    const char *left;
+  } cases[] = {
+      {"mkdir -p web/web/a web/a && echo inner > web/web/a/x && echo outer > web/a/x", "web", 0,
+       "a/x:outer\nweb/a/x:inner\n"},
+      {"mkdir -p a/b/a/b/c a/b/c && echo inner > a/b/a/b/c/x && echo outer > a/b/c/x", "a/b", 0,
+       "a/b/c/x:inner\nc/x:outer\n"},
+      // What can't move isn't replaced either.
+      {"mkdir -p web/web a && echo inner > web/web/a && echo outer > web/a", "web", -1,
+       "web/a:outer\nweb/web/a:inner\n"},
+  };
+  for (const auto &[make, source, result, left] : cases) {
+    Shell(std::string("cd /srv && rm -rf * && ") + make);
+    const TEBOCopyArgs move = {.overwrite = 1, .move = 1};
+    EQUAL(TEBOFileCopyDirectory((std::string("/srv/") + source).c_str(), "/srv", &move), result);
+    EQUAL(Shell("cd /srv && grep -r . | sort"), left);
+  }
+}
