@@ -84,6 +84,16 @@ Draft::Draft(int folder, std::string name)
   });
 }
 
+Draft::Draft(int folder, std::string name, Fd written)
+    : file(std::move(written)), folder_(folder), name_(std::move(name)) {
+  if (Beside().empty()) file.Reset();
+}
+
+const std::string &Draft::Beside() {
+  if (beside_.empty()) beside_ = MakeBeside([&](const char *free) { return LinkOpenFile(file.Get(), folder_, free); });
+  return beside_;
+}
+
 bool Draft::Publish(bool replace) {
   if (!IsTakenIn(file)) return false;
   if (beside_.empty())

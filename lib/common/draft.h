@@ -48,12 +48,16 @@ int LinkOpenFile(int file, int folder, const char *name);
 class Draft {
  public:
   Draft(int folder, std::string name);
+  // A file that is there already gets one more name; it is none where that can't be.
+  Draft(int folder, std::string name, Fd written);
   ~Draft() {
     if (!beside_.empty()) unlinkat(folder_, beside_.c_str(), 0);
   }
   Draft(const Draft &) = delete;
   Draft &operator=(const Draft &) = delete;
   explicit operator bool() const { return static_cast<bool>(file); }
+  // Its name beside the target, for those who want a path; it gets one. "" with errno when it can't have any.
+  const std::string &Beside();
   // False with errno: EEXIST when the target exists and may not be replaced, ENOSPC also when it shows only now that a
   // server has no room for what was written.
   bool Publish(bool replace);

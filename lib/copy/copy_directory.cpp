@@ -230,9 +230,9 @@ class FolderCopy {
     }
     if (PublishWritten(copy) < 0) Failed();
     std::reverse(level->folders.begin(), level->folders.end());
+    // These go last: they may replace what is still to move.
     std::stable_partition(level->folders.begin(), level->folders.end(), [&](const std::string &name) {
-      return HoldsSource(copy.targetType == FS_VFAT ? FatPath(name)
-                                                    : name);  // last: it may replace what is still to move
+      return HoldsSource(copy.targetType == FS_VFAT ? FatPath(name) : name);
     });
   }
 
@@ -274,6 +274,7 @@ class FolderCopy {
 
   bool Finish(const CopyJob &copy, const Spot &source, const Spot &target, const Level &level, bool whole) const {
     const Carried metadata = CopyMetadata(copy, source, target);
+    TellOfCopy(copy, source, target);
     if (level.failed) return false;
     if (!whole || metadata == Carried::kNot)
       return FAIL(whole ? MetadataErrorCode() : int{kErrNoSpace}, "[%s] stays: its metadata did not arrive",

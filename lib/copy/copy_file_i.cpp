@@ -39,63 +39,75 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
   return result;
 }
 
-// A file with several names in the tree gives its copy the same names.
-bool LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target, bool exists) {
+// A file with several names in the tree gives its copy the same names. None where it is to be copied.
+std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target) {
   const auto found = copy.tree->twins.find({from.st_dev, from.st_ino});
-  if (found == copy.tree->twins.end()) return false;
+  if (found == copy.tree->twins.end()) return nullptr;
   const auto &[path, copied, leaves] = found->second;
   const Fd folder = OpenBelow(copy.tree->to.Top(), path.substr(0, path.rfind('/') + 1));
-  const Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
+  Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
   struct stat status;
   if (!twin || fstat(twin.Get(), &status) != 0 || status.st_ino != copied.st_ino || status.st_size != from.st_size ||
-      status.st_mtim.tv_sec != from.st_mtim.tv_sec || (exists && fsync(twin.Get()) != 0))
-    return false;
-  return MakeInPlace(target.folder, target.name, copy.MayReplace() || exists,
-                     [&](const char *name) { return LinkOpenFile(twin.Get(), target.folder, name); });
+      status.st_mtim.tv_sec != from.st_mtim.tv_sec)
+    return nullptr;
+  auto draft = std::make_unique<Draft>(target.folder, target.name, std::move(twin));
+  return *draft ? std::move(draft) : nullptr;
 }
 
-// Removes a new file again: the next try would take it for done. False when somebody has changed it already.
-bool TakeBack(const CopyJob &copy, const Spot &target, const struct stat &from) {
-  const KeepRecord keep;
-  constexpr TEBO_EA_INDEX kNone = {};
+// Whether what stands at the target gives way: it may have appeared, or changed, while the new file was written.
+bool GivesWay(const CopyJob &copy, const WrittenFile &file) {
+  const struct stat &old = file.old;
   struct stat now;
-  if (!target.Stat(&now) || now.st_size != from.st_size || std::abs(now.st_mtim.tv_sec - from.st_mtim.tv_sec) > 2 ||
-      unlinkat(target.folder, target.name.c_str(), 0) != 0)
-    return false;
-  TEBOEARemove(target.Reach().c_str(), copy.targetType, &kNone);
-  return true;
+  return copy.MayReplace() ||
+         (old.st_mode && file.target.Stat(&now) && now.st_ino == old.st_ino && now.st_size == old.st_size &&
+          now.st_mtim.tv_sec == old.st_mtim.tv_sec && now.st_mtim.tv_nsec == old.st_mtim.tv_nsec);
 }
 
-// What can be done only under the name.
-int Finish(const CopyJob &copy, const Spot &source, const Spot &target, const struct stat &from,
-           std::optional<Replaced> *old) {
-  if (*old) (*old)->HasGone();
-  const Carried metadata = CopyMetadata(copy, source, target);
-  const bool isThere = metadata != Carried::kNot || !TakeBack(copy, target, from);
-  if (*old && isThere) (*old)->Forget();
-  if (metadata == Carried::kNot)
+int GiveName(const CopyJob &copy, const WrittenFile &file) {
+  const Spot &target = file.target;
+  if (file.draft->Publish(GivesWay(copy, file))) return 1;
+  if (errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(file.source);
+  if (errno == EEXIST) return KeepTarget(copy);  // it has appeared meanwhile
+  return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
+}
+
+// The same for a file with metadata, which is on its place before a new file is seen, and follows one that replaces another.
+int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *arrived) {
+  const Spot &source = file.source, &target = file.target;
+  const std::string &beside = file.draft->Beside();
+  if (beside.empty()) return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
+  NewMetadata metadata(copy, source, target, beside);
+  struct stat status;
+  *arrived = metadata.Arrived();
+  if (*arrived == Carried::kNot)
     return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
-  return copy.options->move ? RemoveMoved(copy, source, from, target, metadata) : 0;
+  // Who has moved it meanwhile has taken its metadata along.
+  if (!source.Stat(&status)) {
+    if (copy.tree && copy.tree->isInUse) return 0;
+    return FAIL(kErrVanished, "[%s] has gone while it was copied", source.path.c_str());
+  }
+  const bool isNew = !target.Stat(&status);
+  bool followed = !isNew || metadata.Follow();
+  const int named = GiveName(copy, file);
+  if (named < 1) return named;
+  if (!isNew) followed = metadata.Follow();
+  metadata.HasFile();
+  if (!followed && *arrived == Carried::kAll) *arrived = CopyMetadata(copy, source, target);
+  return *arrived == Carried::kNot
+             ? FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str())
+             : 1;
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {
-  const Spot &target = file.target;
-  struct stat now;
-  const bool replaces =
-      copy.MayReplace() ||
-      (file.old.st_mode && target.Stat(&now) && now.st_ino == file.old.st_ino && now.st_size == file.old.st_size &&
-       now.st_mtim.tv_sec == file.old.st_mtim.tv_sec && now.st_mtim.tv_nsec == file.old.st_mtim.tv_nsec);
-  std::optional<Replaced> old;
-  if (file.old.st_mode && replaces) old.emplace(copy, file.source, target);
-  if (!file.draft->Publish(replaces)) {
-    if (errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(file.source);
-    if (errno == EEXIST) return KeepTarget(copy);  // it has appeared meanwhile
-    return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
-  }
+  const Spot &source = file.source, &target = file.target;
+  Carried metadata = Carried::kAll;
+  const int named = MayHaveMetadata(copy, source) ? GiveNameWithMetadata(copy, file, &metadata) : GiveName(copy, file);
+  if (named < 1) return named;
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
     copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};
-  return Finish(copy, file.source, target, file.from, &old);
+  TellOfCopy(copy, source, target);
+  return copy.options->move ? RemoveMoved(copy, source, file.from, target, metadata) : 0;
 }
 
 // Writes the new file, which has no name yet. 1, 0 when the copy was cancelled, -1.
@@ -134,14 +146,8 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   if (copy.targetType == FS_VFAT && from.st_size > kLargestOnFat) return RECORD(kErrTooLarge);
 
   const bool exists = old.st_mode != 0;
-  if (copy.tree && copy.tree->twins.contains({from.st_dev, from.st_ino})) {
-    std::optional<Replaced> replaced;
-    if (exists) replaced.emplace(copy, source, target);
-    if (LinkToTwin(copy, from, target, exists)) return Finish(copy, source, target, from, &replaced);
-  }
-
-  std::unique_ptr<Draft> draft;
-  int written = Write(copy, source, from, target, old, &in, &draft);
+  std::unique_ptr<Draft> draft = copy.tree ? LinkToTwin(copy, from, target) : nullptr;
+  int written = draft ? 1 : Write(copy, source, from, target, old, &in, &draft);
   // The files that wait to be replaced have the room that is missing.
   if (written < 0 && (TLIBCErrGet() == kErrNoSpace || TLIBCErrGet() == kErrQuota) && copy.tree &&
       !copy.tree->written.empty()) {

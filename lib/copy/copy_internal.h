@@ -177,33 +177,37 @@ void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const ch
 // The metadata beside a file: kNot when it did not arrive, though the target can hold it or the source goes; kStays when a user
 // may not touch it, who can copy and move the file.
 enum class Carried { kAll, kStays, kNot };
+// False for most files, which then have no more to do with it.
 bool MayHaveMetadata(const CopyJob &copy, const Spot &source);
+bool HasMetadataBeside(const CopyJob &copy, const Spot &file);  // its folder has some
 Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
+// A power cut may have emptied that of a copy which is to be kept: then it comes again. The file stays as it is. False, recorded.
+bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &target);
+void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
-// A file that another one replaces, and its metadata, have second names until all of the new one has arrived. Otherwise they get
-// their own back, when those are free again.
-class Replaced {
+// What belongs to a new file. It arrives under the name of a draft beside the target, where it may fail without harm; from then on
+// nobody else's takes a name there, and it follows the file by renames.
+class NewMetadata {
  public:
-  Replaced(const CopyJob &copy, const Spot &source, const Spot &file);
-  ~Replaced();
-  Replaced(const Replaced &) = delete;
-  Replaced &operator=(const Replaced &) = delete;
-  void HasGone();  // the new one is there: nobody may take what others keep of the old one for its own
-  void Forget();
+  NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft);
+  ~NewMetadata();  // what belongs to no file goes
+  NewMetadata(const NewMetadata &) = delete;
+  NewMetadata &operator=(const NewMetadata &) = delete;
+  Carried Arrived() const { return arrived_; }
+  bool Follow();  // takes the target's name, and that of an older file goes; false when some of it couldn't
+  void HasFile() { hasFile_ = true; }  // which has the target's name now
 
  private:
-  struct Name {
-    int folder;
-    std::string own, second;
-  };
-  void Keep(int folder, const std::string &name);
-
-  const Spot &file_;
-  Fd turn_;      // two at once would each give back what the other has replaced
-  Fd metadata_;  // the folder of it
-  std::vector<Name> names_;
+  const CopyJob &copy_;
+  const Spot &target_;
+  const std::string draft_;
+  bool followed_ = false, hasFile_ = false;
+  Carried arrived_;
+  Fd folder_, turn_;
 };
 
+// Of what was renamed, only the metadata is left to be removed.
+inline constexpr struct stat kRenamed {};
 // Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.
 int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
                 Carried metadata = Carried::kAll);

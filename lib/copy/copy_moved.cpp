@@ -37,7 +37,13 @@ int Unlink(const Spot &source) {
 }
 
 int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied, bool leavesMetadata) {
+  constexpr TEBO_EA_INDEX kNone = {};
   std::optional<Fd> unwritten;
+  if (copied.st_mode == kRenamed.st_mode) {
+    struct stat newer;
+    if (!source.Stat(&newer)) TEBOEARemove(source.Reach().c_str(), copy.sourceType, &kNone);
+    return 0;
+  }
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
@@ -112,7 +118,9 @@ int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copi
     return tree->moved.size() < kTogether && tree->movedBytes < kBytesTogether ? 0 : RemoveMovedTree(copy);
   }
   const Fd folder(openat(target.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!folder || (fsync(folder.Get()) != 0 && errno != EINVAL))  // not every file system syncs folders
+  // What belongs to the file lies in others. Not every file system syncs folders.
+  const auto sync = HasMetadataBeside(copy, target) ? syncfs : fsync;
+  if (!folder || (sync(folder.Get()) != 0 && errno != EINVAL))
     return FAIL(TargetErrorCode(errno), "[%s] stays: failed to sync [%s], reason=[(%d)%m]", source.path.c_str(),
                 target.path.c_str(), errno);
   return Remove(copy, source, copied, leavesMetadata);

@@ -39,8 +39,8 @@ int NameIsTaken(const Spot &source, Place caller) {
 }
 
 // A free name for what must not replace another one. 1, 0 when none is wanted and the other one stays, -1.
-static int FindFreeName(const CopyJob &copy, Spot *target) {
-  if (!copy.options->newName) return KeepTarget(copy);
+static int FindFreeName(const CopyJob &copy, const Spot &source, Spot *target) {
+  if (!copy.options->newName) return BringLostMetadata(copy, source, *target) ? KeepTarget(copy) : -1;
   char name[PATH_MAX];
   struct stat status;
   if (copy.options->newName(target->path.c_str(), name, sizeof name) != 0 || lstat(name, &status) == 0)
@@ -78,7 +78,9 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
   struct stat moved {
   }, now{};
   target.Stat(&moved);
-  if (CopyMetadata(copy, source, target, true) != Carried::kNot) return true;
+  const Carried metadata = CopyMetadata(copy, source, target, true);
+  TellOfCopy(copy, source, target, true);
+  if (metadata != Carried::kNot) return true;
   if (!target.Stat(&now) || now.st_ino != moved.st_ino) return true;  // somebody has moved or replaced it meanwhile
   const int code = MetadataErrorCode();
   // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
@@ -89,41 +91,64 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
   return FAIL(code, "[%s] stays: its metadata can't go along", source.path.c_str()), false;
 }
 
-int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
-  const char *from = source.path.c_str(), *to = target.path.c_str();
-  int result = RenameToNew(source.folder, source.name, target.folder, target.name);
-  std::optional<Replaced> old;
-  if (result != 0 && errno == EEXIST) {
-    if (IsTaken(copy, target)) return NameIsTaken(source);
-    if (!IsOtherCase(source.folder, source.name, target.folder, target.name)) {
-      const bool isItself = IsSame(source, target);  // by the same name or another one: both would stay
-      if (isItself || (copy.options->overwrite != 1 && !IsCutOff(copy, source, target))) {
-        Spot free{target.folder, target.name, target.path};
-        const int found = isItself ? KeepTarget(copy) : FindFreeName(copy, &free);
-        return found < 1 ? found : MoveByRename(copy, source, free);
-      }
-      old.emplace(copy, source, target);
-    }
-    Claim(copy, target, true);
-    result = RenameOver(source.folder, source.name, target.folder, target.name);
-  } else if (result == 0) {
-    Claim(copy, target, false);
-  }
-  if (result != 0) {
-    if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
-    const int code = errno == EROFS ? kErrPermission : TargetErrorCode(errno, kErrVanished);
-    return FAIL(code, "rename [%s] to [%s] fail (%d)%m", from, to, errno);
-  }
+// 1 when it must be copied.
+static int RenameFailed(const Spot &source, const Spot &target) {
+  if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
+  const int code = errno == EROFS ? kErrPermission : TargetErrorCode(errno, kErrVanished);
+  return FAIL(code, "rename [%s] to [%s] fail (%d)%m", source.path.c_str(), target.path.c_str(), errno);
+}
+
+static int EndMove(const CopyJob &copy, const Spot &target) {
   struct stat status;
   if (!target.Stat(&status))
-    return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", to, errno);
-  copy.targetType = copy.sourceType;
-  if (old) old->HasGone();
-  if (!CarryRenamed(copy, source, target)) return -1;
-  if (old) old->Forget();
+    return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", target.path.c_str(), errno);
   if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
   copy.Progress(static_cast<uint64_t>(status.st_size), 0);
   return 0;
+}
+
+// The old file couldn't come back: a copy of what belongs to the new one is there before, and the source's goes last.
+static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const Spot &target) {
+  Draft draft(target.folder, target.name);  // which only lends its name
+  if (!draft || draft.Beside().empty()) return RenameFailed(source, target);
+  NewMetadata metadata(copy, source, target, draft.Beside());
+  if (metadata.Arrived() == Carried::kNot)
+    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata can't go along", source.path.c_str());
+  if (renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
+    return RenameFailed(source, target);
+  const bool followed = metadata.Follow();
+  metadata.HasFile();
+  const bool isWhole = metadata.Arrived() == Carried::kAll;
+  if (isWhole && !followed) return CarryRenamed(copy, source, target) ? EndMove(copy, target) : -1;
+  TellOfCopy(copy, source, target, true);
+  if (EndMove(copy, target) < 0) return -1;
+  return isWhole ? RemoveMoved(copy, source, kRenamed, target) : 0;
+}
+
+int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
+  copy.targetType = copy.sourceType;
+  bool exists = false;
+  if (RenameToNew(source.folder, source.name, target.folder, target.name) != 0) {
+    if (errno != EEXIST) return RenameFailed(source, target);
+    if (IsTaken(copy, target)) return NameIsTaken(source);
+    exists = true;
+  }
+  if (exists && !IsOtherCase(source.folder, source.name, target.folder, target.name)) {
+    const bool isItself = IsSame(source, target);  // by the same name or another one: both would stay
+    if (isItself || (copy.options->overwrite != 1 && !IsCutOff(copy, source, target))) {
+      Spot free{target.folder, target.name, target.path};
+      const int found = isItself ? KeepTarget(copy) : FindFreeName(copy, source, &free);
+      return found < 1 ? found : MoveByRename(copy, source, free);
+    }
+    if (HasMetadataBeside(copy, source) || HasMetadataBeside(copy, target)) {
+      Claim(copy, target, true);
+      return ReplaceWithMetadata(copy, source, target);
+    }
+  }
+  Claim(copy, target, exists);
+  if (exists && RenameOver(source.folder, source.name, target.folder, target.name) != 0)
+    return RenameFailed(source, target);
+  return CarryRenamed(copy, source, target) ? EndMove(copy, target) : -1;
 }
 
 int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old) {
@@ -136,7 +161,7 @@ int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &fro
   if (copy.targetType != FS_GVFS && target->Stat(&end, 0) && end.st_dev == from.st_dev && end.st_ino == from.st_ino)
     return 0;
   if (options.overwrite != 1 && !IsCutOff(copy, source, *target)) {
-    const int found = FindFreeName(copy, target);
+    const int found = FindFreeName(copy, source, target);
     if (found < 1) return found;
     *old = {};
     return Claim(copy, *target, false), 1;

@@ -146,7 +146,9 @@ TEST("what a power cut has left of a copy isn't taken for one by the next try, w
       "truncate "
       "-s 1M ends && truncate -s 900K begins && cat 1 >> begins");
   MakeFileWithMetadata("/tmp/photos/tagged");
+  MakeFileWithMetadata("/tmp/photos/kept");
   EQUAL(TEBOFileCopyDirectory("/tmp/photos", "/tmp/disk/photos", nullptr), 0);
+  Shell("sync /tmp/disk/photos/kept");  // which leaves out what belongs to it
   // As the power goes right after the file system has written its journal, which it does every 5 s.
   uint32_t journalOnly = 1;
   CHECK(ioctl(Open("/tmp/disk", O_RDONLY).Get(), _IOR('X', 125, uint32_t), &journalOnly) == 0);

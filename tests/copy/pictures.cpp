@@ -1,8 +1,15 @@
 // Pictures have thumbnails, tags and forks, in folders that belong to root.
+#include <dirent.h>
+#include <grp.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
 #include <tebosdk/ea.h>
+
+#include "base/deadline.h"
 
 #include "tests/caller.h"
 #include "tests/copy/copy_test.h"
+#include "tests/emulated.h"
 #include "tests/faults.h"
 
 namespace {
@@ -113,19 +120,125 @@ TEST("of pictures that replace the same one at once, one is there, with what bel
   }
 }
 
+TEST("a picture that is moved twice at once, or moved while it is copied, is there with what belongs to it") {
+  CallAsItself();
+  MountNew("btrfs", "/srv", "200M");
+  MountNew("ext4", "/srv/disk", "60M");
+  for (const TEBOCopyArgs &first : {kCopy, kMove})
+    for (const bool exists : {false, true}) {
+      Shell("rm -rf /srv/album /srv/disk/*");
+      MakePicture("/srv/album/a.jpg", "a");
+      if (exists) MakePicture("/srv/disk/a.jpg", "b");
+      TEBOCopyArgs options = first;
+      options.eaOption = 1;
+      options.progress = [](uint64_t, uint64_t) {
+        const pid_t other = fork();
+        if (other == 0) _exit(TEBOFileCopy("/srv/album/a.jpg", "/srv/disk/a.jpg", &kMove) != 0);
+        int status;
+        waitpid(other, &status, 0);
+        EQUAL(status, 0);
+      };
+      EQUAL(TEBOFileCopy("/srv/album/a.jpg", "/srv/disk/a.jpg", &options), -1);  // the source has gone
+      EQUAL(TLIBCErrGet(), kErrVanished);
+      EQUAL(Pictures(), "./disk/a.jpg aa2\n");
+    }
+}
+
+TEST("whoever may write beside a picture that root replaces gets nobody's folder deleted") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  Shell("mkdir /srv/disk");
+  MountNew("btrfs", "/srv/disk", "200M");
+  for (const std::string source : {"/srv/disk/a.jpg", "/srv/album/a.jpg"}) {
+    MakePicture(source, "a");
+    Shell("head -c 50M /dev/urandom >> " + source.substr(0, source.size() - 5) + "@eaDir/a.jpg@TeboResource");
+    Shell("rm -rf /srv/share");
+    MakePicture("/srv/share/a.jpg", "b");
+    Shell("cd /srv/share && chmod 777 . && mkdir -m 700 ann && echo 'dear diary' > ann/letter && chown -R 1001 ann");
+    const pid_t mallory = fork();
+    if (mallory == 0) {  // puts it in the place of whatever has a name for a moment
+      CHECK(setresgid(1002, 1002, 1002) == 0 && setresuid(1002, 1002, 1002) == 0);
+      for (;;) {
+        DIR *const folder = opendir("/srv/share");
+        while (const dirent *entry = readdir(folder)) {
+          const std::string name = std::string("/srv/share/") + entry->d_name;
+          if (strncmp(entry->d_name, "._", 2) == 0 && unlink(name.c_str()) == 0 &&
+              rename("/srv/share/ann", name.c_str()) == 0)
+            _exit(0);
+        }
+        closedir(folder);
+      }
+    }
+    TEBOFileCopy(source.c_str(), "/srv/share/a.jpg", &kMove);
+    kill(mallory, SIGKILL);
+    int status;
+    waitpid(mallory, &status, 0);
+    EQUAL(Shell("find /srv/share -name letter -exec cat {} +"), "dear diary\n");
+  }
+}
+
+TEST("who has locked a folder holds up nobody who replaces pictures there") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  for (int i = 0; i < 20; i++) MakePicture(Format("/srv/new/%d.jpg", i), "a");
+  Shell("cp -a /srv/new /srv/old");
+  const Fd folder = Open("/srv/old", O_RDONLY | O_DIRECTORY);
+  CHECK(flock(folder.Get(), LOCK_SH) == 0);
+  const Deadline end(15);
+  for (const TEBOCopyArgs &options : {kCopy, kMove}) EQUAL(TEBOFileCopyDirectory("/srv/new", "/srv/old", &options), 0);
+  CHECK(!end.IsOver());
+}
+
+TEST("what belongs to a picture that moved to another volume is on the disk before the source goes") {
+  if (IsEmulated()) TestSkipped("the emulator can't cut a file system off");
+  CallAsItself();
+  MountNew("ext4", "/tmp/disk");
+  MountNew("btrfs", "/srv", "200M");
+  MakePicture("/srv/photos/a.jpg", "a");
+  Shell("cp -a /srv/photos /tmp/photos; mkdir /tmp/disk/photos");
+  EQUAL(TEBOFileCopy("/srv/photos/a.jpg", "/tmp/disk/photos/a.jpg", &kMove), 0);
+  uint32_t journalOnly = 1;
+  CHECK(ioctl(Open("/tmp/disk", O_RDONLY).Get(), _IOR('X', 125, uint32_t), &journalOnly) == 0);
+  Shell("umount /tmp/disk && mount -o loop /tmp/disk.img /tmp/disk && diff -r /tmp/photos /tmp/disk/photos");
+}
+
+TEST(
+    "a file that is kept stays as it is, also when its tags are empty") {  // as a container whose program keeps its time
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  for (const std::string letter : {"a", "b"}) {
+    MakePicture("/srv/" + letter + "/box.jpg", letter);
+    Shell("touch -d 2026-01-01 /srv/" + letter + "/box.jpg");
+  }
+  Shell("truncate -s 0 /srv/b/@eaDir/box.jpg@*");
+  constexpr TEBOCopyArgs kKeep = {.overwrite = 0, .eaOption = 1};
+  EQUAL(TEBOFileCopy("/srv/a/box.jpg", "/srv/b/box.jpg", &kKeep), 0);
+  EQUAL(Text("/srv/b/box.jpg"), "b");
+  Shell("cd /srv && cmp a/@eaDir/box.jpg@TeboEAStream b/@eaDir/box.jpg@TeboEAStream");
+}
+
 TEST("one picture replaces another with all that belongs to it, or both are there, whatever is refused or killed") {
   CallAsItself();
   MountNew("ext4", "/srv");
   Shell("mkdir /srv/disk");
   MountNew("btrfs", "/srv/disk", "200M");
-  for (const std::string source : {"album/a.jpg", "disk/a.jpg"}) {
+  const std::tuple<uid_t, std::string> cases[] = {
+      {0, "album/a.jpg"}, {0, "disk/a.jpg"}, {1000, "album/a.jpg"}, {1000, "disk/a.jpg"}};
+  for (const auto &[user, source] : cases) {
     const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
     const auto prepare = [&] {
       Shell("rm -rf /srv/old /srv/album /srv/disk/*");
       MakePicture("/srv/" + source, "a");
       MakePicture("/srv/old/b.jpg", "b");
+      Shell("cd /srv && chmod 777 old && chown -R 2000 old");
+      if (user) Shell("cd /srv && chown -R 1000 disk $(ls -d album)");
     };
-    const auto move = [&] { return TEBOFileCopy(("/srv/" + source).c_str(), "/srv/old/b.jpg", &kMove) == 0; };
+    const auto move = [&, user = user, source = source] {
+      CHECK(seteuid(user) == 0);
+      const int result = TEBOFileCopy(("/srv/" + source).c_str(), "/srv/old/b.jpg", &kMove);
+      CHECK(seteuid(0) == 0);
+      return result == 0;
+    };
     for (const Fault fault : {kRefused, kKilled}) {
       prepare();
       SpoilEachWrite(fault, move, [&](bool ended, bool done) {
