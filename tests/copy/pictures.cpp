@@ -231,7 +231,7 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
       MakePicture("/srv/" + source, "a");
       MakePicture("/srv/old/b.jpg", "b");
       Shell("cd /srv && chmod 777 old && chown -R 2000 old");
-      if (user) Shell("cd /srv && chown -R 1000 disk $(ls -d album)");
+      if (user) Shell("cd /srv && chown -R 1000 disk && [ ! -e album ] || chown -R 1000 album");
     };
     const auto move = [&, user = user, source = source] {
       CHECK(seteuid(user) == 0);
