@@ -222,36 +222,35 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
   MountNew("ext4", "/srv");
   Shell("mkdir /srv/disk");
   MountNew("btrfs", "/srv/disk", "200M");
-  const std::tuple<uid_t, std::string> cases[] = {
-      {0, "album/a.jpg"}, {0, "disk/a.jpg"}, {1000, "album/a.jpg"}, {1000, "disk/a.jpg"}};
-  for (const auto &[user, source] : cases) {
-    const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
-    const auto prepare = [&] {
-      Shell("rm -rf /srv/old /srv/album /srv/disk/*");
-      MakePicture("/srv/" + source, "a");
-      MakePicture("/srv/old/b.jpg", "b");
-      Shell("cd /srv && chmod 777 old && chown -R 2000 old");
-      if (user) Shell("cd /srv && chown -R 1000 disk && [ ! -e album ] || chown -R 1000 album");
-    };
-    const auto move = [&, user = user, source = source] {
-      CHECK(seteuid(user) == 0);
-      const int result = TEBOFileCopy(("/srv/" + source).c_str(), "/srv/old/b.jpg", &kMove);
-      CHECK(seteuid(0) == 0);
-      return result == 0;
-    };
-    for (const Fault fault : {kRefused, kKilled}) {
-      prepare();
-      SpoilEachWrite(fault, move, [&](bool ended, bool done) {
-        const std::string now = Pictures();
-        const bool isLeft = now.starts_with(left);
-        if (done) CHECK(now.starts_with(whole));
-        if (ended && !done) CHECK(now == left + "./old/b.jpg bb2\n" || now == left + whole);
-        EQUAL(Shell("ls /srv/old"), "@eaDir\nb.jpg\n");  // and nothing else that people see
-        if (isLeft) CHECK(move());
-        EQUAL(Text("/srv/old/b.jpg"), "a");
-        if (isLeft) CHECK(Pictures().starts_with(whole));
+  for (const uid_t user : {0, 1000})
+    for (const std::string source : {"album/a.jpg", "disk/a.jpg"}) {
+      const std::string whole = "./old/b.jpg aa2\n", left = "./" + source + " aa2\n";
+      const auto prepare = [&] {
+        Shell("rm -rf /srv/old /srv/album /srv/disk/*");
+        MakePicture("/srv/" + source, "a");
+        MakePicture("/srv/old/b.jpg", "b");
+        Shell("cd /srv && chmod 777 old && chown -R 2000 old");
+        if (user) Shell("cd /srv && chown -R 1000 disk && [ ! -e album ] || chown -R 1000 album");
+      };
+      const auto move = [&] {
+        CHECK(seteuid(user) == 0);
+        const int result = TEBOFileCopy(("/srv/" + source).c_str(), "/srv/old/b.jpg", &kMove);
+        CHECK(seteuid(0) == 0);
+        return result == 0;
+      };
+      for (const Fault fault : {kRefused, kKilled}) {
         prepare();
-      });
+        SpoilEachWrite(fault, move, [&](bool ended, bool done) {
+          const std::string now = Pictures();
+          const bool isLeft = now.starts_with(left);
+          if (done) CHECK(now.starts_with(whole));
+          if (ended && !done) CHECK(now == left + "./old/b.jpg bb2\n" || now == left + whole);
+          EQUAL(Shell("ls /srv/old"), "@eaDir\nb.jpg\n");  // and nothing else that people see
+          if (isLeft) CHECK(move());
+          EQUAL(Text("/srv/old/b.jpg"), "a");
+          if (isLeft) CHECK(Pictures().starts_with(whole));
+          prepare();
+        });
+      }
     }
-  }
 }
