@@ -181,6 +181,7 @@ class FolderCopy {
     }
     const int made = MakeFolder(copy, source, target, level.record.mode);
     if (made < 0) return LeaveSource(!top);
+    if (!top && made == 0 && IsSame(target, tree_.top)) staysAsTarget_ = true;
     const int links = made == 1 ? O_NOFOLLOW : 0;  // nobody can have put one in the place of a new folder
     if (top)
       tree_.to = Descent(Fd(openat(target.folder, target.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | links)));
@@ -283,13 +284,15 @@ class FolderCopy {
     if (!copy.options->move) return true;
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
     if (!level.into.isNew && copy.options->overwrite != 1) return true;
+    if (levels_.empty() && staysAsTarget_) return true;
     return RemoveMoved(copy, source, level.status, target, metadata) == 0;
   }
 
   const CopyJob &copy_;
   CopyTree &tree_;
   std::vector<Level> levels_;
-  FolderIds aboveSource_;  // and that itself; none where the target is new
+  FolderIds aboveSource_;       // and that itself; none where the target is new
+  bool staysAsTarget_ = false;  // the source: a folder of its name was in it
   std::string sourcePath_, targetPath_;
   std::optional<KeepRecord> failure_;
 };

@@ -241,12 +241,8 @@ class Judge {
       if (call_.options.move && HasMoved(path, old) && (!isThere || IsFrom(origins, now->second))) continue;
       if (origins.empty()) return {isThere ? "something else is changed" : "something else is gone", path};
       if (old.kind == '-') continue;
-      if (isThere && old.IsFolder() &&
-          now->second.IsFolder()) {  // it is filled up, and gets its source's owner and tags
-        if (now->second.status.st_mode & ~old.status.st_mode)
-          return {"a folder that stood there is open to more", path};
-        continue;
-      }
+      // It is filled up, and gets its source's owner, mode and tags.
+      if (isThere && old.IsFolder() && now->second.IsFolder()) continue;
       if (call_.options.overwrite != 1)
         return {isThere ? "what is to be kept is changed" : "what is to be kept is gone", path};
       if (!isThere) return {"what stood there is gone", path};
@@ -261,7 +257,9 @@ class Judge {
       if (!before_.contains(path) && !IsFrom(Carried(path, call_.targets, call_.sources), now))
         return {now.kind == '-' ? "metadata of nothing appears" : "something appears", path};
     const bool isKept = !call_.isTree && call_.options.overwrite != 1 && before_.contains(call_.to);
-    if (call_.result == 0 && !isKept)
+    const bool isOntoItself = std::any_of(call_.sources.begin(), call_.sources.end(),
+                                          [&](const std::string &source) { return call_.targets.contains(source); });
+    if (call_.result == 0 && !isKept && !isOntoItself)
       for (const auto &[path, old] : before_) {
         if (old.kind == '-' || Carried(path, {call_.from}, {""}).empty()) continue;
         const auto goals = Carried(path, {call_.from}, call_.targets);

@@ -326,14 +326,15 @@ TEST("what is in a folder moves to the one above, also what is in another one of
        "a/x:outer\nweb/a/x:inner\n"},
       {"mkdir -p a/b/a/b/c a/b/c && echo inner > a/b/a/b/c/x && echo outer > a/b/c/x", "a/b", 0,
        "a/b/c/x:inner\nc/x:outer\n"},
+      {"mkdir -p web/web web/a && echo outer > web/a/x", "web", 0, "a/x:outer\nweb\n"},
       // What can't move isn't replaced either.
       {"mkdir -p web/web a && echo inner > web/web/a && echo outer > web/a", "web", -1,
-       "web/a:outer\nweb/web/a:inner\n"},
+       "a\nweb/a:outer\nweb/web/a:inner\n"},
   };
   for (const auto &[make, source, result, left] : cases) {
     Shell(std::string("cd /srv && rm -rf * && ") + make);
     const TEBOCopyArgs move = {.overwrite = 1, .move = 1};
     EQUAL(TEBOFileCopyDirectory((std::string("/srv/") + source).c_str(), "/srv", &move), result);
-    EQUAL(Shell("cd /srv && grep -r . | sort"), left);
+    EQUAL(Shell("cd /srv && { grep -r .; find * -type d -empty; } | sort"), left);
   }
 }
