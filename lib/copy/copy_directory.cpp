@@ -142,8 +142,8 @@ class FolderCopy {
            fstatat(tree_.from.Folder(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
   }
 
-  // Whether the source itself lies in a folder of the target, as when all that is in "photos" goes to the folder above, and another
-  // "photos" is in it.
+  // Whether a folder of the target is one that is being moved, or holds the source: all that is in "photos" goes to the folder
+  // above, and another "photos" is in it.
   bool HoldsSource(const std::string &target) const {
     struct stat status;
     return !aboveSource_.empty() && fstatat(tree_.to.Folder(), target.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -181,7 +181,8 @@ class FolderCopy {
     }
     const int made = MakeFolder(copy, source, target, level.record.mode);
     if (made < 0) return LeaveSource(!top);
-    if (!top && made == 0 && IsSame(target, tree_.top)) staysAsTarget_ = true;
+    if (struct stat filled; made == 0 && !aboveSource_.empty() && target.Stat(&filled))
+      filled_.insert({filled.st_dev, filled.st_ino});
     const int links = made == 1 ? O_NOFOLLOW : 0;  // nobody can have put one in the place of a new folder
     if (top)
       tree_.to = Descent(Fd(openat(target.folder, target.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | links)));
@@ -192,6 +193,7 @@ class FolderCopy {
     }
     if (top) fstat(tree_.to.Top(), &tree_.targetTop);
     if (top && made == 0) aboveSource_ = WithThoseAbove(tree_.from.Top());
+    if (!aboveSource_.empty()) aboveSource_.insert({level.status.st_dev, level.status.st_ino});
     level.into = {made == 1, fgetxattr(tree_.to.Folder(), "system.posix_acl_default", nullptr, 0) > 0, {}, {}};
     if (made == 0) {
       const auto old = ListFolder(tree_.to.Folder());
@@ -284,15 +286,15 @@ class FolderCopy {
     if (!copy.options->move) return true;
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
     if (!level.into.isNew && copy.options->overwrite != 1) return true;
-    if (levels_.empty() && staysAsTarget_) return true;
+    if (filled_.contains({level.status.st_dev, level.status.st_ino})) return true;
     return RemoveMoved(copy, source, level.status, target, metadata) == 0;
   }
 
   const CopyJob &copy_;
   CopyTree &tree_;
   std::vector<Level> levels_;
-  FolderIds aboveSource_;       // and that itself; none where the target is new
-  bool staysAsTarget_ = false;  // the source: a folder of its name was in it
+  FolderIds aboveSource_;  // with the folders of the source that were entered; none where the target is new
+  FolderIds filled_;       // folders of the target: one of the source may be among them, and stays
   std::string sourcePath_, targetPath_;
   std::optional<KeepRecord> failure_;
 };

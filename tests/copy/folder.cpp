@@ -327,6 +327,11 @@ TEST("what is in a folder moves to the one above, also what is in another one of
       {"mkdir -p a/b/a/b/c a/b/c && echo inner > a/b/a/b/c/x && echo outer > a/b/c/x", "a/b", 0,
        "a/b/c/x:inner\nc/x:outer\n"},
       {"mkdir -p web/web web/a && echo outer > web/a/x", "web", 0, "a/x:outer\nweb\n"},
+      {"mkdir -p web/web/web/a web/web/a web/web/web/b web/web/b && for i in a b; do echo 3 > web/web/web/$i/x; echo 2 "
+       "> "
+       "web/web/$i/x; done",
+       "web", 0, "web/a/x:2\nweb/b/x:2\nweb/web/a/x:3\nweb/web/b/x:3\n"},
+      {"mkdir -p web/web/web", "web", 0, "web/web\n"},
       // What can't move isn't replaced either.
       {"mkdir -p web/web a && echo inner > web/web/a && echo outer > web/a", "web", -1,
        "a\nweb/a:outer\nweb/web/a:inner\n"},
