@@ -175,8 +175,8 @@ class Comparison {
 
   bool CarryMetadata(const std::string &entry, const std::string &name) const {
     const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
-    if (isOurs_) TEBOEARemove(target.c_str(), -1, &kNoIndex);
-    return TEBOCopyWholeMetadata(source.c_str(), target.c_str()) == 0;
+    if (isOurs_) TEBOEARemove(target.c_str(), targetType_, &kNoIndex);
+    return TEBOCopyWholeMetadata(source.c_str(), target.c_str(), sourceType_, targetType_) == 0;
   }
 
   std::string CopiedName(const std::string &name) const {
@@ -210,7 +210,7 @@ class Comparison {
 
   bool Remove(const std::string &name) const {
     if (RemoveTree(to_.Folder(), name) < 0) return false;
-    TEBOEARemove(Reach(to_.Folder(), name).c_str(), -1, &kNoIndex);
+    TEBOEARemove(Reach(to_.Folder(), name).c_str(), targetType_, &kNoIndex);
     return true;
   }
 
@@ -246,7 +246,7 @@ class Comparison {
   // A file with several names is copied once, and its copy gets the others, too.
   bool Copy(const std::string &entry, const struct stat &file, const std::string &name) {
     struct stat copy;  // a client may have gone on writing to the file meanwhile
-    if ((!LinkToTwin(file, name) && !CopyEntry(entry, file, name)) || !CarryMetadata(entry, name) ||
+    if (!(LinkToTwin(file, name) ? CarryMetadata(entry, name) : CopyEntry(entry, file, name)) ||
         fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0)
       return false;
     if (!S_ISREG(file.st_mode) || file.st_nlink == 1) return true;
@@ -269,20 +269,12 @@ class Comparison {
            Changed(now) == twin->second.changed && LinkOpenFile(copy.Get(), to_.Folder(), name.c_str()) == 0;
   }
 
-  // Opened before it is copied: a client could put a link in its place.
+  // Of a folder what it holds has its turn next.
   bool CopyEntry(const std::string &entry, const struct stat &file, const std::string &name) const {
-    if (!S_ISREG(file.st_mode) && !S_ISDIR(file.st_mode))
-      return MakeLike(from_.Folder(), entry.c_str(), file, to_.Folder(), name.c_str()) == 0 &&
-             fchownat(to_.Folder(), name.c_str(), file.st_uid, file.st_gid, AT_SYMLINK_NOFOLLOW) == 0;
-    const Fd source(openat(from_.Folder(), entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!source) return false;
-    const std::string opened = Format("/proc/self/fd/%d", source.Get()), target = Reach(to_.Folder(), name);
-    if (S_ISREG(file.st_mode)) return TEBOCopyWhole(opened.c_str(), target.c_str(), &options_) >= 0;
-    // The folder alone, as the copy is cancelled at its first entry: what it holds has its turn next.
-    const KeepRecord keep;
-    TEBOCopyArgs alone = options_;
-    alone.cancelled = [] { return 1; };
-    return TEBOCopyDirectoryInUse((opened + "/.").c_str(), target.c_str(), &alone, nullptr, nullptr) >= 0;
+    const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
+    if (TEBOCopyWholeEntry(source.c_str(), target.c_str(), &options_, sourceType_, targetType_) < 0) return false;
+    if (rest_ && S_ISDIR(file.st_mode)) MarkCopy(target, source);
+    return true;
   }
 
   void CopyTimes() const {
@@ -308,7 +300,7 @@ class Comparison {
   int sourceType_, targetType_;
   Rest *rest_;
   bool isOurs_;  // nobody else gets into the copy
-  TEBOCopyArgs options_ = {.overwrite = 1, .stopOnError = 1, .keepOwner = 1, .copyACL = 1};
+  TEBOCopyArgs options_ = {.overwrite = -1, .keepOwner = 1, .copyACL = 1};
   std::vector<Level> levels_;
   std::map<std::pair<dev_t, ino_t>, Twin> twins_;  // copies of files with several names, by their sources
 };

@@ -6,11 +6,16 @@
 
 TEBO_API_BEGIN
 
-/* Copies a file or folder that the caller removes when all of it has arrived: metadata that finds no place is a failure,
- * whatever the reason, and what older releases and other programs keep of a file goes along. 0 or -1. */
+/* Copies a folder that the caller removes when all of it has arrived: metadata that finds no place is a failure, whatever
+ * the reason, and what older releases and other programs keep of a file goes along. 0 or -1. */
 int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArgs *options);
-/* The same for the metadata alone; no index hears of it. */
-int TEBOCopyWholeMetadata(const char *source, const char *destination);
+
+/* The same for one entry of a folder; a folder is made without what it holds. Links aren't followed. Who copies many entries finds
+ * out once which types TEBOGetFSType() gives for the two file systems. */
+int TEBOCopyWholeEntry(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,
+                       int destinationType);
+/* The same for the metadata of an entry alone; no index hears of it. */
+int TEBOCopyWholeMetadata(const char *source, const char *destination, int sourceType, int destinationType);
 
 /* Copies the folder of what other programs keep of a file. Any client can write there: no program in the copy acts for its
  * owner. 0 or -1. */
