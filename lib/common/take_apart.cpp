@@ -65,8 +65,9 @@ class Removal {
     bool isNew;    // made since the copy
     bool isMoved;  // perhaps from elsewhere, since then: what it holds may be older than the copy, and not in it
     std::vector<FolderEntry> files = {};
-    std::vector<std::string> folders = {};  // still to go, the last one next
-    int round = 0;                          // how often somebody has made more when all had gone
+    std::vector<std::string> folders = {};           // still to go, the last one next
+    std::unordered_set<std::string> described = {};  // files whose metadata has changed since the copy
+    int round = 0;                                   // how often somebody has made more when all had gone
     bool hasLate = false, isStuck = false;
   };
 
@@ -78,19 +79,10 @@ class Removal {
       const int saved = errno;
       return way_.Leave(), errno = saved, false;
     }
-    // A read-only snapshot can't be emptied. One that has come since the copy stays: its times are those of what it was made from.
-    uint64_t writable = 0;
-    if (type_ == FS_BTRFS && status.stx_ino == BTRFS_FIRST_FREE_OBJECTID && IsInCopy(name, O_DIRECTORY))
-      ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &writable);
-    const auto isNew = [&](const statx_timestamp &time) {
-      return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
-    };
+    if (type_ == FS_BTRFS && status.stx_ino == BTRFS_FIRST_FREE_OBJECTID) MakeWritable(name);
     const bool isTop = levels_.empty();
-    const mode_t mode = status.stx_mode & 07777;
-    const bool isMoved = mode == kEmptiedNewcomer || (mode != kEmptied && isNew(status.stx_ctime) &&
-                                                      (!isNew(status.stx_mtime) || !IsInCopy(name, O_DIRECTORY)));
-    Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && isNew(status.stx_btime),
-                !isTop && (levels_.back().isMoved || isMoved)};
+    Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && IsNew(status.stx_btime),
+                !isTop && (levels_.back().isMoved || MayHaveMoved(name, status))};
     for (FolderEntry &entry : *entries)
       if (entry.type != DT_DIR)
         level.files.push_back(std::move(entry));
@@ -98,6 +90,22 @@ class Removal {
         level.folders.push_back(std::move(entry.name));
     levels_.push_back(std::move(level));
     return true;
+  }
+
+  // A read-only snapshot can't be emptied. One that has come since the copy stays: its times are those of what it was made from.
+  void MakeWritable(const std::string &subvolume) const {
+    uint64_t flags = 0;
+    if (IsInCopy(subvolume, O_DIRECTORY)) ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &flags);
+  }
+
+  bool IsNew(const statx_timestamp &time) const {
+    return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
+  }
+
+  bool MayHaveMoved(const std::string &name, const struct statx &status) const {
+    const mode_t mode = status.stx_mode & 07777;
+    if (mode == kEmptied || mode == kEmptiedNewcomer) return mode == kEmptiedNewcomer;
+    return IsNew(status.stx_ctime) && (!IsNew(status.stx_mtime) || !IsInCopy(name, O_DIRECTORY));
   }
 
   void LetUsersIn(const Level &level) const {
@@ -126,16 +134,16 @@ class Removal {
   // Takes what else is in the folder that it stands in.
   void Empty() {
     Level &level = levels_.back();
-    if (level.isNew || level.isMoved) GiveRights(&level);
+    if (level.isNew || level.isMoved) MakeLate(&level);  // before it is closed: nobody can tell its mode after a kill
     fchmod(way_.Folder(), level.isMoved ? kEmptiedNewcomer : kEmptied);
-    described_ = FindDescribed();
+    level.described = FindDescribed();
     for (const FolderEntry &entry : level.files)
       if (!Take(level, entry)) level.isStuck = true;
-    if (level.hasLate) GiveRights(&level);
+    if (level.hasLate) MakeLate(&level);
     if (RemoveTree(way_.Folder(), "@eaDir") < 0) level.isStuck = true;
   }
 
-  // The files there of which metadata, as "photo@TeboResource" or a folder "photo", has changed since the copy was made.
+  // By metadata such as "photo@TeboResource" or a folder "photo".
   std::unordered_set<std::string> FindDescribed() const {
     std::unordered_set<std::string> found;
     const Fd metadata = OpenBelow(way_.Folder(), "@eaDir");
@@ -150,8 +158,8 @@ class Removal {
     return found;
   }
 
-  // The folder for what is late gets those of its own, unless a process that was killed has closed that.
-  void GiveRights(Level *level) {
+  // The folder for what is late in this one, with its rights, unless a process that was killed has closed it.
+  void MakeLate(Level *level) {
     const Fd late = LateFolder();
     if (!late) level->isStuck = true;
     if (late && level->mode & 0777) CopyRights(way_.Folder(), late.Get(), level->mode, true);
@@ -165,7 +173,7 @@ class Removal {
     const std::pair id(status.st_dev, status.st_ino);  // a snapshot has the numbers of what it was made from
     const auto twin = twins_.find(id);
     const bool isNew = copied_.IsNew(status.st_ctim) && (twin == twins_.end() || twin->second != changed());
-    if (!unwritten || level.isMoved || level.round > 0 || isNew || described_.contains(entry.name))
+    if (!unwritten || level.isMoved || level.round > 0 || isNew || level.described.contains(entry.name))
       return PutAside(level, entry.name);
     if (status.st_nlink == 1) {
       twins_.erase(id);  // the next file may get its number
@@ -187,10 +195,9 @@ class Removal {
     if (!late) return false;
     const std::string from = Reach(way_.Folder(), name);
     std::string to = Reach(late.Get(), name);
-    int result = -1;
-    errno = EEXIST;
-    if (level.round == 0 || !IsInCopy(name)) result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
-    if (result != 0 && errno == EEXIST) {
+    const bool isAnother = level.round > 0 && IsInCopy(name);
+    int result = isAnother ? -1 : RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
+    if (isAnother || (result != 0 && errno == EEXIST)) {
       char free[PATH_MAX];
       if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
       result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to = free);
@@ -228,7 +235,6 @@ class Removal {
   std::vector<Level> levels_;
   // Files of which a name is gone, and when: that alone has made their time new.
   std::map<std::pair<dev_t, ino_t>, int64_t> twins_;
-  std::unordered_set<std::string> described_;  // anew, in the folder that it stands in
   std::string late_, copy_;
   mode_t mode_;
   CopyClock copied_;
