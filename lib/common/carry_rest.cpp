@@ -19,14 +19,15 @@
 #include "common/folders.h"
 #include "common/foreign_disk.h"
 #include "common/move_place.h"
+#include "common/tell_indexes.h"
 #include "common/tree.h"
 
 namespace {
 
 bool LooksAlike(const struct stat &file, const struct stat &copy) {
   if ((file.st_mode & S_IFMT) != (copy.st_mode & S_IFMT)) return false;
-  if (S_ISREG(file.st_mode) && !HasSameTime(file.st_mtim, copy.st_mtim)) return false;
-  return file.st_size == copy.st_size || !(S_ISREG(file.st_mode) || S_ISLNK(file.st_mode));
+  if (S_ISLNK(file.st_mode)) return file.st_size == copy.st_size;  // the length of its text
+  return !S_ISREG(file.st_mode) || (file.st_size == copy.st_size && HasSameTime(file.st_mtim, copy.st_mtim));
 }
 
 int64_t MadeAt(const std::string &folder) {  // 0 where its file system doesn't know: all may have changed since
@@ -42,9 +43,10 @@ bool IsClosed(const std::string &copy) {
   return stat(copy.c_str(), &status) == 0 && (status.st_mode & 07777) == kClosed;
 }
 
+// Goes through a folder and its copy side by side: each entry is there already, or comes there now.
 class Comparison {
  public:
-  // Without `rest` it only looks, and adds what copies leave out.
+  // Without `rest` nothing has changed since the copy: only what copies leave out may be missing.
   Comparison(const std::string &folder, const std::string &copy, Rest *rest)
       : from_(Open(folder.c_str(), O_RDONLY | O_DIRECTORY)),
         to_(Open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW)),
@@ -52,14 +54,16 @@ class Comparison {
         sourceType_(from_ ? TEBOGetFSTypeByFd(from_.Folder()) : -1),
         targetType_(to_ ? TEBOGetFSTypeByFd(to_.Folder()) : -1),
         rest_(rest),
-        isOurs_(rest && IsClosed(copy)) {
+        isClosed_(rest && IsClosed(copy)) {
     if (rest && rest->others) rest->others->Look();
     if (!rest || !rest->options) return;
-    options_.keepOwner = rest->options->keepOwner;
-    options_.copyACL = rest->options->copyACL;
-    options_.uid = rest->options->uid;
-    options_.gid = rest->options->gid;
-    options_.eaMode = rest->options->eaMode;
+    const TEBOCopyArgs &asked = *rest->options;
+    options_ = {.overwrite = -1,
+                .keepOwner = asked.keepOwner,
+                .copyACL = asked.copyACL,
+                .uid = asked.uid,
+                .gid = asked.gid,
+                .eaMode = asked.eaMode};
   }
 
   // False: something of the folder is not in the copy, or is another there.
@@ -69,10 +73,7 @@ class Comparison {
       if (rest_) rest_->clock->Look();
       Level &level = levels_.back();
       if (level.left.empty()) {
-        if (HasLostNames(level)) return errno = EEXIST, Missing(level.carried.front());
-        if (level.isNew || isOurs_) CopyTimes();
-        levels_.pop_back();
-        if (!levels_.empty() && (!from_.Leave() || !to_.Leave())) return Missing("..");
+        if (!End()) return false;
         continue;
       }
       const FolderEntry entry = std::move(level.left.back());
@@ -107,7 +108,7 @@ class Comparison {
     struct stat status;
     if (!entries || fstat(from_.Folder(), &status) != 0) return false;
     if (rest_ && !isNew && HasChanged(status)) {
-      if (isOurs_ && !RemoveOthers(*entries)) return false;
+      if (isClosed_ && !RemoveOthers(*entries)) return false;
       if (!levels_.empty() && MayHaveRights())
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
     }
@@ -118,12 +119,23 @@ class Comparison {
     return true;
   }
 
+  bool End() {
+    const Level &level = levels_.back();
+    if (HasLostNames(level)) return errno = EEXIST, Missing(level.carried.front());
+    if (level.isNew || isClosed_) CopyTimes();
+    levels_.pop_back();
+    return levels_.empty() || (from_.Leave() && to_.Leave()) || Missing("..");
+  }
+
   // Whether the folder of the copy gets the rights that its folder has now: not where it was there before, or others have changed it.
   bool MayHaveRights() const {
     struct stat status;
     if (rest_->others && (fstat(to_.Folder(), &status) != 0 || rest_->others->IsNew(status.st_ctim))) return false;
-    return isOurs_ || MadeAt(Reach(to_.Folder(), ".")) >= rest_->clock->Begun();
+    return IsOurs(Reach(to_.Folder(), "."));
   }
+
+  // Whether this copy has made a folder there.
+  bool IsOurs(const std::string &folder) const { return isClosed_ || MadeAt(folder) >= rest_->clock->Begun(); }
 
   bool HasChanged(const struct stat &file) const { return rest_->clock->IsNew(file.st_ctim); }
 
@@ -132,9 +144,8 @@ class Comparison {
   bool MayBeAnother(const struct stat &file, const std::string &entry, const std::string &name) const {
     if (!rest_ || !S_ISDIR(file.st_mode)) return false;
     const std::string copy = Reach(to_.Folder(), name);
-    if (isOurs_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
-    return levels_.back().hasNewNames && HasChanged(file) && !rest_->clock->IsNew(file.st_mtim) &&
-           (isOurs_ || MadeAt(copy) >= rest_->clock->Begun());
+    if (isClosed_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Reach(from_.Folder(), entry));
+    return levels_.back().hasNewNames && HasChanged(file) && !rest_->clock->IsNew(file.st_mtim) && IsOurs(copy);
   }
 
   bool IsGone(const std::string &name) const {
@@ -145,6 +156,11 @@ class Comparison {
   // What went with the files that it belongs to.
   bool IsMetadata(const std::string &name) const {
     return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
+  }
+
+  // What folder copies leave out.
+  static bool IsLeftOut(const std::string &name) {
+    return name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1;
   }
 
   // A device that opens nothing on the disk where it is must open nothing in the new place.
@@ -169,13 +185,13 @@ class Comparison {
 
   // In a copy that others use already, a file may have got its first, or have been there before without any.
   bool NeedsMetadata(const std::string &entry, const std::string &name) const {
-    if (rest_ && !levels_.back().hasNewMetadata) return false;
-    return isOurs_ || (HasMetadata(Reach(from_.Folder(), entry)) && (rest_ || !HasMetadata(Reach(to_.Folder(), name))));
+    const bool mayBeMissing = rest_ ? levels_.back().hasNewMetadata : !HasMetadata(Reach(to_.Folder(), name));
+    return mayBeMissing && (isClosed_ || HasMetadata(Reach(from_.Folder(), entry)));
   }
 
   bool CarryMetadata(const std::string &entry, const std::string &name) const {
     const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
-    if (isOurs_) TEBOEARemove(target.c_str(), targetType_, &kNoIndex);
+    if (isClosed_) TEBOEARemove(target.c_str(), targetType_, &kNoIndex);
     return TEBOCopyWholeMetadata(source.c_str(), target.c_str(), sourceType_, targetType_) == 0;
   }
 
@@ -226,8 +242,7 @@ class Comparison {
     struct stat file, copy;
     if (fstatat(from_.Folder(), entry.c_str(), &file, AT_SYMLINK_NOFOLLOW) != 0) return false;
     const bool exists = fstatat(to_.Folder(), name->c_str(), &copy, AT_SYMLINK_NOFOLLOW) == 0;
-    const bool mayBeMissing = rest_ || *isNew || name->starts_with("._") || TEBOEAIsHiddenDir(name->c_str()) == 1;
-    if (!exists && (errno != ENOENT || !mayBeMissing)) return false;
+    if (!exists && (errno != ENOENT || !(rest_ || *isNew || IsLeftOut(*name)))) return false;
     const bool isSame = exists && LooksAlike(file, copy) && !MayBeAnother(file, entry, *name);
     if (exists && IsTheirs(file, copy)) {
       char free[PATH_MAX];
@@ -243,38 +258,37 @@ class Comparison {
     return Copy(entry, file, *name);
   }
 
-  // A file with several names is copied once, and its copy gets the others, too.
+  // A file with several names is copied once, and its copy gets the others, too. What a folder holds has its turn next.
   bool Copy(const std::string &entry, const struct stat &file, const std::string &name) {
-    struct stat copy;  // a client may have gone on writing to the file meanwhile
-    if (!(LinkToTwin(file, name) ? CarryMetadata(entry, name) : CopyEntry(entry, file, name)) ||
-        fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0)
-      return false;
-    if (!S_ISREG(file.st_mode) || file.st_nlink == 1) return true;
+    const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
+    const bool isCopied = LinkToTwin(file, name) ? CarryMetadata(entry, name)
+                                                 : TEBOCopyWholeEntry(source.c_str(), target.c_str(), &options_,
+                                                                      sourceType_, targetType_) == 0;
+    if (isCopied && rest_ && S_ISDIR(file.st_mode)) MarkCopy(target, source);
+    if (isCopied && S_ISREG(file.st_mode) && file.st_nlink > 1) NoteTwin(file, name);
+    return isCopied;
+  }
+
+  void NoteTwin(const struct stat &file, const std::string &name) {
+    struct stat copy;
+    if (fstatat(to_.Folder(), name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0) return;
     std::string folder;
     for (const Level &level : levels_) folder += level.name + '/';
     twins_[{file.st_dev, file.st_ino}] = {folder, name, copy.st_ino, Changed(copy)};
-    return true;
   }
 
   static int64_t Changed(const struct stat &file) { return Nanoseconds(file.st_ctim.tv_sec, file.st_ctim.tv_nsec); }
 
   // Where the copy is in use, clients may have put something else there.
   bool LinkToTwin(const struct stat &file, const std::string &name) const {
-    const auto twin = twins_.find({file.st_dev, file.st_ino});
-    if (twin == twins_.end()) return false;
-    const Fd folder = OpenBelow(to_.Top(), twin->second.folder);
-    const Fd copy(folder ? openat(folder.Get(), twin->second.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC) : -1);
+    const auto found = twins_.find({file.st_dev, file.st_ino});
+    if (found == twins_.end()) return false;
+    const Twin &twin = found->second;
+    const Fd folder = OpenBelow(to_.Top(), twin.folder);
+    const Fd copy(folder ? openat(folder.Get(), twin.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC) : -1);
     struct stat now;
-    return copy && fstat(copy.Get(), &now) == 0 && now.st_ino == twin->second.inode &&
-           Changed(now) == twin->second.changed && LinkOpenFile(copy.Get(), to_.Folder(), name.c_str()) == 0;
-  }
-
-  // Of a folder what it holds has its turn next.
-  bool CopyEntry(const std::string &entry, const struct stat &file, const std::string &name) const {
-    const std::string source = Reach(from_.Folder(), entry), target = Reach(to_.Folder(), name);
-    if (TEBOCopyWholeEntry(source.c_str(), target.c_str(), &options_, sourceType_, targetType_) < 0) return false;
-    if (rest_ && S_ISDIR(file.st_mode)) MarkCopy(target, source);
-    return true;
+    return copy && fstat(copy.Get(), &now) == 0 && now.st_ino == twin.inode && Changed(now) == twin.changed &&
+           LinkOpenFile(copy.Get(), to_.Folder(), name.c_str()) == 0;
   }
 
   void CopyTimes() const {
@@ -299,7 +313,7 @@ class Comparison {
   std::string path_;
   int sourceType_, targetType_;
   Rest *rest_;
-  bool isOurs_;  // nobody else gets into the copy
+  bool isClosed_;  // nobody else gets into the copy
   TEBOCopyArgs options_ = {.overwrite = -1, .keepOwner = 1, .copyACL = 1};
   std::vector<Level> levels_;
   std::map<std::pair<dev_t, ino_t>, Twin> twins_;  // copies of files with several names, by their sources
@@ -345,6 +359,7 @@ bool IsWhole(const std::string &folder, const std::string &copy) { return Compar
 bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest) {
   if (!rest.clock) rest.clock = CopyClock::Of(copy);
   const int64_t begun = rest.clock->Look();
+  const IndexesTogether together;
   if (!Comparison(folder, copy, &rest).Run()) return false;
   rest.clock->GoOnFrom(begun);
   return true;

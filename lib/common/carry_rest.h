@@ -26,8 +26,8 @@ struct Rest {
 // leave out.
 bool IsWhole(const std::string &folder, const std::string &copy);
 
-// The same, for a copy that nobody else changes: what has changed since it was begun is copied again, with its rights. What is gone
-// from the folder goes from a closed copy, too.
+// Copies again what has changed in the folder since the copy was begun, with its rights; then the copy is whole. What is gone from
+// the folder goes from a closed copy, too.
 bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
 
 // Opens a copy that was closed, with the rights of its folder, on the disk.
