@@ -9,9 +9,6 @@
 
 #include "common/copy_clock.h"
 
-// A copy is closed, so that only root gets in, until it counts: all in it is there by the move.
-void CloseCopy(const std::string &copy);
-
 // How what clients do meanwhile comes into a copy.
 struct Rest {
   std::optional<CopyClock> clock = {};    // since the copy was begun; else its note tells
@@ -29,14 +26,6 @@ bool IsWhole(const std::string &folder, const std::string &copy);
 // Copies again what has changed in the folder since the copy was begun, with its rights; then the copy is whole. What is gone from
 // the folder goes from a closed copy, too.
 bool CarryRest(const std::string &folder, const std::string &copy, Rest &rest);
-
-// Opens a copy that was closed, with the rights of its folder, on the disk.
-void GiveRights(const std::string &folder, const std::string &copy, const Rest &rest);
-// The same, and from now on it counts.
-void OpenCopy(const std::string &folder, const std::string &copy, const Rest &rest);
-
-// Gives an open folder the owner, lists and mode of another one.
-void CopyRights(int from, int to, mode_t mode, bool keepsOwner, bool hasLists = true);
 
 // Whether anything in a folder of metadata has changed since. Also in the folders that other programs have there, one for each
 // file: they write to what is in them.

@@ -12,7 +12,7 @@
 #include <functional>
 #include <string>
 
-#include "common/carry_rest.h"
+#include "common/closed_copy.h"
 
 // Changes the record, and tells whether that was done, as in tebosdk/steps/share.h.
 using Follow = std::function<int(bool mayChange)>;

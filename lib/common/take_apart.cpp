@@ -13,6 +13,7 @@
 #include <unordered_set>
 
 #include "common/carry_rest.h"
+#include "common/closed_copy.h"
 #include "common/draft.h"
 #include "common/keep_writers_out.h"
 #include "common/move_place.h"
