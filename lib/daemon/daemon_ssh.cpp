@@ -14,7 +14,7 @@ constexpr char kOptions[] = "/etc/ssh/tebo_sshd_config", kJournal[] = "/etc/.ssh
 
 // The port that one of sshd's options names: "Port 22", "ListenAddress 10.0.0.1:22" or "[::1]:22", but not "::1".
 std::string_view PortOf(std::string_view line) {
-  const auto words = Split(line, " \t=\r\n\"");
+  const auto words = Split(line, " \t=\r\n\"'");
   const auto isOption = [&](const char *name) { return strcasecmp(std::string(words[0]).c_str(), name) == 0; };
   if (words.size() < 2) return {};
   const std::string_view value = words[1];

@@ -52,15 +52,13 @@ bool HasOwnName(std::string_view hosts, const std::string &name) {
 
 // Administrators give other machines names there, too, which stay as long as this one keeps its own.
 int NameInHosts(const std::string &name, bool isNew) {
-  const std::string own = "127.0.0.1\t" + name + "\n::1\t\t" + name + "\n";
+  const std::string own =
+      "# Any manual change will be lost if the host name is changed or system upgrades.\n"
+      "127.0.0.1\tlocalhost\n::1\t\tlocalhost\n127.0.0.1\t" +
+      name + "\n::1\t\t" + name + "\n";
   const auto change = [&](std::string &hosts) {
-    if (isNew || hosts.empty())
-      hosts =
-          "# Any manual change will be lost if the host name is changed or system upgrades.\n"
-          "127.0.0.1\tlocalhost\n::1\t\tlocalhost\n" +
-          own;
-    else if (!HasOwnName(hosts, name))
-      hosts.insert(0, own);
+    if (isNew) hosts.clear();
+    if (!HasOwnName(hosts, name)) hosts.insert(0, own);
     return true;
   };
   return ChangeFile("/etc/hosts", change, {.create = true});

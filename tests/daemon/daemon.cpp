@@ -145,7 +145,7 @@ TEST("sshd listens where the firewall lets its clients in: at the new port, or s
     const char *listens;
   } cases[] = {
       {"ListenAddress 10.0.1.1:2200\n", 2300, "10.0.1.1:2300 "},
-      {"listenaddress=\"10.0.1.1:2200\"\nListenAddress [::1]:22 # ours\nListenAddress ::2\nListenAddress [::3]", 2300,
+      {"listenaddress=\"10.0.1.1:2200\"\nListenAddress '[::1]:22' # ours\nListenAddress ::2\nListenAddress [::3]", 2300,
        "10.0.1.1:2300 [::1]:2300 [::2]:2300 [::3]:2300 "},
       {"Port 2200\nPort=22\nListenAddress 10.0.2.1\nMatch User ann\n X11Forwarding no\n", 2300, "10.0.2.1:2300 "},
       {"ListenAddress 10.0.1.1:2200\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:2200 10.0.2.1:22 "},

@@ -314,9 +314,10 @@ TEST("an address is set beside other machines' names and a bridge of containers,
                                                          {"::1 localhost nas\n", "127.0.0.1\n"},
                                                          {"10.1.0.2 NAS\n", "10.1.0.2\n"}};
   for (const auto &[text, address] : hosts) {
-    Put("/etc/hosts", text + std::string("10.1.0.8 backupserver\n"));
+    Put("/etc/hosts", text + std::string("127.0.0.1 localhost\n10.1.0.8 backupserver\n"));
     EQUAL(TEBONetSetCard1(&card), 0);
     EQUAL(Shell("getent ahostsv4 nas | head -n 1 | cut -d ' ' -f 1"), address);
+    EQUAL(Shell("getent hosts 127.0.0.1"), "127.0.0.1       localhost\n");
     EQUAL(Shell("getent hosts backupserver"), "10.1.0.8        backupserver\n");
   }
 
