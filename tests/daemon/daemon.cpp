@@ -154,8 +154,9 @@ TEST("sshd listens where the firewall lets its clients in: at the new port, or s
     Put("/etc/teboinfo.conf", "ssh_port=\"2200\"\nrunssh=\"yes\"\n");
     Put(kOptions, each.options);
     TEBO_SSH_CONF conf = {.port = each.port};
-    Put(kTool, "#!/bin/sh\nexit 1\n");
+    Put(kTool, "#!/bin/sh\ncp /etc/teboinfo.conf /tmp/seen\nexit 1\n");
     EQUAL(TEBOServiceSSHConfSet(&conf), -1);
+    EQUAL(Text("/tmp/seen"), Text("/etc/teboinfo.conf"));  // the firewall goes by the old port again
     EQUAL(Text(kOptions) + Text("/etc/teboinfo.conf"),
           each.options + std::string("ssh_port=\"2200\"\nrunssh=\"yes\"\n"));
     Put(kTool, "#!/bin/sh\n");

@@ -112,6 +112,7 @@ TEST("another host reaches what the rules allow, and nothing else") {
   Shell("ip link add lbr0 type bridge");
 
   PutRules({}, 0);
+  Shell("cp /etc/firewall_rules.dump /etc/firewall_rules.dump.new");  // a killed process has left a draft
   EQUAL(TEBOFwRuleHup(), 0);
   EQUAL(Open("10.0.1.1"), "1:22 1:80 1:8005 1:8011 ");
   Put("/etc/teboinfo.conf", "");

@@ -159,9 +159,13 @@ TEST("a file of definitions is installed, malformed parts of it are left out, an
   TEBO_SERVICE_CONF_SECTION *copy = nullptr;
   EQUAL(TEBOServiceComposeSectionInfo(&mail, &copy), 0);
   copy->dstPorts->begin = 993;
+  Shell(
+      "cp $(command -v bash) /tmp/upnpd; /tmp/upnpd -c 'trap \"touch /tmp/told\" HUP; touch /tmp/ready; while :; do "
+      "sleep 0.1; done' > /dev/null 2>&1 & echo $! > /run/upnpd.pid; until [ -e /tmp/ready ]; do sleep 0.05; done");
   EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), 0);
   EQUAL(Done(), "firewall --reload\n");
   EQUAL(PortsOf("mail"), "1 25 993");
+  Shell("timeout 9 sh -c 'until [ -e /tmp/told ]; do sleep 0.05; done'");  // the router hears of them, too
   Shell("mv /usr/tebo/sbin/tebofirewalltool /tmp");
   copy->dstPorts->begin = 994;
   EQUAL(TEBOServiceConfSectionPortSet(SERVICE_PORT_SYSTEM, "mail.sc", "mail", copy->dstPorts), -1);
@@ -183,7 +187,8 @@ TEST("ports that the firewall refuses aren't stored, and what others write meanw
   };
   const std::string old = "[chat]\ntitle=a\ndesc=a\nsrc.ports=5000/tcp\n[video]\ntitle=a\ndst.ports=7000/tcp\n";
   Put(kFile, old);
-  Put("/usr/tebo/sbin/tebofirewalltool", "#!/bin/sh\ntouch /tmp/asked\nsleep 0.5\nexit 1\n");
+  Put("/usr/tebo/sbin/tebofirewalltool",
+      Format("#!/bin/sh\ncp %s /tmp/seen\ntouch /tmp/asked\nsleep 0.5\nexit 1\n", kFile));
   {
     const Meanwhile other([&] {
       set("chat", "8011/tcp");
@@ -193,6 +198,7 @@ TEST("ports that the firewall refuses aren't stored, and what others write meanw
     EQUAL(set("video", "8012/tcp"), -1);
   }
   EQUAL(Text(kFile), old);
+  EQUAL(Text("/tmp/seen"), old);
   Put("/usr/tebo/sbin/tebofirewalltool", Format("#!/bin/sh\nsed -i s/8011/8013/ %s\nexit 1\n", kFile));
   EQUAL(set("video", "8011/tcp"), -1);
   CHECK(Text(kFile).ends_with("dst.ports=8013/tcp\n"));

@@ -21,6 +21,10 @@ TEST("names tell whose account they are, and two spellings of one domain are the
   Put(kSamba, "[global]\n\tsecurity = ADS\n\tworkgroup = CORP\n\trealm = *\n");  // as testparm writes it
   Put("/usr/bin/wbinfo", "#!/bin/sh\necho 'Alt_Name          : corp.intra'\n");
   EQUAL(TEBOWinADSJoined(), 1);
+  char realm[16];
+  int joined;
+  EQUAL(WINIQuery1(realm, sizeof realm, &joined, nullptr), 0);
+  EQUAL(realm, "*");
   EQUAL(IsDomainUG("CORP\\ann"), 2);
   EQUAL(WinsDomUserNameComp("CORP\\ann", "CORP.INTRA\\ann"), 1);
   Put(kSamba, "[global]\n\tsecurity=user\n\tworkgroup=CORP\n");

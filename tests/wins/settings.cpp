@@ -161,6 +161,7 @@ TEST("what is set is in force behind a file that an administrator has included, 
         "[global]\n\tworkgroup=NEW\n\tinclude = /etc/own.conf\n\tguest ok = yes\n[global]\n\twins server=10.0.0.2\n"
         "\thosts deny = 10.1.\n\n# Homes\n[home]\n");
   EQUAL(TEBOWinsSetSectionKey("global", "security", "DOMAIN"), 0);
+  EQUAL(TEBOWinsIsJoined(), 1);
   WIN_JOIN_INFO info{};
   info.user = info.password = "admin";
   EQUAL(TEBOWinDelMachineAcc(&info, kSamba), 1);  // who leaves the domain finds that it was one
