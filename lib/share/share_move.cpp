@@ -237,6 +237,10 @@ int ShareMoveFinish(const char *oldPath, const char *newPath, TEBOSHARE_FOLLOW f
   if (CheckVolume(source) < 0 && TLIBCErrGet() == kErrNoVolume) return -1;  // what is left is away, too
   FinishRetiring(source, target, {}, [=](bool mayChange) { return follow(mayChange, argument); });
   if (IsLeaving(source)) return FAIL(kErrNoVolume, "%s waits for its copy at %s", oldPath, newPath);
-  if (follow(0, argument) == 0) DiscardCopy(target, source);
+  if (follow(0, argument) != 0) return 0;
+  DiscardCopy(target, source);
+  const KeepRecord keep;
+  if (CheckVolume(target) < 0) return 0;
+  if (const auto staged = StagedCopy(target)) Discard(*staged);
   return 0;
 }

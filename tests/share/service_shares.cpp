@@ -239,6 +239,7 @@ TEST(
   for (const char *volume : {kTo, kFrom}) {
     EQUAL(TLIBServiceShareMoveWraper("photo", volume, 0, 0), 0);
     EQUAL(ReadShare("web")->szPath + Text(std::string(kOld) + "/file"), std::string(kOld) + "new");
+    EQUAL(Shell("ls -A /volumeUSB2/usbshare/@tmp"), "");
   }
 }
 
