@@ -39,12 +39,6 @@ void RemoveTrash(const std::string &folder) {
     if (entry.name.starts_with(kLeaving)) RemoveTree(tmp.Get(), entry.name);
 }
 
-// Has the copy get the rest of a folder that has the name `now`.
-int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last) {
-  if (EndClients(folder, now) && CarryRest(now, copy, *last)) return 0;
-  return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
-}
-
 int ChangeRecord(const std::string &folder, const std::string &copy, Rest *last, const Follow &follow) {
   last->others.emplace();
   if (!follow) return 0;
@@ -91,6 +85,21 @@ void RemoveCopied(const std::string &folder, mode_t mode, const std::string &pla
     TEBOEARemove(late.c_str(), -1, &kNoIndex);
   else
     Show(late, mode, place);
+}
+
+int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last) {
+  if (EndClients(folder, now) && CarryRest(now, copy, *last)) return 0;
+  return FAIL(kErrCopy, "%s stays: its copy is not whole", folder.c_str());
+}
+
+void LetGo(const std::string &folder, const std::string &copy, Rest last) {
+  const KeepRecord keep;
+  struct stat status;
+  if (lstat(folder.c_str(), &status) != 0) return;
+  auto leaving = Leave(folder, copy, status.st_mode & 07777);
+  if (!leaving || NoteCarried(&*leaving, last.clock->Since(), false) < 0) return;
+  last.others.emplace();
+  UseCopy(folder, *leaving, copy, last);
 }
 
 int Retire(const std::string &folder, const std::string &copy, const Rest &rest, const Follow &follow) {

@@ -24,6 +24,11 @@ int Retire(const std::string &folder, const std::string &copy, const Rest &rest 
 bool FinishRetiring(const std::string &folder, const std::string &copy, Rest rest, const Follow &follow = {});
 bool IsLeaving(const std::string &folder);  // whether anything is left, and waits
 
+// The same where the record changes first, as nobody would look for a folder that has left its name: the copy gets the rest; then the
+// record leads there; then the folder is let go. 0 or -1, recorded; what can't go stays.
+int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last);
+void LetGo(const std::string &folder, const std::string &copy, Rest last);
+
 // Step 4, for a folder that had all until rest.clock. What can't follow gets a name beside `place` that people see.
 void RemoveCopied(const std::string &folder, mode_t mode, const std::string &place, const std::string &copy,
                   const Rest &rest);

@@ -72,10 +72,13 @@ bool Copy(const std::string &from, const std::string &to, Place caller) {
   return TEBOCopyWhole(from.c_str(), to.c_str(), &kAsItIs) == 0 && IsWhole(from, to);
 }
 
+std::string DraftOf(const std::string &path) { return path + ".new"; }
+
 // A copy with its owners and modes, without which a database doesn't start. It takes its place when all of it is on the
 // disk; what was there before stays beside it.
 int CopyWhole(const std::string &from, const std::string &to, Place caller = Here()) {
-  const std::string draft = to + ".new", aside = Format("%s.%lld", to.c_str(), static_cast<long long>(time(nullptr)));
+  const std::string draft = DraftOf(to);
+  std::string aside;
   if (RemoveTree(draft, caller) < 0) return -1;
   const auto fail = [&](int code, const std::string &path) {
     FAIL_AT(caller, code, "Failed to make %s, errno=%m", path.c_str());
@@ -84,8 +87,9 @@ int CopyWhole(const std::string &from, const std::string &to, Place caller = Her
   };
   if (!Copy(from, draft, caller)) return fail(kErrCopy, draft);
   const Fd copied = Open(draft.c_str(), O_RDONLY | O_DIRECTORY);
+  MarkCopy(draft, from);
   if (!copied || syncfs(copied.Get()) != 0) return fail(kErrWrite, draft);
-  if (rmdir(to.c_str()) != 0 && errno != ENOENT && rename(to.c_str(), aside.c_str()) != 0) return fail(kErrMove, aside);
+  if (MakeWay(to, from, &aside, caller) < 0) return fail(kErrMove, to);
   if (rename(draft.c_str(), to.c_str()) != 0) return fail(kErrMove, to);
   return syncfs(copied.Get()) == 0 ? 0 : fail(kErrWrite, to);
 }
@@ -94,7 +98,8 @@ int CopyData(const TEBO_SERVICE_SETTING &setting, const std::string &path, int v
   constexpr int kForeign = VOLUME_USB | VOLUME_SATA;
   // Such a disk may have no owners, and fewer letters for names.
   if (setting.shareKind == SERVICE_DATA_IN_FOLDER && volumeType & kForeign && !TLIBCIsJackBrick())
-    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs);
+    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs) < 0 ? -1
+                                                                                : (MarkCopy(path, setting.target), 0);
   return CopyWhole(setting.target, path);
 }
 
@@ -176,21 +181,37 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "%s can't be moved while it is in use", setting.target);
     return ResumeUser(setting), -1;
   }
-  const Rest rest = {.clock = CopyClock()};
+  Rest rest = {.clock = CopyClock(), .isLast = true};
   const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
-  // The old data must be gone before the new one changes: nobody could tell which is which.
-  const bool isDone = isCopied && SetLink(setting, to.path) == 0 &&
-                      (!TEBOVolumeIsWritable(setting.volumePath) || Retire(setting.target, to.path, rest) == 0);
-  if (isCopied && !isDone) {
-    const KeepRecord keep;
-    SetLink(setting, setting.target);  // where others go on writing
-    if (LinkTarget(setting) == setting.target) RemoveTree(to.path);
-  }
+  if (isCopied && CarryLast(setting.target, setting.target, to.path, &rest) == 0) SetLink(setting, to.path);
   const bool isMoved = isCopied && LinkTarget(setting) == to.path;
   if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
+  // The old data must be gone before the new one changes: nobody could tell which is which.
+  if (isMoved) LetGo(setting.target, to.path, rest);
+  if (isCopied && LinkTarget(setting) == setting.target) {
+    const KeepRecord keep;
+    RemoveTree(to.path);
+  }
   const bool runs = ResumeUser(setting) == 0;
   if (!runs) LogLine(LOG_ERR, caller.file, caller.line, "%s doesn't run again", setting.share);
   return isMoved && runs ? 0 : -1;
+}
+
+// What a killed move has left on other volumes: its copy, or the old data where the link had changed.
+void FinishMove(const TEBO_SERVICE_SETTING &setting) {
+  struct stat link;
+  if (!setting.onVolume || lstat(setting.link, &link) != 0) return;
+  const KeepRecord keep;
+  for (const Mount &mount : ReadMounts().value_or(std::vector<Mount>())) {
+    const auto old = mount.path.starts_with("/volume") ? DestinationOn(mount.path.c_str(), setting) : std::nullopt;
+    if (!old || old->path == setting.target) continue;
+    RemoveTree(DraftOf(old->path));
+    DiscardCopy(old->path, setting.target);
+    FinishRetiring(old->path, setting.target, {});
+    if (IsUnfinishedCopy(setting.target, old->path))
+      LetGo(old->path, setting.target,
+            {.clock = CopyClock::From(Nanoseconds(link.st_mtim.tv_sec, link.st_mtim.tv_nsec))});
+  }
 }
 
 }  // namespace
@@ -212,7 +233,12 @@ int TEBOServiceVolumeChange(const TEBO_SERVICE_SETTING *setting, const char *vol
   const auto to = DestinationOn(volume, *setting);
   if (!to) return -1;
   if (!setting->onVolume) return MakeFolder(*setting, to->path);
-  return OutliveCaller([&] { return MoveData(*setting, *to); }).value_or(-1);  // its service is paused meanwhile
+  // Its service is paused meanwhile.
+  const auto move = [&] {
+    const DataLock lock(static_cast<int>(setting->id));
+    return lock ? MoveData(*setting, *to) : -1;
+  };
+  return OutliveCaller(move).value_or(-1);
 }
 
 static int SetData(int id, const char *volume) {
@@ -222,6 +248,7 @@ static int SetData(int id, const char *volume) {
   if (TEBOServiceSettingGet(id, &setting) < 0) return FAILED_BY("Failed to Get info of service id = %d", id);
   auto to = DestinationOn(volume, setting);
   if (!to) return -1;
+  if (setting.shareKind != SERVICE_DATA_IN_SHARE) FinishMove(setting);
   const bool isThere = setting.onVolume && strcmp(setting.volumePath, to->volume.root) == 0;
   if (setting.shareKind == SERVICE_DATA_IN_SHARE) {
     Share share;

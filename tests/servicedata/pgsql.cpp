@@ -53,19 +53,25 @@ TEST("a move of data that is interrupted loses nothing, and what was on runs aga
   Put("/var/services/pgsql/data/table", "rows\n");
   EQUAL(TLIBServiceStart("pgsql", 0), 0);
   int at = 0;
-  const auto check = [&](bool ended, bool) {
-    EQUAL(Text("/var/services/pgsql/data/table"), "rows\n");
-    if (ended) EQUAL(TLIBServiceIsRunning("pgsql"), 1);
-    if (!ended) Shell("rm -rf /run/teboservice /tmp/running/*");  // the system starts anew
-    EQUAL(TLIBServiceIsEnabled("pgsql"), 1);
-    if (!ended) EQUAL(access("/etc/init/pgsql.override", F_OK), -1);
-    EQUAL(TLIBServiceStart("pgsql", 0), 0);
-    EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]), 0);
-    EQUAL(TLIBServiceIsRunning("pgsql"), 1);
-    EQUAL(Text("/var/services/pgsql/data/table"), "rows\n");
-    at = 1 - at;
-  };
   for (const Fault fault : {kKilled, kRefused})
     SpoilEachWrite(
-        fault, [&] { return TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]) == 0; }, check);
+        fault, [&] { return TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]) == 0; },
+        [&](bool, bool isMoved) {
+          EQUAL(Text("/var/services/pgsql/data/table"), "rows\n");
+          const bool isKilled = fault == kKilled && !isMoved;
+          if (!isKilled) EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+          if (isKilled) Shell("rm -rf /run/teboservice /tmp/running/*");  // the system starts anew
+          EQUAL(TLIBServiceIsEnabled("pgsql"), 1);
+          EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
+          // One copy, but for what can't be deleted.
+          if (fault == kRefused) Shell("rm -rf /volumeUSB?/usbshare/@sharebin/@database/pgsql.*");
+          EQUAL(Shell("ls -A /volumeUSB?/usbshare/@sharebin/@database | grep -v : | xargs"), "pgsql\n");
+          if (isKilled) EQUAL(access("/etc/init/pgsql.override", F_OK), -1);
+          EQUAL(TLIBServiceStart("pgsql", 0), 0);
+          EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]), 0);
+          EQUAL(TLIBServiceIsRunning("pgsql"), 1);
+          EQUAL(Text("/var/services/pgsql/data/table"), "rows\n");
+          at = 1 - at;
+        },
+        5, true);
 }
