@@ -202,11 +202,7 @@ void FinishMoveOfHomes() {
     bool failed;
     // Each call finishes the moves of shares that were cut off: what is in the old place now may be another folder.
     TLIBServiceShareMoveWraper("", "", 0, 0);
-    auto path = HomesShare(name.c_str(), &failed);
-    // The old folder may be gone, and nobody said so.
-    if (path && !IsFolder(*path) && IsFolder(folder + '/' + name) &&
-        TLIBServiceShareMoveWraper(name.c_str(), folder.c_str(), 0, 0) == 0)
-      path = HomesShare(name.c_str(), &failed);
+    const auto path = HomesShare(name.c_str(), &failed);
     if (!path || !IsFolder(*path)) return;  // its volume may come back
     DiscardCopy(folder + '/' + name, *path);
     if (std::any_of(std::begin(kHomeKinds), std::end(kHomeKinds), IsHomeKindOn) &&
