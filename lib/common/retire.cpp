@@ -52,6 +52,7 @@ void UseCopy(const std::string &folder, const Leaving &leaving, const std::strin
   OpenCopy(leaving.path, copy, rest);
   RemoveCopied(leaving.path, leaving.mode, folder, copy, rest);
   RemoveTrash(folder);
+  IsSynced(folder.substr(0, folder.rfind('/') + 1));  // who knows of it forgets it now
 }
 
 }  // namespace

@@ -73,10 +73,14 @@ TEST("users get into the new place of a share also when the power fails right af
       MountNew(type, "/volumeUSB2/usbshare", "200M");
       Shell(Format("mkdir -m 750 %s && chown 1026:100 %s && echo page > %s/index", kOld, kOld, kOld));
       EQUAL(work(), 0);
-      Shell("cp /volumeUSB2/usbshare.img /tmp/disk; umount /volumeUSB?/usbshare; rm /volumeUSB?/usbshare.img");
+      Shell(
+          "cp /volumeUSB1/usbshare.img /tmp/old; cp /volumeUSB2/usbshare.img /tmp/disk; umount /volumeUSB?/usbshare; "
+          "rm "
+          "/volumeUSB?/usbshare.img");
       EQUAL(Shell("mkdir -p /tmp/after && mount -o loop /tmp/disk /tmp/after && stat -c '%a %u:%g' /tmp/after/web && "
                   "umount /tmp/after"),
             rights + std::string(" 1026:100\n"));
+      EQUAL(Shell("mount -o loop /tmp/old /tmp/after && ls -A /tmp/after | grep leaving; umount /tmp/after"), "");
     }
   }
 }
