@@ -112,7 +112,10 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   if (TEBOShareGet(name, &found) < 0) return -1;
   const Heap<TEBOSHARE> share(found);
   if (share->status & SHARE_ENCRYPTED) return RECORD(kErrEncryptedShare);
-  const std::string old = share->szPath, target = std::string(volume) + '/' + share->szName;
+  std::string target = volume;
+  while (target.ends_with('/')) target.pop_back();
+  target += std::string("/") + share->szName;
+  const std::string old = share->szPath;
   if (!IsThere(old)) return RECORD(kErrNotFound);
   if (target == old) return 0;
   const std::string note = NoteOf(share->szName);

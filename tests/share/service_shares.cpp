@@ -237,7 +237,8 @@ TEST(
   Shell(std::string("rm -r ") + kOld);
   Put(std::string(kOld) + "/file", "new");
   for (const char *volume : {kTo, kFrom}) {
-    EQUAL(TLIBServiceShareMoveWraper("photo", volume, 0, 0), 0);
+    EQUAL(TLIBServiceShareMoveWraper("photo", (std::string(volume) + "/").c_str(), 0, 0), 0);
+    EQUAL(ReadShare("photo")->szPath, std::string(volume) + "/photo");
     EQUAL(ReadShare("web")->szPath + Text(std::string(kOld) + "/file"), std::string(kOld) + "new");
     EQUAL(Shell("ls -A /volumeUSB2/usbshare/@tmp"), "");
   }
