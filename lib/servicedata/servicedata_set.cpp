@@ -210,7 +210,8 @@ void FinishMove(const TEBO_SERVICE_SETTING &setting) {
     FinishRetiring(old->path, setting.target, {});
     if (IsUnfinishedCopy(setting.target, old->path))
       LetGo(old->path, setting.target,
-            {.clock = CopyClock::From(Nanoseconds(link.st_mtim.tv_sec, link.st_mtim.tv_nsec))});
+            {.clock = CopyClock::From(Nanoseconds(link.st_mtim.tv_sec, link.st_mtim.tv_nsec)),
+             .others = CopyClock::From(0)});
   }
 }
 

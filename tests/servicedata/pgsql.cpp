@@ -75,3 +75,17 @@ TEST("a move of data that is interrupted loses nothing, and what was on runs aga
         },
         5, true);
 }
+
+TEST("old data that a killed move has left goes, and what has changed since in its new place stays") {
+  PutDisks();
+  EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1]), 0);
+  Put("/var/services/pgsql/table", "new");
+  Put("/volumeUSB1/usbshare/@sharebin/@database/pgsql/table", "late rows");
+  Shell(
+      "cd /volumeUSB1/usbshare/@sharebin/@database && setfattr -n trusted.tebo.copy-of -v \"$(stat -c '%i %.9W' "
+      "pgsql)\" "
+      "/var/services/pgsql/");
+  EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
+  EQUAL(Shell("ls -A /volumeUSB1/usbshare/@sharebin/@database; cd /var/services/pgsql/ && cat table table*1*"),
+        "newlate rows");
+}

@@ -122,6 +122,17 @@ TEST("users find their homes where the share has moved") {
   EQUAL(TLIBCErrGet(), kErrLock);
   kill(other, SIGKILL);
   waitpid(other, nullptr, 0);
+#ifdef __x86_64__
+  // Also while the old ones are deleted.
+  const auto isDeleting = [] {
+    return Shell(
+               "cd /volumeUSB1/usbshare; [ -d @leaving_homes.* ] && [ ! -d @leaving_homes.*/ann ] && echo yes || :") !=
+           "";
+  };
+  KillWhen(isDeleting, [] { return Move("homes"); });
+  EQUAL(Shell("readlink /var/services/homes; ls -d /volumeUSB1/usbshare/@leaving_homes.* | wc -l"),
+        std::string(kTo) + "/homes\n1\n");
+#endif
   EQUAL(Move("homes"), 0);
   EQUAL(Shell("readlink /var/services/homes; ls /var/services/homes/"), std::string(kTo) + "/homes\nadmin\nann\nbob\n");
 }
@@ -253,6 +264,19 @@ TEST("whoever works in a share whose move was killed at its end finds all as he 
   Shell(Format("cd %s && echo mine > letter && rm gone", kNew));
   EQUAL(TLIBServiceShareMoveWraper("photo", kFrom, 0, 0), 0);
   EQUAL(Shell(Format("cd %s && ls && cat letter && ls -A %s", kNew, kFrom)), "letter\nmine\n@tmp\nlost+found\nphoto\n");
+}
+
+TEST("what a killed move has left on a disk that is away doesn't stay hidden there when the share has moved on") {
+  PutVolumes();
+  MountNew("ext4", "/volumeUSB3/usbshare", "20M");
+  Put(std::string(kOld) + "/letter", "dear");
+  EQUAL(StoreShare("web", kOld), 0);
+  KillWhen([] { return Text("/usr/tebo/etc/smb.conf").find(kNew) != std::string::npos; }, [] { return Move("web"); });
+  Shell(Format("ls -d %s/@leaving_web.* && umount %s", kFrom, kFrom));
+  EQUAL(TLIBServiceShareMoveWraper("web", "/volumeUSB3/usbshare", 0, 0), 0);
+  Shell(Format("mount -o loop %s.img %s", kFrom, kFrom));
+  EQUAL(TLIBServiceShareMoveWraper("web", "/volumeUSB3/usbshare", 0, 0), 0);
+  EQUAL(Shell(Format("ls -A %s | grep leaving; cat /volumeUSB3/usbshare/web/letter", kFrom)), "dear");
 }
 #endif
 
