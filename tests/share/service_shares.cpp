@@ -227,6 +227,11 @@ TEST("a share whose move was cut short has its files, also when a disk is away f
         },
         3);
   }
+  // Its record can't be replaced.
+  Shell("cd /usr/tebo/etc && mount --bind teboshare.db teboshare.db && mount -o remount,bind,ro teboshare.db");
+  EQUAL(Move("homes"), -1);
+  Shell("umount /usr/tebo/etc/teboshare.db");
+  EQUAL(found(), "letters letters 755\n");
   // Its folder is nowhere, and another one by its name is not its own.
   Shell("rm -r " + old);
   Put(std::string(kTo) + "/homes/letter", "private");
