@@ -99,7 +99,7 @@ void LetGo(const std::string &folder, const std::string &copy, Rest last) {
   if (lstat(folder.c_str(), &status) != 0) return;
   auto leaving = Leave(folder, copy, status.st_mode & 07777);
   if (!leaving || NoteCarried(&*leaving, last.clock->Since(), false) < 0) return;
-  if (!last.others) last.others.emplace();
+  last.others.emplace();
   UseCopy(folder, *leaving, copy, last);
 }
 

@@ -183,7 +183,11 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
   }
   Rest rest = {.clock = CopyClock(), .isLast = true};
   const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
-  if (isCopied && CarryLast(setting.target, setting.target, to.path, &rest) == 0) SetLink(setting, to.path);
+  if (isCopied && CarryLast(setting.target, setting.target, to.path, &rest) == 0) {
+    FinishCopy(to.path);  // what is in use is never taken for a mere copy
+    IsSynced(to.path);
+    SetLink(setting, to.path);
+  }
   const bool isMoved = isCopied && LinkTarget(setting) == to.path;
   if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
   // The old data must be gone before the new one changes: nobody could tell which is which.
@@ -197,10 +201,9 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
   return isMoved && runs ? 0 : -1;
 }
 
-// What a killed move has left on other volumes: its copy, or the old data where the link had changed.
+// What a killed move has left on other volumes: its copy, or old data that was being deleted.
 void FinishMove(const TEBO_SERVICE_SETTING &setting) {
-  struct stat link;
-  if (!setting.onVolume || lstat(setting.link, &link) != 0) return;
+  if (!setting.onVolume) return;
   const KeepRecord keep;
   for (const Mount &mount : ReadMounts().value_or(std::vector<Mount>())) {
     const auto old = mount.path.starts_with("/volume") ? DestinationOn(mount.path.c_str(), setting) : std::nullopt;
@@ -208,10 +211,6 @@ void FinishMove(const TEBO_SERVICE_SETTING &setting) {
     RemoveTree(DraftOf(old->path));
     DiscardCopy(old->path, setting.target);
     FinishRetiring(old->path, setting.target, {});
-    if (IsUnfinishedCopy(setting.target, old->path))
-      LetGo(old->path, setting.target,
-            {.clock = CopyClock::From(Nanoseconds(link.st_mtim.tv_sec, link.st_mtim.tv_nsec)),
-             .others = CopyClock::From(0)});
   }
 }
 

@@ -63,9 +63,7 @@ TEST("a move of data that is interrupted loses nothing, and what was on runs aga
           if (isKilled) Shell("rm -rf /run/teboservice /tmp/running/*");  // the system starts anew
           EQUAL(TLIBServiceIsEnabled("pgsql"), 1);
           EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
-          // One copy, but for what can't be deleted.
-          if (fault == kRefused) Shell("rm -rf /volumeUSB?/usbshare/@sharebin/@database/pgsql.*");
-          EQUAL(Shell("ls -A /volumeUSB?/usbshare/@sharebin/@database | grep -v : | xargs"), "pgsql\n");
+          EQUAL(Shell("ls -A /volumeUSB?/usbshare/@sharebin/@database | grep 'leaving\\|new' || :"), "");
           if (isKilled) EQUAL(access("/etc/init/pgsql.override", F_OK), -1);
           EQUAL(TLIBServiceStart("pgsql", 0), 0);
           EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1 - at]), 0);
@@ -80,11 +78,8 @@ TEST("old data that a killed move has left goes, and what has changed since in i
   PutDisks();
   EQUAL(TEBOServiceSet(SERVICE_DATA_PGSQL, kDisks[1]), 0);
   Put("/var/services/pgsql/table", "new");
-  Put("/volumeUSB1/usbshare/@sharebin/@database/pgsql/table", "late rows");
-  Shell(
-      "cd /volumeUSB1/usbshare/@sharebin/@database && setfattr -n trusted.tebo.copy-of -v \"$(stat -c '%i %.9W' "
-      "pgsql)\" "
-      "/var/services/pgsql/");
+  const std::string copy = Shell("stat -Lc '%i-%.9W' /var/services/pgsql | tr . - | tr -d '\\n'");
+  Put("/volumeUSB1/usbshare/@sharebin/@database/@leaving_pgsql." + copy + ".700.carried.1000/table", "late rows");
   EQUAL(TEBOServiceShareSet(SERVICE_DATA_PGSQL), 0);
   EQUAL(Shell("ls -A /volumeUSB1/usbshare/@sharebin/@database; cd /var/services/pgsql/ && cat table table*1*"),
         "newlate rows");
