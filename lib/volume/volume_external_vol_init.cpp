@@ -39,7 +39,9 @@ int FormatPartition(const char *disk, int number, int fsType, int portType) {
   if (TEBOSinglePartUnMount(disk, number) < 0) return FAILED("unmount partition failed. dev:%s", device.c_str());
   if (CheckIsFree(device) < 0) return -1;
   // If the whole disk was half of a mirror, the other half must not take it back as it was.
-  for (const std::string &mark : FindArrayMarks(diskPath).value_or(std::vector<std::string>()))
+  const auto marks = FindArrayMarks(diskPath);
+  if (!marks) return -1;
+  for (const std::string &mark : *marks)
     if (Run({kWipe, "-f", "-o", mark, diskPath}) != 0) return FAIL(kErrCommand, "%s is still in an array", disk);
   if (MakeFs(device, fsType) < 0) return -1;
   if (TEBOPartitionModifyPartitionFSType(diskPath.c_str(), number, fsType) < 0)

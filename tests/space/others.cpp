@@ -73,9 +73,31 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
   Shell("vgreduce -q vg1 /dev/md127 > /dev/null; pvremove -q /dev/md127 > /dev/null");
   EQUAL(dump(), "md2\n");
 
+  // Nor does it go while somebody looks for his files there.
+  Shell("mkfs.ext4 -q /dev/md127; mkdir -p /mnt/old; mount /dev/md127 /mnt/old");
+  EQUAL(TEBOSpaceDelete("/dev/vg1"), -1);
+  Shell("umount /mnt/old");
+  EQUAL(State("/dev/vg1"), "2 2/2 0");
+
   AssembleArrays(true);
   EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
   EQUAL(Shell("udevadm settle; ls /sys/block | grep ^md | xargs"), "md0 md1\n");
   EQUAL(Create({"the next one", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdd"}), "/dev/vg1");
   AssembleArrays(false);
+
+  // A space that has grown over it keeps it when the other one of these disks is deleted.
+  EQUAL(Create({"another pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sde"}), "/dev/vg2");
+  Shell(
+      "mdadm -qS /dev/md0; mdadm --zero-superblock /dev/sdb1 /dev/sde1; mdadm -qA --run /dev/md0 /dev/sda1; "
+      "mdadm -q -C /dev/md127 -R -l1 -n2 -z 64M /dev/sdb1 /dev/sde1; vgextend -qy vg2 /dev/md127 > /dev/null");
+  char uuid[64];
+  TEBO_BLOCK *block = TEBOSpaceBlockAlloc();
+  EQUAL(TEBOSpaceDiskBlockGet("/dev/sde", block), 1);
+  EQUAL(RAIDUUIDGet("/dev/md127", uuid, sizeof uuid), 1);
+  TLIBCSzListPush(&block->raidUuids, uuid);
+  EQUAL(TEBOSpaceDiskBlockSet(Words("/dev/sde"), block), 0);
+  TEBOSpaceBlockFree(block);
+  EQUAL(TEBOSpaceMapFileDump(), 2);
+  EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
+  EQUAL(Shell("vgs --noheadings -o pv_count,vg_missing_pv_count vg2 | xargs"), "2 0\n");
 }
