@@ -84,9 +84,11 @@ int TEBOFlashCacheLoad(const char *cacheDevice, const char *spaceDevice, char *l
   if (*contents == Contents::kNone) return RECORD(TLIBC_ERR_READ);  // the kernel would lay out an empty one
   const auto cacheLength = LaidOutSectors(cacheDevice);
   if (!cacheLength) return -1;
-  if (MakeBack(name, cacheDevice, spaceDevice, *length, *cacheLength) == 0 &&
-      MakeLayer(name, spaceDevice, *length, ServesVolume(cacheDevice)) == 0)
-    return HandOut(layer, layerDevice, size);
+  // The tool of a process that was killed may still make one of the devices, and take its name.
+  for (int attempt = 0; attempt < 2 && TakeDown(name) == 0; attempt++)
+    if (MakeBack(name, cacheDevice, spaceDevice, *length, *cacheLength) == 0 &&
+        MakeLayer(name, spaceDevice, *length, ServesVolume(cacheDevice)) == 0)
+      return HandOut(layer, layerDevice, size);
   return TakeDown(name), RECORD(TLIBC_ERR_EXEC);
 }
 

@@ -287,6 +287,17 @@ void DieBeforeLayer() {
   Shell("until [ -e /tmp/tried ]; do sleep 0.1; done; mv /sbin/dmsetup.real /sbin/dmsetup");
 }
 
+// The tool of a killed process is a moment faster with one of the devices.
+void LoadBesideOrphan() {
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  Shell("mv /sbin/dmsetup /sbin/dmsetup.real");
+  Put("/sbin/dmsetup",
+      "#!/bin/sh\n[ \"$1 $2\" != 'create cachedev_md3-cache' ] || ! mkdir /tmp/orphan || /sbin/dmsetup.real \"$@\"\n"
+      "exec /sbin/dmsetup.real \"$@\"\n");
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+  Shell("rmdir /tmp/orphan; mv /sbin/dmsetup.real /sbin/dmsetup");
+}
+
 uint64_t DirtyBytes() {
   FLASHCACHE_STAT *cache = nullptr;
   EQUAL(ENTRY(TEBOFlashCacheStatGet)(nullptr, &cache), 1);
@@ -390,6 +401,7 @@ KERNEL_TEST("a small cache on a large SSD is loaded again, and taken out only wh
   DieBeforeLayer();
   EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
   CheckLayer("4096\n");
+  LoadBesideOrphan();
   EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
   FillFolder("/volume1");
   CheckKeepsCache("mountpoint -q /volume1", "umount /volume1");
