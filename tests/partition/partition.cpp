@@ -247,7 +247,7 @@ KERNEL_TEST("a disk that was a whole member of an array gets a new table, which 
   for (const char *version : {"0.90", "1.0", "1.2"}) {
     make(version);
     EQUAL(PartitionClean("/dev/sdh", PARTITION_ALL), -1);  // it may be somebody's
-    EQUAL(arrays(), "md5\n");
+    EQUAL(arrays() + Shell("wipefs /dev/sdh | grep -c raid"), "md5\n1\n");
     Shell("mdadm -qS /dev/md5");
     AssembleArrays(true);
     EQUAL(PartitionClean("/dev/sdh", PARTITION_ALL), 0);

@@ -76,6 +76,7 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
   // Nor does it go while somebody looks for his files there.
   Shell("mkfs.ext4 -q /dev/md127; mkdir -p /mnt/old; mount /dev/md127 /mnt/old");
   EQUAL(TEBOSpaceDelete("/dev/vg1"), -1);
+  EQUAL(TLIBCErrGet(), kErrDevice);  // before the space loses anything
   Shell("umount /mnt/old");
   EQUAL(State("/dev/vg1"), "2 2/2 0");
 

@@ -12,6 +12,7 @@
 #include <tebosdk/volume.h>
 
 #include "tests/machine/disks.h"
+#include "tests/served_disk.h"
 #include "tests/share/shares.h"
 #include "tests/volume/writer.h"
 
@@ -216,10 +217,13 @@ KERNEL_TEST("half of somebody's mirror stays as the other half is, until it is f
     EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
   }
 
-  // Nor does the first write of a format bring the array back.
+  // Nor does the first write of a format bring the array back, however fast the device manager is.
   EQUAL(MountUsb(), 0);
   AssembleArrays(true);
+  Shell("mv /sbin/wipefs /sbin/wipefs.real");
+  Put("/sbin/wipefs", "#!/bin/sh\nudevadm settle\nexec /sbin/wipefs.real \"$@\"\n");
   EQUAL(TLIBVolumeExternalVolInit("sdh", FS_EXT4), 0);
+  Shell("mv /sbin/wipefs.real /sbin/wipefs");
   AssembleArrays(false);
   EQUAL(TEBOVolumeIsWritable("/volumeUSB1/usbshare"), 1);
   EQUAL(TLIBVolumeExternalUnmount("sdh", 1), 0);
@@ -250,6 +254,25 @@ void PullOut(const char *serial, const std::string &disk) {
 }
 
 }  // namespace
+
+KERNEL_TEST("half of a mirror is told from a disk that has left one also where sectors are large") {
+  Prepare();
+  Put("/tmp/satatab", "");
+  Shell("sed -i 's/^esataportcfg=.*/esataportcfg=\"0x320\"/' /etc.defaults/teboinfo.conf");  // also what comes as sdi
+  const ServedDisk disk(256 << 20, 4096);
+  const std::string name = disk.path.substr(strlen("/dev/"));
+  const std::string table = "echo 256 | sfdisk -q -w never -X gpt $disk && udevadm settle && ",
+                    make = "mdadm -q -C /dev/md5 -R -e 0.90 -l1 -n2 $disk missing && ";
+  for (const auto &[command, options] :
+       {std::pair(table + make + "mkfs.ext4 -q -F /dev/md5 && mdadm -qS /dev/md5", "ro\n"),
+        std::pair(make + "mdadm -qS /dev/md5 && " + table + "mkfs.ext4 -q ${disk}1", "rw\n")}) {
+    Shell("disk=" + disk.path + "; wipefs -qa $disk; " + command +
+          "; blockdev --rereadpt $disk; udevadm settle; wipefs $disk | grep raid");
+    EQUAL(TLIBVolumeExternalMount(name.c_str(), "ata6", "GUID-E"), 0);
+    EQUAL(Shell("findmnt -rno OPTIONS /volumeSATA*/satashare* | cut -d, -f1"), options);
+    EQUAL(TLIBVolumeExternalUnmount(name.c_str(), 1), 0);
+  }
+}
 
 KERNEL_TEST("a USB disk pulled out while it is copied comes back at another port, and other disks stay") {
   Prepare();
