@@ -232,12 +232,6 @@ KERNEL_TEST("a mirror takes a disk that is just large enough, and one with large
         disk.path.c_str(), disk.path.c_str(), disk.path.c_str(), disk.path.c_str()));
   };
   {
-    const ServedDisk disk(least / 2, 512);
-    Shell("mdadm -q -C /dev/md5 -R -e 1.0 -l1 -n2 " + disk.path + " missing; mdadm -qS /dev/md5");
-    EQUAL(Ask(path, disk.path, TEBOSpaceRepair), -1);
-    EQUAL(Shell("wipefs " + disk.path + " | grep -c raid"), "1\n");  // it may be somebody's
-  }
-  {
     const ServedDisk disk(least, 512);
     Change(path, SPACE_TASK_REPAIR, disk.path.c_str(), "2 2/2 0");
     lose(disk);

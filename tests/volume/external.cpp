@@ -261,13 +261,14 @@ KERNEL_TEST("half of a mirror is told from a disk that has left one also where s
   Shell("sed -i 's/^esataportcfg=.*/esataportcfg=\"0x320\"/' /etc.defaults/teboinfo.conf");  // also what comes as sdi
   const ServedDisk disk(256 << 20, 4096);
   const std::string name = disk.path.substr(strlen("/dev/"));
-  const std::string table = "echo 256 | sfdisk -q -w never -X gpt $disk && udevadm settle && ",
-                    make = "mdadm -q -C /dev/md5 -R -e 0.90 -l1 -n2 $disk missing && ";
-  for (const auto &[command, options] :
-       {std::pair(table + make + "mkfs.ext4 -q -F /dev/md5 && mdadm -qS /dev/md5", "ro\n"),
-        std::pair(make + "mdadm -qS /dev/md5 && " + table + "mkfs.ext4 -q ${disk}1", "rw\n")}) {
-    Shell("disk=" + disk.path + "; wipefs -qa $disk; " + command +
-          "; blockdev --rereadpt $disk; udevadm settle; wipefs $disk | grep raid");
+  for (const auto &[commands, options] :
+       {std::pair("table && make && mkfs.ext4 -q -F /dev/md5 && mdadm -qS /dev/md5", "ro\n"),
+        std::pair("make && mdadm -qS /dev/md5 && table && mkfs.ext4 -q ${disk}1", "rw\n")}) {
+    Shell(
+        Format("disk=%s; table() { echo 256 | sfdisk -q -w never -X gpt $disk && udevadm settle; }; "
+               "make() { mdadm -q -C /dev/md5 -R -e 0.90 -l1 -n2 $disk missing; }; wipefs -qa $disk; %s; "
+               "blockdev --rereadpt $disk; udevadm settle; wipefs $disk | grep raid",
+               disk.path.c_str(), commands));
     EQUAL(TLIBVolumeExternalMount(name.c_str(), "ata6", "GUID-E"), 0);
     EQUAL(Shell("findmnt -rno OPTIONS /volumeSATA*/satashare* | cut -d, -f1"), options);
     EQUAL(TLIBVolumeExternalUnmount(name.c_str(), 1), 0);
