@@ -28,10 +28,10 @@ bool IsLeftOut(const std::string &name) { return name.starts_with("._") || TEBOE
 
 // 0 done, 1 when it must be copied, -1.
 int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
+  struct stat moved {};
+  const bool isFolder = source.Stat(&moved) && S_ISDIR(moved.st_mode);  // and no link to one
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
   const bool exists = result != 0 && errno == EEXIST;
-  struct stat status;
-  const bool isFolder = source.Stat(&status) && S_ISDIR(status.st_mode);  // and no link to one
   if (exists && (!isFolder || IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
   if (exists) result = RenameOver(source.folder, source.name, target.folder, target.name);  // an empty one
   if (result != 0) {
@@ -40,7 +40,7 @@ int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
     return FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", source.path.c_str(), target.path.c_str(), errno);
   }
   Claim(copy, target, exists);
-  if (!CarryRenamed(copy, source, target)) return -1;
+  if (!CarryRenamed(copy, source, moved, target)) return -1;
   if (copy.options->progress) {
     const TEBO_COPY_DIR_SIZE size = copy.steps ? copy.steps->GetDirSize : nullptr;
     copy.Progress(size ? size(source.path.c_str(), target.path.c_str()) : TLIBGetFullDirSize(target.Reach().c_str()),

@@ -71,7 +71,7 @@ int GiveName(const CopyJob &copy, const WrittenFile &file) {
   return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
 }
 
-// The same for a file with metadata, which is on its place before a new file is seen, and follows one that replaces another.
+// The same for a file with metadata, which is on its place before the file is seen.
 int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *arrived) {
   const Spot &source = file.source, &target = file.target;
   const std::string &beside = file.draft->Beside();
@@ -86,16 +86,11 @@ int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *
     if (copy.tree && copy.tree->isInUse) return 0;
     return FAIL(kErrVanished, "[%s] has gone while it was copied", source.path.c_str());
   }
-  const bool isNew = !target.Stat(&status);
-  bool followed = !isNew || metadata.Follow();
+  if (!metadata.TakePlace())
+    return FAIL(TargetErrorCode(errno), "[%s] stays: its metadata can't follow (%d)%m", source.path.c_str(), errno);
   const int named = GiveName(copy, file);
-  if (named < 1) return named;
-  if (!isNew) followed = metadata.Follow();
-  metadata.HasFile();
-  if (!followed && *arrived == Carried::kAll) *arrived = CopyMetadata(copy, source, target);
-  return *arrived == Carried::kNot
-             ? FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str())
-             : 1;
+  if (named == 1) metadata.Keep();
+  return named;
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {

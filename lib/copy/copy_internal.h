@@ -143,7 +143,9 @@ bool FindCopyType(const std::string &path, int *type);
 Fd OpenWithoutWaiting(int folder, const char *name, int flags, mode_t mode = 0);
 
 // Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
-bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target);
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target);
+// Whether another file of the source's volume has come in the place of one.
+bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file);
 // Moves a file, link or device within its file system. 0 done, 1 when it must be copied, -1.
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target);
 
@@ -185,25 +187,29 @@ Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target
 bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &target);
 void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
-// What belongs to a new file. It arrives under the name of a draft beside the target, where it may fail without harm; from then on
-// nobody else's takes a name there, and it follows the file by renames.
+// What belongs to a new file. It arrives under the name of a draft beside the target, where it may fail without harm. Before the
+// file gets its name, it changes places with what belonged to an older one, and back when the file can't have the name.
 class NewMetadata {
  public:
   NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft);
-  ~NewMetadata();  // what belongs to no file goes
+  ~NewMetadata();  // what is under the draft's name then goes
   NewMetadata(const NewMetadata &) = delete;
   NewMetadata &operator=(const NewMetadata &) = delete;
   Carried Arrived() const { return arrived_; }
-  bool Follow();  // takes the target's name, and that of an older file goes; false when some of it couldn't
-  void HasFile() { hasFile_ = true; }  // which has the target's name now
+  bool TakePlace();              // false with errno when something can't
+  void Keep() { inPlace_ = 0; }  // the file has its name
 
  private:
-  const CopyJob &copy_;
-  const Spot &target_;
-  const std::string draft_;
-  bool followed_ = false, hasFile_ = false;
+  struct Names {
+    int folder;
+    std::string draft, target;
+  };
+  const int type_;  // of the target's file system
+  const Spot draft_;
   Carried arrived_;
   Fd folder_, turn_;
+  std::vector<Names> names_;
+  size_t inPlace_ = 0;  // so many of them have changed places
 };
 
 // Of what was renamed, only the metadata is left to be removed.

@@ -114,47 +114,82 @@ bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &targ
 }
 
 // One's turn to give names there. Who keeps others waiting, or a file system without such locks, is passed over.
-static Fd TakeTurn(int folder) {
+static Fd TakeTurn(int folder, int lock) {
   Fd turn = KeptFromForks::Opened([&] { return Fd(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)); });
-  for (Deadline end(1); turn && flock(turn.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && end.Sleep();) {
+  for (Deadline end(1); turn && flock(turn.Get(), lock | LOCK_NB) != 0 && errno == EWOULDBLOCK && end.Sleep();) {
   }
   return turn;
 }
 
-// What was there goes, also when nothing takes its place.
-static bool TakeName(int folder, const std::string &from, const std::string &to) {
-  if (renameat(folder, from.c_str(), folder, to.c_str()) == 0) return true;
-  return errno == ENOENT && (unlinkat(folder, to.c_str(), 0) == 0 || errno == ENOENT);
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
+  const std::string beside = Spot{target.folder, "@eaDir", ""}.Reach();
+  const bool isMade = faccessat(source.folder, "@eaDir", F_OK, AT_SYMLINK_NOFOLLOW) == 0 &&
+                      faccessat(target.folder, "@eaDir", F_OK, AT_SYMLINK_NOFOLLOW) != 0 &&
+                      TEBOEAMKDir(0, beside.c_str()) == 0;
+  // Who replaces the file waits until all is there, or has been faster: then only the newer one's belongs there.
+  const Fd folder = OpenBelow(target.folder, "@eaDir");
+  Fd turn = folder ? TakeTurn(folder.Get(), LOCK_SH) : Fd();
+  if (IsReplaced(copy, target, moved)) return RemoveMoved(copy, source, kRenamed, target) == 0;
+  const Carried metadata = CopyMetadata(copy, source, target, true);
+  turn.Reset();
+  if (isMade) EARemoveEADir(beside.c_str());
+  TellOfCopy(copy, source, target, true);
+  struct stat now;
+  if (metadata != Carried::kNot || !target.Stat(&now) || IsReplaced(copy, target, moved)) return true;
+  const int code = MetadataErrorCode();
+  // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
+  constexpr TEBO_EA_INDEX kNone = {};
+  TEBOEARename(target.Reach().c_str(), source.Reach().c_str(), copy.sourceType, &kNone);
+  if (RenameToNew(target.folder, target.name, source.folder, source.name) != 0)
+    LOG(LOG_ERR, "[%s] is [%s] now, errno=%m", source.path.c_str(), target.path.c_str());
+  return FAIL(code, "[%s] stays: its metadata can't go along", source.path.c_str()), false;
+}
+
+// Two names in a folder, either of which may be free, change places.
+static bool ChangePlaces(int folder, const std::string &one, const std::string &other) {
+  const auto rename = [&](const std::string &from, const std::string &to) {
+    return RenameToNew(folder, from, folder, to);
+  };
+  if (rename(other, one) == 0) return true;
+  if (errno == ENOENT) return rename(one, other) == 0 || errno == ENOENT;
+  if (errno != EEXIST) return false;
+  const std::string aside = MakeBeside([&](const char *free) { return rename(other, free); });
+  if (aside.empty()) return false;
+  if (rename(one, other) == 0) return rename(aside, one) == 0;
+  const int saved = errno;
+  rename(aside, other);
+  return errno = saved, false;
 }
 
 NewMetadata::NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft)
-    : copy_(copy), target_(target), draft_(draft) {
-  // Then it tells so, and does nothing.
+    : type_(KnownType(copy.targetType)), draft_{target.folder, draft, target.path} {
+  EARemove(EA_LAYOUT_FOLDER, draft_.Reach().c_str());  // a killed process may have left some
+  // Then it tells so.
   const bool isTooLong = IsAppleDouble(copy) && target.name.size() + 2 > NAME_MAX;
   arrived_ = CopyMetadata(copy, source, Spot{target.folder, isTooLong ? target.name : draft, target.path});
+  if (IsAppleDouble(copy) && !isTooLong) names_.push_back({target.folder, "._" + draft, "._" + target.name});
   folder_ = OpenBelow(target.folder, "@eaDir");
-  if (folder_) turn_ = TakeTurn(folder_.Get());
+  if (!folder_) return;
+  turn_ = TakeTurn(folder_.Get(), LOCK_EX);
+  for (const char *stream : {EA_RESOURCE, EA_STREAM})
+    names_.push_back({folder_.Get(), StreamName(draft, stream), StreamName(target.name, stream)});
+  names_.push_back({folder_.Get(), draft, target.name});
 }
 
-bool NewMetadata::Follow() {
-  followed_ = !IsAppleDouble(copy_) || TakeName(target_.folder, "._" + draft_, "._" + target_.name);
-  if (folder_) {
-    const int folder = folder_.Get();
-    for (const char *stream : {EA_RESOURCE, EA_STREAM})
-      followed_ &= TakeName(folder, StreamName(draft_, stream), StreamName(target_.name, stream));
-    EARemove(EA_LAYOUT_FOLDER, target_.Reach().c_str());
-    followed_ &= RenameToNew(folder, draft_, folder, target_.name) == 0 || errno == ENOENT;
-  }
-  return followed_;
+bool NewMetadata::TakePlace() {
+  for (; inPlace_ < names_.size(); inPlace_++)
+    if (const auto &[folder, draft, name] = names_[inPlace_]; !ChangePlaces(folder, draft, name))
+      return arrived_ == Carried::kStays;  // then the old one's may, too
+  return true;
 }
 
 NewMetadata::~NewMetadata() {
   const KeepRecord record;
   constexpr TEBO_EA_INDEX kNone = {};
+  while (inPlace_ > 0) {
+    const auto &[folder, draft, name] = names_[--inPlace_];
+    ChangePlaces(folder, draft, name);
+  }
   turn_.Reset();
-  if (!followed_ || !hasFile_)
-    TEBOEARemove(Spot{target_.folder, followed_ ? target_.name : draft_, ""}.Reach().c_str(),
-                 KnownType(copy_.targetType), &kNone);
-  else if (folder_)
-    EARemoveEADir(Spot{target_.folder, "@eaDir", ""}.Reach().c_str());
+  TEBOEARemove(draft_.Reach().c_str(), type_, &kNone);
 }

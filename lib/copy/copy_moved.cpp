@@ -107,6 +107,11 @@ class Way {
 
 }  // namespace
 
+bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file) {
+  struct stat now;
+  return HasLastingInodes(copy.sourceType) && spot.Stat(&now) && now.st_ino != file.st_ino;
+}
+
 int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
                 Carried metadata) {
   if (copy.Cancelled()) return 0;

@@ -74,23 +74,6 @@ bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target) {
   return false;
 }
 
-bool CarryRenamed(const CopyJob &copy, const Spot &source, const Spot &target) {
-  struct stat moved {
-  }, now{};
-  target.Stat(&moved);
-  const Carried metadata = CopyMetadata(copy, source, target, true);
-  TellOfCopy(copy, source, target, true);
-  if (metadata != Carried::kNot) return true;
-  if (!target.Stat(&now) || now.st_ino != moved.st_ino) return true;  // somebody has moved or replaced it meanwhile
-  const int code = MetadataErrorCode();
-  // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
-  constexpr TEBO_EA_INDEX kNone = {};
-  TEBOEARename(target.Reach().c_str(), source.Reach().c_str(), copy.sourceType, &kNone);
-  if (RenameToNew(target.folder, target.name, source.folder, source.name) != 0)
-    LOG(LOG_ERR, "[%s] is [%s] now, errno=%m", source.path.c_str(), target.path.c_str());
-  return FAIL(code, "[%s] stays: its metadata can't go along", source.path.c_str()), false;
-}
-
 // 1 when it must be copied.
 static int RenameFailed(const Spot &source, const Spot &target) {
   if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
@@ -108,26 +91,26 @@ static int EndMove(const CopyJob &copy, const Spot &target) {
 }
 
 // The old file couldn't come back: a copy of what belongs to the new one is there before, and the source's goes last.
-static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const Spot &target) {
+static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
   Draft draft(target.folder, target.name);  // which only lends its name
   if (!draft || draft.Beside().empty()) return RenameFailed(source, target);
   NewMetadata metadata(copy, source, target, draft.Beside());
   if (metadata.Arrived() == Carried::kNot)
     return FAIL(MetadataErrorCode(), "[%s] stays: its metadata can't go along", source.path.c_str());
-  if (renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
+  if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
+  if (!metadata.TakePlace() || renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
     return RenameFailed(source, target);
-  const bool followed = metadata.Follow();
-  metadata.HasFile();
-  const bool isWhole = metadata.Arrived() == Carried::kAll;
-  if (isWhole && !followed) return CarryRenamed(copy, source, target) ? EndMove(copy, target) : -1;
+  metadata.Keep();
   TellOfCopy(copy, source, target, true);
   if (EndMove(copy, target) < 0) return -1;
-  return isWhole ? RemoveMoved(copy, source, kRenamed, target) : 0;
+  return metadata.Arrived() == Carried::kAll ? RemoveMoved(copy, source, kRenamed, target) : 0;
 }
 
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
   copy.targetType = copy.sourceType;
   bool exists = false;
+  struct stat moved {};
+  source.Stat(&moved);
   if (RenameToNew(source.folder, source.name, target.folder, target.name) != 0) {
     if (errno != EEXIST) return RenameFailed(source, target);
     if (IsTaken(copy, target)) return NameIsTaken(source);
@@ -142,13 +125,13 @@ int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
     }
     if (HasMetadataBeside(copy, source) || HasMetadataBeside(copy, target)) {
       Claim(copy, target, true);
-      return ReplaceWithMetadata(copy, source, target);
+      return ReplaceWithMetadata(copy, source, moved, target);
     }
   }
   Claim(copy, target, exists);
   if (exists && RenameOver(source.folder, source.name, target.folder, target.name) != 0)
     return RenameFailed(source, target);
-  return CarryRenamed(copy, source, target) ? EndMove(copy, target) : -1;
+  return CarryRenamed(copy, source, moved, target) ? EndMove(copy, target) : -1;
 }
 
 int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old) {

@@ -76,6 +76,8 @@ TEST("both pictures are there with all that belongs to them when one can't repla
   const char *const tooLarge = "head -c 59M /dev/urandom >> disk/@eaDir/a.jpg@TeboResource";
   const std::tuple<uid_t, const char *, const char *> cases[] = {{0, "album/a.jpg", "chattr +i old/@eaDir"},
                                                                  {0, "disk/a.jpg", "chattr +i old/@eaDir"},
+                                                                 {0, "album/a.jpg", "chattr +i old/@eaDir/b.jpg@*"},
+                                                                 {0, "disk/a.jpg", "chattr +i old/@eaDir/b.jpg@*"},
                                                                  {0, "disk/a.jpg", tooLarge},
                                                                  {1000, "disk/a.jpg", tooLarge}};
   for (const auto &[user, source, spoil] : cases) {
@@ -88,21 +90,24 @@ TEST("both pictures are there with all that belongs to them when one can't repla
     CHECK(seteuid(user) == 0);
     const int result = TEBOFileCopy((std::string("/srv/") + source).c_str(), "/srv/old/b.jpg", &kMove);
     CHECK(seteuid(0) == 0);
-    Shell("chattr -i /srv/old/@eaDir");
+    Shell("chattr -R -i /srv/old/@eaDir");
     EQUAL(result, -1);
     EQUAL(Pictures(), before);
   }
 }
 
-TEST("of pictures that replace the same one at once, one is there, with what belongs to it") {
+TEST("of pictures that get the same name at once, one is there, with what belongs to it") {
   CallAsItself();
   MountNew("ext4", "/srv");
   Shell("mkdir /srv/disk");
   MountNew("btrfs", "/srv/disk", "200M");
   const std::string sources[] = {"/srv/1/a.jpg", "/srv/disk/b.jpg", "/srv/2/d.jpg", "/srv/disk/3/e.jpg"};
-  for (int round = 0; round < 15; round++) {
+  for (int round = 0; round < 30; round++) {
     Shell("rm -rf /srv/old /srv/[123] /srv/disk/*");
-    MakePicture("/srv/old/c.jpg", "c");
+    if (round % 2)
+      MakePicture("/srv/old/c.jpg", "c");
+    else
+      Shell("mkdir /srv/old");
     for (const std::string &source : sources) MakePicture(source, source.substr(source.size() - 5, 1));
     std::vector<pid_t> workers;
     for (const std::string &source : sources) {
@@ -177,6 +182,15 @@ TEST("whoever may write beside a picture that root replaces gets nobody's folder
   }
 }
 
+TEST("what a killed process has left of a picture's copy belongs to no later one") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  MakePicture("/srv/a.jpg", "a");
+  Shell(Format("cd /srv/@eaDir && mv a.jpg ._copy-%d-0", getpid()));
+  EQUAL(TEBOFileCopy("/srv/a.jpg", "/srv/b.jpg", &kCopy), 0);
+  EQUAL(Pictures(), "./a.jpg a2\n./b.jpg a2\n");
+}
+
 TEST("who has locked a folder holds up nobody who replaces pictures there") {
   CallAsItself();
   MountNew("ext4", "/srv");
@@ -243,7 +257,7 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
         SpoilEachWrite(fault, move, [&](bool ended, bool done) {
           const std::string now = Pictures();
           const bool isLeft = now.starts_with(left);
-          if (done) CHECK(now.starts_with(whole));
+          if (done || !isLeft) CHECK(now.starts_with(whole));
           if (ended && !done) CHECK(now == left + "./old/b.jpg bb2\n" || now == left + whole);
           EQUAL(Shell("ls /srv/old"), "@eaDir\nb.jpg\n");  // and nothing else that people see
           if (isLeft) CHECK(move());
