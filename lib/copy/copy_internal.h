@@ -196,7 +196,7 @@ class NewMetadata {
   NewMetadata(const NewMetadata &) = delete;
   NewMetadata &operator=(const NewMetadata &) = delete;
   Carried Arrived() const { return arrived_; }
-  bool TakePlace();              // false with errno when something can't
+  bool TakePlace();              // false with errno when something can't that the caller may touch
   void Keep() { inPlace_ = 0; }  // the file has its name
 
  private:
@@ -204,7 +204,7 @@ class NewMetadata {
     int folder;
     std::string draft, target;
   };
-  const int type_;  // of the target's file system
+  const CopyJob &copy_;
   const Spot draft_;
   Carried arrived_;
   Fd folder_, turn_;

@@ -61,6 +61,11 @@ void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, boo
   if (moved) TellIndexes(from.c_str(), to.c_str(), true, {false, indexes.media});
 }
 
+// Whether a call has failed for users who may not touch metadata: no reason to refuse them a file.
+static bool MayNotTouch(const CopyJob &copy, int error) {
+  return geteuid() != 0 && !copy.leaves && (error == EACCES || error == EPERM);
+}
+
 Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
   if (!MayHaveMetadata(copy, source)) return Carried::kAll;
   const int fromType = KnownType(copy.sourceType), toType = KnownType(copy.targetType);
@@ -74,7 +79,7 @@ Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target
         renamed || !copy.SourceGoes() || TEBOEACopyLock(from.c_str(), to.c_str(), fromType, toType) == kKnowsNone;
     return isNone ? Carried::kAll : Carried::kNot;
   }
-  if (geteuid() != 0 && !copy.leaves && (error == EACCES || error == EPERM)) {
+  if (MayNotTouch(copy, error)) {
     LOG(LOG_WARNING, "The metadata of [%s] stays: the caller may not touch it", source.path.c_str());
     return Carried::kStays;
   }
@@ -162,7 +167,7 @@ static bool ChangePlaces(int folder, const std::string &one, const std::string &
 }
 
 NewMetadata::NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft)
-    : type_(KnownType(copy.targetType)), draft_{target.folder, draft, target.path} {
+    : copy_(copy), draft_{target.folder, draft, target.path} {
   EARemove(EA_LAYOUT_FOLDER, draft_.Reach().c_str());  // a killed process may have left some
   // Then it tells so.
   const bool isTooLong = IsAppleDouble(copy) && target.name.size() + 2 > NAME_MAX;
@@ -179,7 +184,7 @@ NewMetadata::NewMetadata(const CopyJob &copy, const Spot &source, const Spot &ta
 bool NewMetadata::TakePlace() {
   for (; inPlace_ < names_.size(); inPlace_++)
     if (const auto &[folder, draft, name] = names_[inPlace_]; !ChangePlaces(folder, draft, name))
-      return arrived_ == Carried::kStays;  // then the old one's may, too
+      return MayNotTouch(copy_, errno);
   return true;
 }
 
@@ -191,5 +196,5 @@ NewMetadata::~NewMetadata() {
     ChangePlaces(folder, draft, name);
   }
   turn_.Reset();
-  TEBOEARemove(draft_.Reach().c_str(), type_, &kNone);
+  TEBOEARemove(draft_.Reach().c_str(), KnownType(copy_.targetType), &kNone);
 }

@@ -66,6 +66,17 @@ TEST("users copy and move their pictures after \"chmod -R 755\", without what th
     CHECK(seteuid(0) == 0);
     EQUAL(Pictures(), pictures);
   }
+  for (const char *source : {"/srv/plain.jpg", "/srv/disk/plain.jpg"}) {  // which has nothing to bring along
+    Shell("cd /srv && rm -rf album disk/* && chown 1000 .");
+    MakePicture("/srv/album/a.jpg", "a");
+    Put(source, "p");
+    Shell(std::string("cd /srv && chown 1000 album disk album/a.jpg && chmod 755 album/@eaDir && chown 1000 ") +
+          source);
+    CHECK(seteuid(1000) == 0);
+    EQUAL(TEBOFileCopy(source, "/srv/album/a.jpg", &kMove), 0);
+    CHECK(seteuid(0) == 0);
+    EQUAL(Text("/srv/album/a.jpg"), "p");
+  }
 }
 
 TEST("both pictures are there with all that belongs to them when one can't replace the other") {
