@@ -9,7 +9,12 @@ int RenameToNew(int fromFolder, const std::string &from, int toFolder, const std
   if (renameat2(fromFolder, old, toFolder, name, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
   // A file system, or a kernel, without that flag: a second name replaces nothing either. Some lack those, too.
-  if (linkat(fromFolder, old, toFolder, name, 0) == 0) return unlinkat(fromFolder, old, 0);
+  if (linkat(fromFolder, old, toFolder, name, 0) == 0) {
+    if (unlinkat(fromFolder, old, 0) == 0) return 0;
+    const int saved = errno;
+    unlinkat(toFolder, name, 0);
+    return errno = saved, -1;
+  }
   if (errno == EEXIST) return -1;
   struct stat status;
   if (fstatat(toFolder, name, &status, AT_SYMLINK_NOFOLLOW) == 0) return errno = EEXIST, -1;

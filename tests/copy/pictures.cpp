@@ -87,14 +87,15 @@ TEST("both pictures are there with all that belongs to them when one can't repla
   const char *const tooLarge = "head -c 59M /dev/urandom >> disk/@eaDir/a.jpg@TeboResource";
   const std::tuple<uid_t, const char *, const char *> cases[] = {{0, "album/a.jpg", "chattr +i old/@eaDir"},
                                                                  {0, "disk/a.jpg", "chattr +i old/@eaDir"},
-                                                                 {0, "album/a.jpg", "chattr +i old/@eaDir/b.jpg@*"},
-                                                                 {0, "disk/a.jpg", "chattr +i old/@eaDir/b.jpg@*"},
+                                                                 {0, "album/a.jpg", "chattr +i old/@eaDir/*EAStream"},
+                                                                 {0, "disk/a.jpg", "chattr +i old/@eaDir/*EAStream"},
                                                                  {0, "disk/a.jpg", tooLarge},
                                                                  {1000, "disk/a.jpg", tooLarge}};
   for (const auto &[user, source, spoil] : cases) {
     Shell("rm -rf /srv/old /srv/album /srv/disk/*");
     MakePicture(std::string("/srv/") + source, "a");
     MakePicture("/srv/old/b.jpg", "b");
+    Shell("echo b >> /srv/old/@eaDir/b.jpg@TeboResource; rm -rf /tmp/old; cp -a /srv/old /tmp/old");
     const std::string before = Pictures();
     Shell(std::string("cd /srv && ") + spoil);
     Shell("chown 1000 /srv/old /srv/disk /srv/*/*.jpg");
@@ -104,6 +105,7 @@ TEST("both pictures are there with all that belongs to them when one can't repla
     Shell("chattr -R -i /srv/old/@eaDir");
     EQUAL(result, -1);
     EQUAL(Pictures(), before);
+    Shell("diff -r /tmp/old /srv/old");
   }
 }
 
@@ -133,6 +135,45 @@ TEST("of pictures that get the same name at once, one is there, with what belong
     const std::string letter = Text("/srv/old/c.jpg");
     CHECK(letter != "c");
     EQUAL(Pictures(), Format("./old/c.jpg %s%s2\n", letter.c_str(), letter.c_str()));
+  }
+}
+
+TEST("a picture that takes another one's place while that moves has its own metadata there") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  const struct {
+    const char *target, *place;
+    int lock;           // holds the mover up
+    const char *ready;  // what is there then
+    unsigned how;
+    int result;
+    const char *pictures;
+  } cases[] = {{"old/new", "old/new", LOCK_EX, "new.jpg", 0, 0, "./old/c.jpg cc2\n./old/new.jpg bb2\n"},
+               {"old/c", "album/a", LOCK_SH, "@eaDir/._copy-%d-0/TEBO_thumb", RENAME_EXCHANGE, -1,
+                "./album/a.jpg bb2\n./album/b.jpg aa2\n./old/c.jpg cc2\n"}};
+  for (const auto &[target, place, lock, ready, how, result, pictures] : cases) {
+    Shell("rm -rf /srv/album /srv/old");
+    for (const char *picture : {"album/a", "album/b", "old/c"})
+      MakePicture(Format("/srv/%s.jpg", picture), strchr(picture, '/') + 1);
+    const Fd folder = Open("/srv/old/@eaDir", O_RDONLY | O_DIRECTORY);
+    CHECK(flock(folder.Get(), lock) == 0);
+    const pid_t mover = fork();
+    if (mover == 0) _exit(TEBOFileCopy("/srv/album/a.jpg", Format("/srv/%s.jpg", target).c_str(), &kMove) != result);
+    std::string sign = std::string("/srv/old/") + ready;
+    if (const size_t at = sign.find("%d"); at != std::string::npos) sign.replace(at, 2, std::to_string(mover));
+    for (const Deadline end(10); access(sign.c_str(), F_OK) != 0 && !end.IsOver();) usleep(100);
+    const std::string name = strchr(place, '/') + 1, to = "/srv/" + std::string(place, strchr(place, '/') + 1);
+    for (const auto &[before, after] : {std::pair("", ".jpg"),
+                                        {"@eaDir/", ".jpg"},
+                                        {"@eaDir/", ".jpg@TeboResource"},
+                                        {"@eaDir/", ".jpg@TeboEAStream"}})
+      CHECK(renameat2(AT_FDCWD, Format("/srv/album/%sb%s", before, after).c_str(), AT_FDCWD,
+                      (to + before + name + after).c_str(), how) == 0);
+    flock(folder.Get(), LOCK_UN);
+    int status;
+    waitpid(mover, &status, 0);
+    EQUAL(status, 0);
+    EQUAL(Pictures(), pictures);
   }
 }
 
