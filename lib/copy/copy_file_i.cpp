@@ -78,8 +78,7 @@ int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *
   if (beside.empty()) return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
   NewMetadata metadata(copy, source, target, beside);
   struct stat status;
-  *arrived = metadata.Arrived();
-  if (*arrived == Carried::kNot)
+  if (metadata.Arrived() == Carried::kNot)
     return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
   // Who has moved it meanwhile has taken its metadata along.
   if (!source.Stat(&status)) {
@@ -90,6 +89,7 @@ int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *
     return FAIL(TargetErrorCode(errno), "[%s] stays: its metadata can't follow (%d)%m", source.path.c_str(), errno);
   const int named = GiveName(copy, file);
   if (named == 1) metadata.Keep();
+  *arrived = metadata.Arrived();
   return named;
 }
 

@@ -182,9 +182,13 @@ NewMetadata::NewMetadata(const CopyJob &copy, const Spot &source, const Spot &ta
 }
 
 bool NewMetadata::TakePlace() {
-  for (; inPlace_ < names_.size(); inPlace_++)
-    if (const auto &[folder, draft, name] = names_[inPlace_]; !ChangePlaces(folder, draft, name))
-      return MayNotTouch(copy_, errno);
+  for (; inPlace_ < names_.size(); inPlace_++) {
+    const auto &[folder, draft, name] = names_[inPlace_];
+    if (ChangePlaces(folder, draft, name)) continue;
+    if (!MayNotTouch(copy_, errno)) return false;
+    arrived_ = Carried::kStays;
+    break;
+  }
   return true;
 }
 

@@ -46,20 +46,21 @@ TEST("users copy and move their pictures after \"chmod -R 755\", without what th
     const TEBOCopyArgs &options;
     std::string pictures;
   } cases[] = {
-      {"album", "album/a.jpg", "album/new.jpg", kMove, "./album/new.jpg a0\n./disk/c.jpg cc2\n" + left},
-      {"album", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg aa2\n" + left},
-      {"album", "album/a.jpg", "disk/c.jpg", kMove, "./disk/c.jpg aa2\n" + left},
-      {"disk", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg a0\n" + left},
-      {"disk", "album/a.jpg", "disk/new.jpg", kCopy, "./album/a.jpg aa2\n./disk/c.jpg cc2\n./disk/new.jpg a0\n"},
-      {"disk", "album/a.jpg", "disk/c.jpg", kMove,
+      {"755 album", "album/a.jpg", "album/new.jpg", kMove, "./album/new.jpg a0\n./disk/c.jpg cc2\n" + left},
+      {"755 album", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg aa2\n" + left},
+      {"755 album", "album/a.jpg", "disk/c.jpg", kMove, "./disk/c.jpg aa2\n" + left},
+      {"755 disk", "album/a.jpg", "disk/new.jpg", kMove, "./disk/c.jpg cc2\n./disk/new.jpg a0\n" + left},
+      {"755 disk", "album/a.jpg", "disk/new.jpg", kCopy, "./album/a.jpg aa2\n./disk/c.jpg cc2\n./disk/new.jpg a0\n"},
+      {"755 disk", "album/a.jpg", "disk/c.jpg", kMove,
        "./disk/c.jpg ac2\n" + left},  // what lies in the way is no hindrance
-      {"album", "album", "disk/album", kMove, "./disk/album/a.jpg aa2\n./disk/c.jpg cc2\n" + left},
+      {"1777 disk/@eaDir", "album/a.jpg", "disk/c.jpg", kMove, "./disk/c.jpg ac2\n" + left},
+      {"755 album", "album", "disk/album", kMove, "./disk/album/a.jpg aa2\n./disk/c.jpg cc2\n" + left},
   };
   for (const auto &[closed, source, target, options, pictures] : cases) {
     Shell("rm -rf /srv/album /srv/disk/*");
     MakePicture("/srv/album/a.jpg", "a");
     MakePicture("/srv/disk/c.jpg", "c");
-    Shell(Format("cd /srv && chown 1000 . album disk */*.jpg && chmod -R 755 %s", closed));
+    Shell(Format("cd /srv && chown 1000 . album disk */*.jpg && chmod -R %s", closed));
     CHECK(seteuid(1000) == 0);
     const auto copy = strchr(source, '.') ? TEBOFileCopy : TEBOFileCopyDirectory;
     EQUAL(copy(Format("/srv/%s", source).c_str(), Format("/srv/%s", target).c_str(), &options), 0);
