@@ -43,7 +43,7 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
 std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target) {
   const auto found = copy.tree->twins.find({from.st_dev, from.st_ino});
   if (found == copy.tree->twins.end()) return nullptr;
-  const auto &[path, copied, leaves] = found->second;
+  const auto &[path, copied] = found->second;
   const Fd folder = OpenBelow(copy.tree->to.Top(), path.substr(0, path.rfind('/') + 1));
   Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
   struct stat status;

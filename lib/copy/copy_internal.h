@@ -43,7 +43,11 @@ struct CopyTree {
   struct Twin {
     std::string path;
     struct stat copied;
-    bool leavesMetadata = false;
+  };
+  struct Moved {
+    std::string path;
+    std::optional<struct stat> copied;  // nothing: it was renamed, and only metadata is left
+    bool leavesMetadata;
   };
   std::string source, target;  // the top folders
   Spot top{AT_FDCWD, "", ""};  // that of the source
@@ -55,7 +59,7 @@ struct CopyTree {
   void *argument = nullptr;
   std::vector<WrittenFile> written;  // files of one folder that replace others once they are on the disk
   size_t waitTogether = 1;           // so many at most, for each has an open descriptor
-  std::vector<Twin> moved;           // sources that go once their copies are on the disk, folders after what is in them
+  std::vector<Moved> moved;          // sources that go once their copies are on the disk, folders after what is in them
   size_t movedBytes = 0;
   bool leavesMetadata = false;                    // that of one of them stays
   std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
@@ -142,10 +146,6 @@ bool FindCopyType(const std::string &path, int *type);
 // Opens a file; a pipe would wait for its other end, and doesn't.
 Fd OpenWithoutWaiting(int folder, const char *name, int flags, mode_t mode = 0);
 
-// Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
-bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target);
-// Whether another file of the source's volume has come in the place of one.
-bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file);
 // Moves a file, link or device within its file system. 0 done, 1 when it must be copied, -1.
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target);
 
@@ -183,6 +183,8 @@ enum class Carried { kAll, kStays, kNot };
 bool MayHaveMetadata(const CopyJob &copy, const Spot &source);
 bool HasMetadataBeside(const CopyJob &copy, const Spot &file);  // its folder has some
 Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
+// Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target);
 // A power cut may have emptied that of a copy which is to be kept: then it comes again. The file stays as it is. False, recorded.
 bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &target);
 void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
@@ -212,9 +214,10 @@ class NewMetadata {
   size_t inPlace_ = 0;  // so many of them have changed places
 };
 
-// Of what was renamed, only the metadata is left to be removed.
-inline constexpr struct stat kRenamed {};
-// Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.
-int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
+// Whether another file of the source's volume has come in the place of one.
+bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file);
+// Removes a moved source when the copy is on the disk: at once, or together with others of its tree. Of one that was renamed, for
+// which `copied` is nothing, that is the metadata. 0 or -1.
+int RemoveMoved(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &copied, const Spot &target,
                 Carried metadata = Carried::kAll);
 int RemoveMovedTree(const CopyJob &copy);

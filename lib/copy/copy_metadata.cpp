@@ -126,6 +126,14 @@ static Fd TakeTurn(int folder, int lock) {
   return turn;
 }
 
+// To its metadata, which would go with the folder that it has left; first what of it has come along.
+static void GoBack(const CopyJob &copy, const Spot &source, const Spot &target) {
+  constexpr TEBO_EA_INDEX kNone = {};
+  TEBOEARename(target.Reach().c_str(), source.Reach().c_str(), copy.sourceType, &kNone);
+  if (RenameToNew(target.folder, target.name, source.folder, source.name) != 0)
+    LOG(LOG_ERR, "[%s] is [%s] now, errno=%m", source.path.c_str(), target.path.c_str());
+}
+
 bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
   const std::string beside = Spot{target.folder, "@eaDir", ""}.Reach();
   const bool isMade = faccessat(source.folder, "@eaDir", F_OK, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -134,7 +142,7 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &mo
   // Who replaces the file waits until all is there, or has been faster: then only the newer one's belongs there.
   const Fd folder = OpenBelow(target.folder, "@eaDir");
   Fd turn = folder ? TakeTurn(folder.Get(), LOCK_SH) : Fd();
-  if (IsReplaced(copy, target, moved)) return RemoveMoved(copy, source, kRenamed, target) == 0;
+  if (IsReplaced(copy, target, moved)) return RemoveMoved(copy, source, std::nullopt, target) == 0;
   const Carried metadata = CopyMetadata(copy, source, target, true);
   turn.Reset();
   if (isMade) EARemoveEADir(beside.c_str());
@@ -142,11 +150,7 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &mo
   struct stat now;
   if (metadata != Carried::kNot || !target.Stat(&now) || IsReplaced(copy, target, moved)) return true;
   const int code = MetadataErrorCode();
-  // Back to its metadata, which would go with the folder that it has left; first what of it has come along.
-  constexpr TEBO_EA_INDEX kNone = {};
-  TEBOEARename(target.Reach().c_str(), source.Reach().c_str(), copy.sourceType, &kNone);
-  if (RenameToNew(target.folder, target.name, source.folder, source.name) != 0)
-    LOG(LOG_ERR, "[%s] is [%s] now, errno=%m", source.path.c_str(), target.path.c_str());
+  GoBack(copy, source, target);
   return FAIL(code, "[%s] stays: its metadata can't go along", source.path.c_str()), false;
 }
 

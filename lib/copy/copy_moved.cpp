@@ -36,14 +36,17 @@ int Unlink(const Spot &source) {
   return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
 }
 
-int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied, bool leavesMetadata) {
+// Unless another file has the name now.
+void RemoveMetadata(const CopyJob &copy, const Spot &source) {
   constexpr TEBO_EA_INDEX kNone = {};
+  struct stat newer;
+  if (!source.Stat(&newer)) TEBOEARemove(source.Reach().c_str(), copy.sourceType, &kNone);
+}
+
+int Remove(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &moved, bool leavesMetadata) {
+  if (!moved) return RemoveMetadata(copy, source), 0;
+  const struct stat &copied = *moved;
   std::optional<Fd> unwritten;
-  if (copied.st_mode == kRenamed.st_mode) {
-    struct stat newer;
-    if (!source.Stat(&newer)) TEBOEARemove(source.Reach().c_str(), copy.sourceType, &kNone);
-    return 0;
-  }
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
     const Fd folder(openat(source.folder, source.name.c_str(), flags));
@@ -112,7 +115,7 @@ bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file) 
   return HasLastingInodes(copy.sourceType) && spot.Stat(&now) && now.st_ino != file.st_ino;
 }
 
-int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
+int RemoveMoved(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &copied, const Spot &target,
                 Carried metadata) {
   if (copy.Cancelled()) return 0;
   const bool leavesMetadata = metadata == Carried::kStays;

@@ -103,7 +103,7 @@ static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const st
   metadata.Keep();
   TellOfCopy(copy, source, target, true);
   if (EndMove(copy, target) < 0) return -1;
-  return metadata.Arrived() == Carried::kAll ? RemoveMoved(copy, source, kRenamed, target) : 0;
+  return metadata.Arrived() == Carried::kAll ? RemoveMoved(copy, source, std::nullopt, target) : 0;
 }
 
 int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {

@@ -169,7 +169,7 @@ TEST("a picture that takes another one's place while that moves has its own meta
                                         {"@eaDir/", ".jpg@TeboResource"},
                                         {"@eaDir/", ".jpg@TeboEAStream"}})
       CHECK(renameat2(AT_FDCWD, Format("/srv/album/%sb%s", before, after).c_str(), AT_FDCWD,
-                      (to + before + name + after).c_str(), how) == 0);
+                      Format("%s%s%s%s", to.c_str(), before, name.c_str(), after).c_str(), how) == 0);
     flock(folder.Get(), LOCK_UN);
     int status;
     waitpid(mover, &status, 0);
