@@ -50,7 +50,8 @@ typedef int (*TEBO_COPY_DATA)(const char *source, const char *destination, int *
                               TEBO_COPY_PROGRESS progress, TEBO_COPY_CANCELLED cancelled, TEBOCopyArgsEx *steps);
 typedef int (*TEBO_COPY_FILE)(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,
                               int destinationType, int belowShare, TEBOCopyArgsEx *steps);
-typedef int (*TEBO_COPY_EA)(const char *source, const char *destination); /* one file of metadata */
+/* Copies one file of metadata. The destination may have another name until its file is there. */
+typedef int (*TEBO_COPY_EA)(const char *source, const char *destination);
 typedef uint64_t (*TEBO_COPY_DIR_SIZE)(const char *source, const char *destination);
 
 struct TEBOCopyArgsEx {
