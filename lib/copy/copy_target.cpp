@@ -97,8 +97,9 @@ static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const st
   NewMetadata metadata(copy, source, target, draft.Beside());
   if (metadata.Arrived() == Carried::kNot)
     return FAIL(MetadataErrorCode(), "[%s] stays: its metadata can't go along", source.path.c_str());
+  if (!metadata.TakePlace()) return RenameFailed(source, target);
   if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
-  if (!metadata.TakePlace() || renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
+  if (renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
     return RenameFailed(source, target);
   metadata.Keep();
   TellOfCopy(copy, source, target, true);
