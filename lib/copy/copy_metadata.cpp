@@ -159,6 +159,8 @@ static bool ChangePlaces(int folder, const std::string &one, const std::string &
   const auto rename = [&](const std::string &from, const std::string &to) {
     return RenameToNew(folder, from, folder, to);
   };
+  if (renameat2(folder, one.c_str(), folder, other.c_str(), RENAME_EXCHANGE) == 0) return true;
+  // One is free, or the file system can't do that.
   if (rename(other, one) == 0) return true;
   if (errno == ENOENT) return rename(one, other) == 0 || errno == ENOENT;
   if (errno != EEXIST) return false;
