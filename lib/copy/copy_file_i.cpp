@@ -96,8 +96,12 @@ int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *
 int Publish(const CopyJob &copy, const WrittenFile &file) {
   const Spot &source = file.source, &target = file.target;
   Carried metadata = Carried::kAll;
-  const int named = MayHaveMetadata(copy, source) ? GiveNameWithMetadata(copy, file, &metadata) : GiveName(copy, file);
+  const bool isDescribed = MayHaveMetadata(copy, source) || HasMetadataBeside(copy, target);
+  const int named = isDescribed ? GiveNameWithMetadata(copy, file, &metadata) : GiveName(copy, file);
   if (named < 1) return named;
+  if (!isDescribed) metadata = CopyMetadata(copy, source, target);  // whether the file is locked, at most
+  if (metadata == Carried::kNot)
+    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
     copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};

@@ -16,14 +16,15 @@ static bool HasFinderInfo(const CopyJob &copy, const Spot &source) {
          TEBOEAFileEAAdoubleRead(source.Reach().c_str(), &adouble) == 0;
 }
 
-bool MayHaveMetadata(const CopyJob &copy, const Spot &source) {
-  return copy.hasMetadata || HasFinderInfo(copy, source);
-}
-
 bool HasMetadataBeside(const CopyJob &copy, const Spot &file) {
   struct stat status;
   return copy.hasMetadata && (fstatat(file.folder, "@eaDir", &status, AT_SYMLINK_NOFOLLOW) == 0 ||
                               fstatat(file.folder, ("._" + file.name).c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0);
+}
+
+bool MayHaveMetadata(const CopyJob &copy, const Spot &source) {
+  return (copy.hasMetadata && copy.sourceType == FS_HFSPLUS) || HasMetadataBeside(copy, source) ||
+         HasFinderInfo(copy, source);
 }
 
 // What TEBOEACopyEx() and TEBOEACopyLock() answer.
@@ -67,7 +68,7 @@ static bool MayNotTouch(const CopyJob &copy, int error) {
 }
 
 Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed) {
-  if (!MayHaveMetadata(copy, source)) return Carried::kAll;
+  if (!copy.hasMetadata && !HasFinderInfo(copy, source)) return Carried::kAll;
   const int fromType = KnownType(copy.sourceType), toType = KnownType(copy.targetType);
   const std::string from = source.Reach(), to = target.Reach();
   const int result = TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || copy.options->eaOption,
