@@ -64,44 +64,18 @@ bool GivesWay(const CopyJob &copy, const WrittenFile &file) {
 }
 
 int GiveName(const CopyJob &copy, const WrittenFile &file) {
-  const Spot &target = file.target;
-  if (file.draft->Publish(GivesWay(copy, file))) return 1;
-  if (errno == EEXIST && IsTaken(copy, target)) return NameIsTaken(file.source);
-  if (errno == EEXIST) return KeepTarget(copy);  // it has appeared meanwhile
-  return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
-}
-
-// The same for a file with metadata, which is on its place before the file is seen.
-int GiveNameWithMetadata(const CopyJob &copy, const WrittenFile &file, Carried *arrived) {
   const Spot &source = file.source, &target = file.target;
-  const std::string &beside = file.draft->Beside();
-  if (beside.empty()) return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
-  NewMetadata metadata(copy, source, target, beside);
-  struct stat status;
-  if (metadata.Arrived() == Carried::kNot)
-    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
-  // Who has moved it meanwhile has taken its metadata along.
-  if (!source.Stat(&status)) {
-    if (copy.tree && copy.tree->isInUse) return 0;
-    return FAIL(kErrVanished, "[%s] has gone while it was copied", source.path.c_str());
-  }
-  if (!metadata.TakePlace())
-    return FAIL(TargetErrorCode(errno), "[%s] stays: its metadata can't follow (%d)%m", source.path.c_str(), errno);
-  const int named = GiveName(copy, file);
-  if (named == 1) metadata.Keep();
-  *arrived = metadata.Arrived();
-  return named;
+  if (file.draft->Publish(GivesWay(copy, file))) return 1;
+  if (errno != EEXIST) return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
+  return IsTaken(copy, target) ? NameIsTaken(source) : KeepTarget(copy, source, target);  // it has appeared meanwhile
 }
 
 int Publish(const CopyJob &copy, const WrittenFile &file) {
   const Spot &source = file.source, &target = file.target;
-  Carried metadata = Carried::kAll;
-  const bool isDescribed = MayHaveMetadata(copy, source) || HasMetadataBeside(copy, target);
-  const int named = isDescribed ? GiveNameWithMetadata(copy, file, &metadata) : GiveName(copy, file);
+  Carried metadata;
+  const int named = GiveNameWithMetadata(
+      copy, source, target, *file.draft, [&] { return GiveName(copy, file); }, &metadata);
   if (named < 1) return named;
-  if (!isDescribed) metadata = CopyMetadata(copy, source, target);  // whether the file is locked, at most
-  if (metadata == Carried::kNot)
-    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
     copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};

@@ -3,6 +3,7 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 
+#include <functional>
 #include <map>
 #include <unordered_set>
 
@@ -158,7 +159,9 @@ int NameIsTaken(const Spot &source, Place caller = Here());
 // Decides about what stands where a copy goes, which may lead to another target. 1 to go on, 0 when it stays, -1. The mode
 // of `old` is 0 when there is nothing.
 int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old);
-int KeepTarget(const CopyJob &copy);  // the answer when it stays
+// What stands there stays: 0 or -1. Or the new one gets a free name, where the caller wants that: 1.
+int KeepTarget(const CopyJob &copy, const Spot &source, const Spot &target);
+int FindFreeName(const CopyJob &copy, const Spot &source, Spot *target);
 // Whether a file that is to be kept is only what a power cut has left of an earlier copy: its beginning, with the source's time.
 bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target);
 
@@ -189,30 +192,10 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &mo
 bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &target);
 void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
-// What belongs to a new file. It arrives under the name of a draft beside the target, where it may fail without harm. Before the
-// file gets its name, it changes places with what belonged to an older one, and back when the file can't have the name.
-class NewMetadata {
- public:
-  NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft);
-  ~NewMetadata();  // what is under the draft's name then goes
-  NewMetadata(const NewMetadata &) = delete;
-  NewMetadata &operator=(const NewMetadata &) = delete;
-  Carried Arrived() const { return arrived_; }
-  bool TakePlace();              // false with errno when something can't that the caller may touch
-  void Keep() { inPlace_ = 0; }  // the file has its name
-
- private:
-  struct Names {
-    int folder;
-    std::string draft, target;
-  };
-  const CopyJob &copy_;
-  const Spot draft_;
-  Carried arrived_;
-  Fd folder_, turn_;
-  std::vector<Names> names_;
-  size_t inPlace_ = 0;  // so many of them have changed places
-};
+// Gives a file its name by giveName(), which answers as all steps do, and first what belongs to it its place there. That arrives
+// under the draft's name, where it may fail without harm; when the file doesn't get the name, all is as it was.
+int GiveNameWithMetadata(const CopyJob &copy, const Spot &source, const Spot &target, Draft &draft,
+                         const std::function<int()> &giveName, Carried *arrived);
 
 // Whether another file of the source's volume has come in the place of one.
 bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file);

@@ -38,9 +38,13 @@ int NameIsTaken(const Spot &source, Place caller) {
   return FAIL_AT(caller, kErrExists, "[%s] stays: another one has taken its name", source.path.c_str());
 }
 
-// A free name for what must not replace another one. 1, 0 when none is wanted and the other one stays, -1.
-static int FindFreeName(const CopyJob &copy, const Spot &source, Spot *target) {
-  if (!copy.options->newName) return BringLostMetadata(copy, source, *target) ? KeepTarget(copy) : -1;
+int KeepTarget(const CopyJob &copy, const Spot &source, const Spot &target) {
+  if (!BringLostMetadata(copy, source, target)) return -1;
+  return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0;
+}
+
+int FindFreeName(const CopyJob &copy, const Spot &source, Spot *target) {
+  if (!copy.options->newName) return KeepTarget(copy, source, *target);
   char name[PATH_MAX];
   struct stat status;
   if (copy.options->newName(target->path.c_str(), name, sizeof name) != 0 || lstat(name, &status) == 0)
@@ -50,8 +54,6 @@ static int FindFreeName(const CopyJob &copy, const Spot &source, Spot *target) {
   target->name = BaseName(name);
   return 1;
 }
-
-int KeepTarget(const CopyJob &copy) { return copy.options->overwrite == -1 ? RECORD(kErrTargetExists) : 0; }
 
 bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target) {
   struct stat from, piece;
@@ -72,67 +74,6 @@ bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target) {
     at += count;
   }
   return false;
-}
-
-// 1 when it must be copied.
-static int RenameFailed(const Spot &source, const Spot &target) {
-  if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
-  const int code = errno == EROFS ? kErrPermission : TargetErrorCode(errno, kErrVanished);
-  return FAIL(code, "rename [%s] to [%s] fail (%d)%m", source.path.c_str(), target.path.c_str(), errno);
-}
-
-static int EndMove(const CopyJob &copy, const Spot &target) {
-  struct stat status;
-  if (!target.Stat(&status))
-    return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", target.path.c_str(), errno);
-  if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
-  copy.Progress(static_cast<uint64_t>(status.st_size), 0);
-  return 0;
-}
-
-// The old file couldn't come back: a copy of what belongs to the new one is there before, and the source's goes last.
-static int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
-  Draft draft(target.folder, target.name);  // which only lends its name
-  if (!draft || draft.Beside().empty()) return RenameFailed(source, target);
-  NewMetadata metadata(copy, source, target, draft.Beside());
-  if (metadata.Arrived() == Carried::kNot)
-    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata can't go along", source.path.c_str());
-  if (!metadata.TakePlace()) return RenameFailed(source, target);
-  if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
-  if (renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) != 0)
-    return RenameFailed(source, target);
-  metadata.Keep();
-  TellOfCopy(copy, source, target, true);
-  if (EndMove(copy, target) < 0) return -1;
-  return metadata.Arrived() == Carried::kAll ? RemoveMoved(copy, source, std::nullopt, target) : 0;
-}
-
-int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
-  copy.targetType = copy.sourceType;
-  bool exists = false;
-  struct stat moved {};
-  source.Stat(&moved);
-  if (RenameToNew(source.folder, source.name, target.folder, target.name) != 0) {
-    if (errno != EEXIST) return RenameFailed(source, target);
-    if (IsTaken(copy, target)) return NameIsTaken(source);
-    exists = true;
-  }
-  if (exists && !IsOtherCase(source.folder, source.name, target.folder, target.name)) {
-    const bool isItself = IsSame(source, target);  // by the same name or another one: both would stay
-    if (isItself || (copy.options->overwrite != 1 && !IsCutOff(copy, source, target))) {
-      Spot free{target.folder, target.name, target.path};
-      const int found = isItself ? KeepTarget(copy) : FindFreeName(copy, source, &free);
-      return found < 1 ? found : MoveByRename(copy, source, free);
-    }
-    if (HasMetadataBeside(copy, source) || HasMetadataBeside(copy, target)) {
-      Claim(copy, target, true);
-      return ReplaceWithMetadata(copy, source, moved, target);
-    }
-  }
-  Claim(copy, target, exists);
-  if (exists && RenameOver(source.folder, source.name, target.folder, target.name) != 0)
-    return RenameFailed(source, target);
-  return CarryRenamed(copy, source, moved, target) ? EndMove(copy, target) : -1;
 }
 
 int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &from, Spot *target, struct stat *old) {

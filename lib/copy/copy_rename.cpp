@@ -1,0 +1,74 @@
+#include "common/common.h"
+
+#include "copy/copy_internal.h"
+
+namespace {
+
+int RenameFailed(const Spot &source, const Spot &target) {
+  const int code = errno == EROFS ? kErrPermission : TargetErrorCode(errno, kErrVanished);
+  return FAIL(code, "rename [%s] to [%s] fail (%d)%m", source.path.c_str(), target.path.c_str(), errno);
+}
+
+// Nothing is renamed from one subvolume to another.
+bool IsOnSameVolume(const Spot &a, const Spot &b) {
+  struct stat one, other;
+  return fstatat(a.folder, ".", &one, 0) == 0 && fstatat(b.folder, ".", &other, 0) == 0 && one.st_dev == other.st_dev;
+}
+
+int Finish(const CopyJob &copy, const Spot &target) {
+  struct stat status;
+  if (!target.Stat(&status))
+    return FAIL(SourceErrorCode(errno), "failed to get size of [%s], reason=[(%d)%m]", target.path.c_str(), errno);
+  if (!copy.options->keepOwner) SetOwner(copy, status, target.folder, target.name.c_str());
+  copy.Progress(static_cast<uint64_t>(status.st_size), 0);
+  return 0;
+}
+
+// The file that is replaced couldn't come back: a copy of what belongs to the new one is there before, and the source's goes last.
+int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
+  const auto rename = [&]() -> int {
+    if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
+    return renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) == 0
+               ? 1
+               : RenameFailed(source, target);
+  };
+  Draft name(target.folder, target.name);  // which only lends its own
+  Carried metadata;
+  if (const int named = GiveNameWithMetadata(copy, source, target, name, rename, &metadata); named < 1) return named;
+  TellOfCopy(copy, source, target, true);
+  if (Finish(copy, target) < 0) return -1;
+  return metadata == Carried::kAll ? RemoveMoved(copy, source, std::nullopt, target) : 0;
+}
+
+}  // namespace
+
+// Takes the place of what has the name.
+static int Replace(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
+  const bool isOtherCase = IsOtherCase(source.folder, source.name, target.folder, target.name);  // of its own name
+  if (!isOtherCase && IsSame(source, target))
+    return KeepTarget(copy, source, target);  // by another one: both would stay
+  if (!isOtherCase && copy.options->overwrite != 1 && !IsCutOff(copy, source, target)) {
+    Spot free{target.folder, target.name, target.path};
+    const int found = FindFreeName(copy, source, &free);
+    return found < 1 ? found : MoveByRename(copy, source, free);
+  }
+  Claim(copy, target, true);
+  if (!isOtherCase && (HasMetadataBeside(copy, source) || HasMetadataBeside(copy, target)))
+    return ReplaceWithMetadata(copy, source, moved, target);
+  if (RenameOver(source.folder, source.name, target.folder, target.name) != 0) return RenameFailed(source, target);
+  return CarryRenamed(copy, source, moved, target) ? Finish(copy, target) : -1;
+}
+
+int MoveByRename(CopyJob copy, const Spot &source, const Spot &target) {
+  copy.targetType = copy.sourceType;
+  struct stat moved {};
+  source.Stat(&moved);
+  if (RenameToNew(source.folder, source.name, target.folder, target.name) == 0) {
+    Claim(copy, target, false);
+    return CarryRenamed(copy, source, moved, target) ? Finish(copy, target) : -1;
+  }
+  if (errno == EXDEV || errno == EINVAL) return 1;  // EINVAL: FAT can't hold the name as it is
+  if (errno != EEXIST) return RenameFailed(source, target);
+  if (!IsOnSameVolume(source, target)) return 1;
+  return IsTaken(copy, target) ? NameIsTaken(source) : Replace(copy, source, moved, target);
+}
