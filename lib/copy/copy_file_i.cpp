@@ -54,18 +54,9 @@ std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const struct stat &from, 
   return *draft ? std::move(draft) : nullptr;
 }
 
-// Whether what stands at the target gives way: it may have appeared, or changed, while the new file was written.
-bool GivesWay(const CopyJob &copy, const WrittenFile &file) {
-  const struct stat &old = file.old;
-  struct stat now;
-  return copy.MayReplace() ||
-         (old.st_mode && file.target.Stat(&now) && now.st_ino == old.st_ino && now.st_size == old.st_size &&
-          now.st_mtim.tv_sec == old.st_mtim.tv_sec && now.st_mtim.tv_nsec == old.st_mtim.tv_nsec);
-}
-
 int GiveName(const CopyJob &copy, const WrittenFile &file) {
   const Spot &source = file.source, &target = file.target;
-  if (file.draft->Publish(GivesWay(copy, file))) return 1;
+  if (file.draft->Publish(copy.MayReplace() || IsCutOff(copy, source, target))) return 1;
   if (errno != EEXIST) return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);
   return IsTaken(copy, target) ? NameIsTaken(source) : KeepTarget(copy, source, target);  // it has appeared meanwhile
 }
@@ -84,20 +75,31 @@ int Publish(const CopyJob &copy, const WrittenFile &file) {
 }
 
 // Writes the new file, which has no name yet. 1, 0 when the copy was cancelled, -1.
-int Write(const CopyJob &copy, const Spot &source, const struct stat &from, const Spot &target, const struct stat &old,
-          Fd *in, std::unique_ptr<Draft> *draft) {
+int Write(const CopyJob &copy, Fd &in, WrittenFile *file) {
+  const Spot &source = file->source, &target = file->target;
   TLIBCSTAT record;
-  if (TLIBCFileFStat(in->Get(), 0xB, &record) != 0)
+  if (TLIBCFileFStat(in.Get(), 0xB, &record) != 0)
     return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.path.c_str(), errno);
   TLIBCErrSetEx(0, "", 0);  // a cancelled copy is known by the record
-  *draft = std::make_unique<Draft>(target.folder, target.name);
-  Fd *out = &(*draft)->file;
-  if (!*out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
-  if (CopyContent(copy, source.path, target.path, from, in, out) < 0) return copy.Cancelled() ? 0 : -1;
-  if (!CopyAttributes(copy, record, in->Get(), out->Get()))
+  file->draft = std::make_unique<Draft>(target.folder, target.name);
+  Fd &out = file->draft->file;
+  if (!out) return FAIL(TargetErrorCode(errno), "open dst: [%s] failed [(%d)%m]", target.path.c_str(), errno);
+  if (CopyContent(copy, source.path, target.path, file->from, &in, &out) < 0) return copy.Cancelled() ? 0 : -1;
+  if (!CopyAttributes(copy, record, in.Get(), out.Get()))
     return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
-  if (S_ISREG(old.st_mode)) KeepAccess(copy, target, old.st_mode, out->Get());
+  if (S_ISREG(file->old.st_mode)) KeepAccess(copy, target, file->old.st_mode, out.Get());
   return 1;
+}
+
+// The same, where a file with this one's other name hasn't been written. The files that wait to be replaced may have the room that
+// is missing.
+int WriteOrLink(const CopyJob &copy, Fd &in, WrittenFile *file) {
+  if (copy.tree && (file->draft = LinkToTwin(copy, file->from, file->target))) return 1;
+  const int written = Write(copy, in, file);
+  const bool isFull = written < 0 && (TLIBCErrGet() == kErrNoSpace || TLIBCErrGet() == kErrQuota);
+  if (!isFull || !copy.tree || copy.tree->written.empty()) return written;
+  file->draft.reset();
+  return PublishWritten(copy) < 0 || lseek(in.Get(), 0, SEEK_SET) != 0 ? -1 : Write(copy, in, file);
 }
 
 int CopyOrMove(CopyJob copy, Spot source, Spot target) {
@@ -110,31 +112,18 @@ int CopyOrMove(CopyJob copy, Spot source, Spot target) {
   if (!FindCopyType(FolderOf(target.path), &copy.targetType)) return -1;
   if (copy.targetType == FS_VFAT) target.name = FatPath(target.name), target.path = FatPath(target.path);
 
-  struct stat from, old;
-  Fd in = OpenWithoutWaiting(source.folder, source.name.c_str(), copy.tree ? O_RDONLY | O_NOFOLLOW : O_RDONLY);
-  if (!in || fstat(in.Get(), &from) != 0 || (!S_ISREG(from.st_mode) && (errno = EINVAL)))
-    return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", source.path.c_str(), errno);
-  const int choice = ChooseTarget(copy, source, from, &target, &old);
+  WrittenFile file{std::move(source), std::move(target), {}, {}, nullptr};
+  Fd in = OpenWithoutWaiting(file.source.folder, file.source.name.c_str(), O_RDONLY | (copy.tree ? O_NOFOLLOW : 0));
+  if (!in || fstat(in.Get(), &file.from) != 0 || (!S_ISREG(file.from.st_mode) && (errno = EINVAL)))
+    return FAIL(SourceErrorCode(errno), "failed to check [%s] [(%d)%m]", file.source.path.c_str(), errno);
+  const int choice = ChooseTarget(copy, file.source, file.from, &file.target, &file.old);
   if (choice <= 0) return choice;
-  if (copy.targetType == FS_VFAT && from.st_size > kLargestOnFat) return RECORD(kErrTooLarge);
+  if (copy.targetType == FS_VFAT && file.from.st_size > kLargestOnFat) return RECORD(kErrTooLarge);
+  if (const int written = WriteOrLink(copy, in, &file); written < 1) return written;
 
-  const bool exists = old.st_mode != 0;
-  std::unique_ptr<Draft> draft = copy.tree ? LinkToTwin(copy, from, target) : nullptr;
-  int written = draft ? 1 : Write(copy, source, from, target, old, &in, &draft);
-  // The files that wait to be replaced have the room that is missing.
-  if (written < 0 && (TLIBCErrGet() == kErrNoSpace || TLIBCErrGet() == kErrQuota) && copy.tree &&
-      !copy.tree->written.empty()) {
-    draft.reset();
-    if (PublishWritten(copy) < 0 || lseek(in.Get(), 0, SEEK_SET) != 0) return -1;
-    written = Write(copy, source, from, target, old, &in, &draft);
-  }
-  if (written < 1) return written;
-  WrittenFile file{std::move(source), std::move(target), from, old, std::move(draft)};
   // What replaces something, or is to be the only copy, must be on the disk first. The files of a folder share the wait.
-  if (exists && copy.tree && from.st_nlink == 1) {
-    copy.tree->written.push_back(std::move(file));
-    return 0;
-  }
+  const bool exists = file.old.st_mode != 0;
+  if (exists && copy.tree && file.from.st_nlink == 1) return copy.tree->written.push_back(std::move(file)), 0;
   if ((exists || (options.move && !copy.tree)) && fsync(file.draft->file.Get()) != 0)
     return FAIL(TargetErrorCode(errno), "failed to sync [%s] [(%d)%m]", file.target.path.c_str(), errno);
   return Publish(copy, file);
