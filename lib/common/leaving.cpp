@@ -28,12 +28,13 @@ std::string NameOfCopy(const std::string &copy) {
   return name;
 }
 
-std::optional<Leaving> ReadLeaving(const std::string &path, const std::string &prefix) {
+std::optional<Leaving> ReadLeaving(const std::string &folder, const std::string &path) {
+  const std::string prefix = LeavingPrefix(folder);
   if (!path.starts_with(prefix)) return std::nullopt;
   const auto parts = Split(std::string_view(path).substr(prefix.size()), ".");
   const auto mode = parts.size() > 1 ? ParseNumber<mode_t>(parts[1], 8) : std::nullopt;
   if (!mode) return std::nullopt;
-  Leaving found = {path, std::string(parts[0]), *mode};
+  Leaving found = {folder, path, std::string(parts[0]), *mode};
   if (parts.size() == 2) return found;
   found.isRecorded = parts[2] == kRecorded;
   if (!found.isRecorded && parts[2] != kCarried) return std::nullopt;
@@ -42,40 +43,35 @@ std::optional<Leaving> ReadLeaving(const std::string &path, const std::string &p
   return found;
 }
 
-// On the disk before anything else changes.
-bool Rename(const std::string &folder, const std::string &path) {
-  if (RenameToNew(AT_FDCWD, folder, AT_FDCWD, path) != 0)
-    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", folder.c_str(), path.c_str()), false;
-  TEBOEARename(folder.c_str(), path.c_str(), -1, &kNoIndex);
+}  // namespace
+
+Leaving BeforeLeaving(const std::string &folder, const std::string &copy, mode_t mode) {
+  return {folder, folder, NameOfCopy(copy), mode};
+}
+
+bool NoteInName(Leaving *leaving) {
+  std::string path = LeavingPrefix(leaving->folder) + Format("%s.%o", leaving->copy.c_str(), leaving->mode);
+  if (leaving->carried)
+    path += Format(".%s.%lld", leaving->isRecorded ? kRecorded : kCarried,
+                   static_cast<long long>(leaving->carried->Since()));
+  if (RenameToNew(AT_FDCWD, leaving->path, AT_FDCWD, path) != 0)
+    return LOG(LOG_ERR, "Failed to rename %s to %s, errno=%m", leaving->path.c_str(), path.c_str()), false;
+  TEBOEARename(leaving->path.c_str(), path.c_str(), -1, &kNoIndex);
   IsSynced(path.substr(0, path.rfind('/') + 1));
+  leaving->path = path;
   return true;
 }
 
-}  // namespace
-
 std::vector<Leaving> FindLeaving(const std::string &folder) {
-  const std::string prefix = LeavingPrefix(folder), above = prefix.substr(0, prefix.rfind('/') + 1);
+  const std::string above = folder.substr(0, folder.rfind('/') + 1);
   const Fd entries = Open(above.c_str(), O_RDONLY | O_DIRECTORY);
   std::vector<Leaving> all;
   for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
     std::string path = above + entry.name;
     if (path.ends_with(kLate)) path.resize(path.size() - strlen(kLate));  // the folder itself may be gone
-    if (auto found = ReadLeaving(path, prefix)) all.push_back(std::move(*found));
+    if (auto found = ReadLeaving(folder, path)) all.push_back(std::move(*found));
   }
   return all;
-}
-
-std::optional<Leaving> Leave(const std::string &folder, const std::string &copy, mode_t mode) {
-  Leaving leaving = {LeavingPrefix(folder) + Format("%s.%o", NameOfCopy(copy).c_str(), mode), NameOfCopy(copy), mode};
-  return Rename(folder, leaving.path) ? std::optional(std::move(leaving)) : std::nullopt;
-}
-
-int NoteCarried(Leaving *leaving, int64_t since, bool isRecorded) {
-  const char *word = isRecorded ? kRecorded : kCarried;
-  const std::string path = leaving->path + Format(".%s.%lld", word, static_cast<long long>(since));
-  if (!Rename(leaving->path, path)) return RECORD(kErrMove);
-  leaving->path = path;
-  return 0;
 }
 
 // Older versions told the inode alone.

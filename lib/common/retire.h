@@ -1,7 +1,7 @@
 // The end of a move to another file system: the old folder is given up. There is always one that has all:
 //
 //   1. The copy is in its place, whole but for what clients still do, and closed to them.
-//   2. The folder leaves its name (common/leaving.h), out of its clients' way. The copy gets the rest, and the new name tells so.
+//   2. The folder leaves its name (common/leaving.h), out of its clients' way, and the copy gets the rest.
 //   3. The copy is opened, and the record, such as that of a share, leads there from now on.
 //   4. The folder is deleted. What somebody who stands in it has stored since then follows.
 //
@@ -14,24 +14,20 @@
 
 #include "common/closed_copy.h"
 
-// Changes the record, and tells whether that was done, as in tebosdk/steps/share.h.
-using Follow = std::function<int(bool mayChange)>;
+// What tells others where the folder is. Both functions tell whether it leads to the copy: 1 or 0; -1: that can't be found out.
+struct Record {
+  std::function<int()> leadsToCopy;
+  std::function<int()> change;  // it is to lead there from now on
+  bool leadsToName = false;     // and nobody would look for a folder that has left its name: it does so after 3
+};
 
 // Does it from 2 on. 0; -1, recorded: the folder has its name again, unless the record may have changed.
-int Retire(const std::string &folder, const std::string &copy, const Rest &rest = {}, const Follow &follow = {});
+int Retire(const std::string &folder, const std::string &copy, Rest rest, const Record *record = nullptr);
 
 // Puts in order what a killed process has left of a folder. True: it had moved to this copy, and that is done now.
-bool FinishRetiring(const std::string &folder, const std::string &copy, Rest rest, const Follow &follow = {});
+bool FinishRetiring(const std::string &folder, const std::string &copy, const Rest &rest,
+                    const Record *record = nullptr);
 bool IsLeaving(const std::string &folder);  // whether anything is left, and waits
-
-// The same where the record changes first, as nobody would look for a folder that has left its name: the copy gets the rest; then the
-// record leads there; then the folder is let go. 0 or -1, recorded; what can't go stays.
-int CarryLast(const std::string &folder, const std::string &now, const std::string &copy, Rest *last);
-void LetGo(const std::string &folder, const std::string &copy, Rest last);
-
-// Step 4, for a folder that had all until rest.clock. What can't follow gets a name beside `place` that people see.
-void RemoveCopied(const std::string &folder, mode_t mode, const std::string &place, const std::string &copy,
-                  const Rest &rest);
 
 // Gives a folder that was set aside its name again. Whoever has made another one there finds that beside it.
 void PutBack(const std::string &aside, const std::string &path);

@@ -22,75 +22,82 @@
 namespace {
 
 // A folder that is being emptied lets no user in. Nobody else gives one such modes: they tell the next process, should this one be
-// killed, whether it was moved here.
+// killed, whether it was a newcomer.
 constexpr mode_t kEmptied = S_ISVTX, kEmptiedNewcomer = S_ISVTX | S_ISUID;
 
 class Removal {
  public:
-  Removal(const std::string &above, const std::string &late, const std::string &copy, mode_t mode,
-          const CopyClock &copied)
-      : way_(Open(above.c_str(), O_RDONLY | O_DIRECTORY)), late_(late), copy_(copy), mode_(mode), copied_(copied) {
+  Removal(const std::string &above, const std::string &late, const std::string &copy, const CopyClock &copied)
+      : way_(Open(above.c_str(), O_RDONLY | O_DIRECTORY)), late_(late), copy_(copy), copied_(copied) {
     if (way_) type_ = TEBOGetFSTypeByFd(way_.Folder());
   }
 
   // False when something stays.
   bool Run(const std::string &name) {
-    if (!way_ || !Enter(name)) return way_ && errno == ENOENT;
-    for (;;) {
+    levels_.push_back({.folders = {{.name = name}}});
+    while (way_) {
       copied_.Look();
-      if (auto &folders = levels_.back().folders; !folders.empty()) {
-        const std::string below = std::move(folders.back());
-        folders.pop_back();
-        if (!Enter(below) && errno != ENOENT) levels_.back().isStuck = true;
-        continue;
+      Level &level = levels_.back();
+      if (!level.folders.empty()) {
+        Level below = std::move(level.folders.back());
+        level.folders.pop_back();
+        if (!Enter(std::move(below)) && errno != ENOENT) levels_.back().isStuck = true;
+      } else if (levels_.size() == 1) {
+        return !level.isStuck;
+      } else {
+        Empty();
+        if (!Leave()) return false;
       }
-      Empty();
-      const Level done = std::move(levels_.back());
-      levels_.pop_back();
-      if (!way_.Leave()) return false;  // somebody has moved it elsewhere
-      bool isGone = !done.isStuck && Unlink(done.name, AT_REMOVEDIR);
-      if (!isGone && !done.isStuck && errno == ENOTEMPTY) {
-        if (EnterAgain(done)) continue;
-        isGone = errno == ENOENT;
-      }
-      if (!isGone) LetUsersIn(done);
-      if (levels_.empty()) return isGone;
-      if (!isGone) levels_.back().isStuck = true;
     }
+    return false;
   }
 
  private:
   struct Level {
-    std::string name;
-    mode_t mode;
-    bool isNew;    // made since the copy
-    bool isMoved;  // perhaps from elsewhere, since then: what it holds may be older than the copy, and not in it
-    std::vector<FolderEntry> files = {};
-    std::vector<std::string> folders = {};           // still to go, the last one next
-    std::unordered_set<std::string> described = {};  // files whose metadata has changed since the copy
-    int round = 0;                                   // how often somebody has made more when all had gone
-    bool hasLate = false, isStuck = false;
+    std::string name = {};
+    mode_t mode = 0;                      // before it was closed
+    bool isNewcomer = false;              // what it holds may be older than the copy, and not in it
+    int round = 0;                        // how often somebody has made more when all had gone
+    std::vector<FolderEntry> files = {};  // still to go
+    std::vector<Level> folders = {};      // these before them, the last one next
+    bool isStuck = false;                 // something in it can't be removed
   };
 
-  bool Enter(const std::string &name) {
-    if (!way_.Enter(name)) return false;
+  bool Enter(Level level) {
+    if (!way_.Enter(level.name)) return false;
     struct statx status {};
     auto entries = way_.IsOnMountOfTop() ? ListFolder(way_.Folder()) : (errno = EBUSY, std::nullopt);
-    if (!entries || statx(way_.Folder(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) {
+    if (!entries || statx(way_.Folder(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status) != 0) {
       const int saved = errno;
       return way_.Leave(), errno = saved, false;
     }
-    if (type_ == FS_BTRFS && status.stx_ino == BTRFS_FIRST_FREE_OBJECTID) MakeWritable(name);
-    const bool isTop = levels_.empty();
-    Level level{name, isTop ? mode_ : status.stx_mode, status.stx_mask & STATX_BTIME && IsNew(status.stx_btime),
-                !isTop && (levels_.back().isMoved || MayHaveMoved(name, status))};
+    if (type_ == FS_BTRFS && status.stx_ino == BTRFS_FIRST_FREE_OBJECTID) MakeWritable(level.name);
+    if (level.round == 0) {
+      level.mode = status.stx_mode & 0777 ? status.stx_mode : S_IRWXU;  // a killed process may have closed it
+      level.isNewcomer = levels_.size() > 1 && (levels_.back().isNewcomer || IsNewcomer(level.name, status));
+    }
     for (FolderEntry &entry : *entries)
       if (entry.type != DT_DIR)
         level.files.push_back(std::move(entry));
       else if (entry.name != "@eaDir")
-        level.folders.push_back(std::move(entry.name));
+        level.folders.push_back({.name = std::move(entry.name)});
     levels_.push_back(std::move(level));
     return true;
+  }
+
+  // Removes the folder that it stands in, and goes on above it. False when somebody has moved it elsewhere.
+  bool Leave() {
+    Level level = std::move(levels_.back());
+    levels_.pop_back();
+    if (!way_.Leave()) return false;
+    if (!level.isStuck && Unlink(level.name, AT_REMOVEDIR)) return true;
+    // Somebody has made more there: only a program of root's can, and it may win that race some times.
+    constexpr int kRounds = 1000;
+    if (!level.isStuck && errno == ENOTEMPTY && ++level.round <= kRounds)
+      return levels_.back().folders.push_back(std::move(level)), true;
+    const Fd folder(openat(way_.Folder(), level.name.c_str(), kFolder));
+    if (folder) fchmod(folder.Get(), level.mode);
+    return levels_.back().isStuck = true;
   }
 
   // A read-only snapshot can't be emptied. One that has come since the copy stays: its times are those of what it was made from.
@@ -99,48 +106,37 @@ class Removal {
     if (IsInCopy(subvolume, O_DIRECTORY)) ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &flags);
   }
 
-  bool IsNew(const statx_timestamp &time) const {
-    return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
-  }
-
-  bool MayHaveMoved(const std::string &name, const struct statx &status) const {
+  // Whether a folder was made or moved there since the copy.
+  bool IsNewcomer(const std::string &name, const struct statx &status) const {
     const mode_t mode = status.stx_mode & 07777;
     if (mode == kEmptied || mode == kEmptiedNewcomer) return mode == kEmptiedNewcomer;
-    return IsNew(status.stx_ctime) && (!IsNew(status.stx_mtime) || !IsInCopy(name, O_DIRECTORY));
+    const auto isNew = [&](const statx_timestamp &time) {
+      return copied_.IsNew({time.tv_sec, static_cast<long>(time.tv_nsec)});
+    };
+    return isNew(status.stx_ctime) && (!isNew(status.stx_mtime) || !IsInCopy(name, O_DIRECTORY));
   }
 
-  void LetUsersIn(const Level &level) const {
-    const Fd folder(openat(way_.Folder(), level.name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (folder) fchmod(folder.Get(), level.mode & 0777 ? level.mode : S_IRWXU);
+  // The way from the top to the folder that it stands in.
+  std::string Way() const {
+    std::string way;
+    for (size_t i = 2; i < levels_.size(); i++) way += levels_[i].name + '/';
+    return way;
   }
 
   // Whether the copy has something by a name in the folder that it stands in.
   bool IsInCopy(const std::string &name, int type = 0) const {
-    constexpr int kNoLink = O_PATH | O_NOFOLLOW | O_CLOEXEC;
-    Fd folder = Open(copy_.c_str(), O_PATH | O_DIRECTORY);
-    for (size_t i = 1; folder && i < levels_.size(); i++)
-      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), kNoLink | O_DIRECTORY));
-    return folder && Fd(openat(folder.Get(), name.c_str(), kNoLink | type));
-  }
-
-  // Somebody has made more in a folder that was empty: only a program of root's can, and it may win that race some times.
-  bool EnterAgain(const Level &old) {
-    constexpr int kRounds = 1000;
-    if (old.round == kRounds || !Enter(old.name)) return false;
-    levels_.back().mode = old.mode;
-    levels_.back().round = old.round + 1;
-    return true;
+    const Fd folder = OpenBelow(Open(copy_.c_str(), O_PATH | O_DIRECTORY).Get(), Way());
+    return folder && Fd(openat(folder.Get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC | type));
   }
 
   // Takes what else is in the folder that it stands in.
   void Empty() {
     Level &level = levels_.back();
-    if (level.isNew || level.isMoved) MakeLate(&level);  // before it is closed: nobody can tell its mode after a kill
-    fchmod(way_.Folder(), level.isMoved ? kEmptiedNewcomer : kEmptied);
-    level.described = FindDescribed();
-    for (const FolderEntry &entry : level.files)
-      if (!Take(level, entry)) level.isStuck = true;
-    if (level.hasLate) MakeLate(&level);
+    if (level.isNewcomer && !LateFolder()) level.isStuck = true;  // it goes there also when it is empty
+    fchmod(way_.Folder(), level.isNewcomer ? kEmptiedNewcomer : kEmptied);
+    const auto described = FindDescribed();
+    for (const FolderEntry &entry : std::exchange(level.files, {}))
+      if (!Take(entry, described.contains(entry.name))) level.isStuck = true;
     if (RemoveTree(way_.Folder(), "@eaDir") < 0) level.isStuck = true;
   }
 
@@ -159,14 +155,8 @@ class Removal {
     return found;
   }
 
-  // The folder for what is late in this one, with its rights, unless a process that was killed has closed it.
-  void MakeLate(Level *level) {
-    const Fd late = LateFolder();
-    if (!late) level->isStuck = true;
-    if (late && level->mode & 0777) CopyRights(way_.Folder(), late.Get(), level->mode, true);
-  }
-
-  bool Take(const Level &level, const FolderEntry &entry) {
+  // Removes a file that its copy has, too.
+  bool Take(const FolderEntry &entry, bool isDescribed) {
     const auto unwritten = entry.type == DT_REG ? KeepWritersOut(way_.Folder(), entry.name.c_str(), type_) : Fd();
     struct stat status;
     if (fstatat(way_.Folder(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
@@ -174,8 +164,7 @@ class Removal {
     const std::pair id(status.st_dev, status.st_ino);  // a snapshot has the numbers of what it was made from
     const auto twin = twins_.find(id);
     const bool isNew = copied_.IsNew(status.st_ctim) && (twin == twins_.end() || twin->second != changed());
-    if (!unwritten || level.isMoved || level.round > 0 || isNew || level.described.contains(entry.name))
-      return PutAside(level, entry.name);
+    if (!unwritten || levels_.back().isNewcomer || isNew || isDescribed) return PutAside(entry.name);
     if (status.st_nlink == 1) {
       twins_.erase(id);  // the next file may get its number
       return Unlink(entry.name, 0);
@@ -191,12 +180,12 @@ class Removal {
   }
 
   // With what belongs to it. A log to which somebody adds a line once it is gone is another one, and takes no place of the whole.
-  bool PutAside(const Level &level, const std::string &name) {
+  bool PutAside(const std::string &name) const {
     const Fd late = LateFolder();
     if (!late) return false;
     const std::string from = Reach(way_.Folder(), name);
     std::string to = Reach(late.Get(), name);
-    const bool isAnother = level.round > 0 && IsInCopy(name);
+    const bool isAnother = IsMadeAgain() && IsInCopy(name);
     int result = isAnother ? -1 : RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
     if (isAnother || (result != 0 && errno == EEXIST)) {
       char free[PATH_MAX];
@@ -218,33 +207,37 @@ class Removal {
            lchown(to.c_str(), status.st_uid, status.st_gid) == 0 && unlink(from.c_str()) == 0;
   }
 
-  // Where what is late in the folder that it stands in goes.
-  Fd LateFolder() {
-    mkdir(late_.c_str(), 0700);
-    Fd folder = Open(late_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-    for (size_t i = 1; folder && i < levels_.size(); i++) {
-      mkdirat(folder.Get(), levels_[i].name.c_str(), 0700);
-      folder = Fd(openat(folder.Get(), levels_[i].name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    }
-    if (folder)
-      for (Level &level : levels_) level.hasLate = true;
-    return folder;
+  // Whether what is in the folder that it stands in was made when all had gone from there, or from one above.
+  bool IsMadeAgain() const {
+    return std::any_of(levels_.begin(), levels_.end(), [](const Level &level) { return level.round > 0; });
   }
 
+  // Where what is late in the folder that it stands in goes: the same way leads there, through folders with the same rights.
+  Fd LateFolder() const {
+    Fd late(openat(way_.Top(), ".", kFolder)), old(openat(way_.Top(), ".", kFolder));
+    for (size_t i = 1; i < levels_.size(); i++) {
+      const std::string &name = levels_[i].name, &lateName = i == 1 ? late_ : name;
+      const bool isNew = mkdirat(late.Get(), lateName.c_str(), 0700) == 0;
+      late = Fd(openat(late.Get(), lateName.c_str(), kFolder));
+      old = Fd(openat(old.Get(), name.c_str(), kFolder));
+      if (!late || !old) return Fd();
+      if (isNew) CopyRights(old.Get(), late.Get(), levels_[i].mode, true);
+    }
+    return late;
+  }
+
+  static constexpr int kFolder = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
   Descent way_;
   int type_ = -1;
-  std::vector<Level> levels_;
+  std::vector<Level> levels_;  // the first one is above the folder that is removed
   // Files of which a name is gone, and when: that alone has made their time new.
   std::map<std::pair<dev_t, ino_t>, int64_t> twins_;
   std::string late_, copy_;
-  mode_t mode_;
   CopyClock copied_;
 };
 
 }  // namespace
 
-bool TakeApart(const std::string &folder, const std::string &late, const std::string &copy, mode_t mode,
-               const CopyClock &copied) {
-  const size_t name = folder.rfind('/') + 1;
-  return Removal(folder.substr(0, name), late, copy, mode, copied).Run(folder.substr(name));
+bool TakeApart(const std::string &folder, const std::string &late, const std::string &copy, const CopyClock &copied) {
+  return Removal(folder.substr(0, folder.rfind('/') + 1), BaseName(late), copy, copied).Run(BaseName(folder));
 }

@@ -181,17 +181,19 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "%s can't be moved while it is in use", setting.target);
     return ResumeUser(setting), -1;
   }
-  Rest rest = {.clock = CopyClock(), .isLast = true};
-  const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
-  if (isCopied && CarryLast(setting.target, setting.target, to.path, &rest) == 0) {
+  const auto isLinked = [&] { return LinkTarget(setting) == to.path; };
+  const auto link = [&] {
     FinishCopy(to.path);  // what is in use is never taken for a mere copy
     IsSynced(to.path);
     SetLink(setting, to.path);
-  }
-  const bool isMoved = isCopied && LinkTarget(setting) == to.path;
-  if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
+    return isLinked();
+  };
+  const Record record = {.leadsToCopy = isLinked, .change = link, .leadsToName = true};
+  const Rest rest = {.clock = CopyClock()};
+  const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
   // The old data must be gone before the new one changes: nobody could tell which is which.
-  if (isMoved) LetGo(setting.target, to.path, rest);
+  const bool isMoved = isCopied && Retire(setting.target, to.path, rest, &record) == 0;
+  if (!isMoved) LogLineWithRecord(LOG_ERR, caller.file, caller.line, "Failed to move %s", setting.target);
   if (isCopied && LinkTarget(setting) == setting.target) {
     const KeepRecord keep;
     RemoveTree(to.path);

@@ -66,28 +66,40 @@ int CheckVolume(const std::string &target) {
   return volume.writable ? 0 : FAIL(kErrReadOnly, "%s is crashed", volume.path);
 }
 
-// All of it or a failure; a cancelled copy is one, too. A copy that is ours alone is closed, and gets what clients do meanwhile.
-int CopyWhole(const std::string &source, const std::string &target, const TEBOCopyArgs *options, bool isOurs,
-              Rest *rest) {
+TEBOCopyArgs OptionsForAll(const TEBOCopyArgs *options) {
   // Without options the files keep their owners and lists: all would be the administrator's otherwise.
   TEBOCopyArgs copy = options ? *options : TEBOCopyArgs{.keepOwner = 1, .copyACL = 1};
   copy.move = 0;
   copy.stopOnError = 1;
   copy.enforceInherit = 1;
   copy.clearArchiveBit = 0;  // would be a change of all files, and they go anyway
-  if (isOurs) {
-    copy.overwrite = 0;
-    rest->clock->NoteAt(target);
-  }
   TLIBCErrSetEx(0, __FILE_NAME__, __LINE__);
-  int result = isOurs ? TEBOCopyDirectoryInUse(source.c_str(), target.c_str(), &copy, LookAtClock, &*rest->clock)
-                      : TEBOCopyWhole(source.c_str(), target.c_str(), &copy);
-  if (isOurs) CloseCopy(target);  // it has got its folder's lists
-  if (TLIBCErrGet() == kErrCancelled) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
-  if (result == 0 && !(isOurs ? CarryRest(source, target, *rest) : IsWhole(source, target))) result = -1;
-  if (result == 0) return 0;
+  return copy;
+}
+
+bool WasCancelled() { return TLIBCErrGet() == kErrCancelled; }
+
+int FailToCopy(const std::string &source, const std::string &target) {
+  if (WasCancelled()) return FAIL(kErrCancelled, "The copy of %s was cancelled", source.c_str());
   return FAIL(kErrCopy, "Failed to copy share to other volume:%s, szDestPath:%s, teboerr=[0x%04X]", source.c_str(),
               target.c_str(), TLIBCErrGet());
+}
+
+// Copies to a folder that is ours alone: it is closed, and gets what clients do meanwhile.
+int CopyInUse(const std::string &source, const std::string &target, const TEBOCopyArgs *options, Rest *rest) {
+  TEBOCopyArgs copy = OptionsForAll(options);
+  copy.overwrite = 0;
+  rest->clock->NoteAt(target);
+  const int result = TEBOCopyDirectoryInUse(source.c_str(), target.c_str(), &copy, LookAtClock, &*rest->clock);
+  CloseCopy(target);  // it has got its folder's lists
+  return result == 0 && !WasCancelled() && CarryRest(source, target, *rest) ? 0 : FailToCopy(source, target);
+}
+
+// Copies to a folder that somebody has filled already.
+int FillUp(const std::string &source, const std::string &target, const TEBOCopyArgs *options) {
+  const TEBOCopyArgs copy = OptionsForAll(options);
+  const int result = TEBOCopyWhole(source.c_str(), target.c_str(), &copy);
+  return result == 0 && !WasCancelled() && IsWhole(source, target) ? 0 : FailToCopy(source, target);
 }
 
 int MakeClosed(const std::string &copy, const std::string &source) {
@@ -103,33 +115,29 @@ int CopyToStaging(const std::string &source, const std::string &target, const TE
   if (!staged || Clear(*staged) < 0) return -1;
   // Everybody may put something there: the folder must be a new one, and ours.
   if (MakeClosed(*staged, source) < 0) return FAIL(kErrMakeFolder, "Failed to mkdir = %s, errno=%m", staged->c_str());
-  if (CopyWhole(source, *staged, options, true, rest) == 0) return 0;
+  if (CopyInUse(source, *staged, options, rest) == 0) return 0;
   Discard(*staged);
   return -1;
 }
 
 // Puts the staged copy in its place. What else is there stays, under another name.
-int MoveIntoPlace(const std::string &source, const std::string &target, Rest rest, const Follow &follow) {
+int MoveIntoPlace(const std::string &source, const std::string &target, Rest rest, const Record *record) {
   const auto staged = StagedCopy(target);
   if (!staged) return -1;
   const std::string above = FolderAbove(target);
-  struct stat status;
-  if (IsDatabase(target) && (stat(above.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))) {
+  if (IsDatabase(target) && !IsFolder(above)) {
     unlink(above.c_str());
     if (mkdir(above.c_str(), 0700) != 0)
       return FAIL(errno == ENOSPC ? int{kErrNoSpace} : kErrMakeFolder, "Failed to mkdir : %s , reason=%m",
                   above.c_str());
   }
+  struct stat status;
   if (lstat(staged->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
     return FAIL(kErrMove, "There is no copy at %s", staged->c_str());
-  const bool inPlace = IsSameFolder(source, target);
-  if (inPlace && !rest.mode && stat(source.c_str(), &status) == 0)
-    rest.mode = status.st_mode;  // an empty one goes at once
   std::string aside;
   if (MakeWay(target, source, &aside) < 0)
     return FAIL(kErrUnlink, "Failed to clean share at path : %s, teboerr=[0x%04X]", target.c_str(), TLIBCErrGet());
-  if (!inPlace) MarkCopy(*staged, source);
-  rest.isLast = true;
+  MarkCopy(*staged, source);
   if (RenameToNew(AT_FDCWD, *staged, AT_FDCWD, target) != 0) {
     FAIL(kErrMove, "Failed to change share to other volume:%s, szDestPath:%s, errno=%d/%m", staged->c_str(),
          target.c_str(), errno);
@@ -138,27 +146,20 @@ int MoveIntoPlace(const std::string &source, const std::string &target, Rest res
     return -1;
   }
   if (rest.clock) rest.clock->NoteAt(target);
-  const bool isWhole = TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) >= 0 &&
-                       (inPlace ? aside.empty() || (EndClients(target, aside) && CarryRest(aside, target, rest))
-                                : Retire(source, target, rest, follow) == 0);
-  if (isWhole && inPlace) {
-    rest.others.emplace();
-    OpenCopy(aside, target, rest);
-    if (!aside.empty()) RemoveCopied(aside, *rest.mode, target, target, rest);
-  }
-  if (isWhole) return 0;
-  if (follow && follow(false) != 0) return -1;  // the share may be here all the same
+  if (TEBOEARename(staged->c_str(), target.c_str(), -1, nullptr) >= 0 && Retire(source, target, rest, record) == 0)
+    return 0;
+  if (record && record->leadsToCopy() != 0) return -1;  // the share may be here all the same
   Discard(target);
   if (!aside.empty()) PutBack(aside, target);
   return -1;
 }
 
 int CopyStraight(const std::string &source, const std::string &target, const TEBOCopyArgs *options, Rest *rest) {
-  if (IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s is there already", source.c_str());
   if (CheckVolume(target) < 0) return -1;
   const bool isLeft = IsUnfinishedCopy(target, source);  // by a try that was cut off
   if (isLeft) rest->clock = CopyClock::Of(target);
-  if (CopyWhole(source, target, options, isLeft || MakeClosed(target, source) == 0, rest) < 0) return -1;
+  const bool isOurs = isLeft || MakeClosed(target, source) == 0;
+  if ((isOurs ? CopyInUse(source, target, options, rest) : FillUp(source, target, options)) < 0) return -1;
   return Retire(source, target, *rest);
 }
 
@@ -179,7 +180,8 @@ class MoveLocks {
   std::optional<HomesLock> homes_;
 };
 
-int Move(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options, const Follow &follow = {}) {
+int Move(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs *options,
+         const Record *record = nullptr) {
   const bool isKnown = (step >= SHARE_MOVE_COPY && step <= SHARE_MOVE_CLEAN) || step == SHARE_MOVE_STRAIGHT;
   if (!isKnown) return -1;
   if (!newPath || (step != SHARE_MOVE_CLEAN && (!oldPath || !std::string_view(oldPath).starts_with("/volume") ||
@@ -204,15 +206,21 @@ int Move(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs 
     rest.mode = 0700, rest.hasLists = false;
   else if (step != SHARE_MOVE_STRAIGHT && options && options->keepOwner != 1)
     rest.mode = 0777;
-  if (FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest, follow)) return 0;
+  if (FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest, record)) return 0;
+  if (source == target || IsSameFolder(source, target))
+    return step != SHARE_MOVE_STRAIGHT && IsFolder(target) ? 0 : FAIL(kErrBadParameter, "%s moves nowhere", oldPath);
   if (step != SHARE_MOVE_PLACE) rest.clock.emplace();
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)
     return FAILED("Failed to Copy share's data to @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                   TLIBCErrGet());
-  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, rest, follow) == 0) return 0;
+  if (step == SHARE_MOVE_COPY || MoveIntoPlace(source, target, rest, record) == 0) return 0;
   return FAILED("Failed to move share's data from @tmp: oldpath = %s , newpath = %s, errno=0x%X\n", oldPath, newPath,
                 TLIBCErrGet());
+}
+
+Record RecordOf(const TEBOSHARE_RECORD *record) {
+  return {[=] { return record->leadsToNew(record->argument); }, [=] { return record->change(record->argument); }};
 }
 
 }  // namespace
@@ -222,22 +230,24 @@ int ShareMove(const char *oldPath, const char *newPath, int step, const TEBOCopy
   return Move(oldPath, newPath, step, options);
 }
 
-int ShareMoveWithRecord(const char *oldPath, const char *newPath, TEBOSHARE_FOLLOW follow, void *argument) {
+int ShareMoveWithRecord(const char *oldPath, const char *newPath, const TEBOSHARE_RECORD *record) {
   const AsRoot root;
-  if (INVALID(!follow)) return -1;
-  return Move(oldPath, newPath, SHARE_MOVE_BOTH, nullptr, [=](bool mayChange) { return follow(mayChange, argument); });
+  if (INVALID(!record)) return -1;
+  const Record share = RecordOf(record);
+  return Move(oldPath, newPath, SHARE_MOVE_BOTH, nullptr, &share);
 }
 
-int ShareMoveFinish(const char *oldPath, const char *newPath, TEBOSHARE_FOLLOW follow, void *argument) {
+int ShareMoveFinish(const char *oldPath, const char *newPath, const TEBOSHARE_RECORD *record) {
   const AsRoot root;
-  if (INVALID(!oldPath || !newPath || !follow)) return -1;
+  if (INVALID(!oldPath || !newPath || !record)) return -1;
   const std::string source = PlainPath(oldPath), target = PlainPath(newPath);
   const MoveLocks locks(source, target);
   if (locks.Code()) return FAIL(locks.Code(), "Others use %s or %s, errno=%m", source.c_str(), target.c_str());
   if (CheckVolume(source) < 0 && TLIBCErrGet() == kErrNoVolume) return -1;  // what is left is away, too
-  FinishRetiring(source, target, {}, [=](bool mayChange) { return follow(mayChange, argument); });
+  const Record share = RecordOf(record);
+  FinishRetiring(source, target, {}, &share);
   if (IsLeaving(source)) return FAIL(kErrNoVolume, "%s waits for its copy at %s", oldPath, newPath);
-  if (follow(0, argument) != 0) return 0;
+  if (share.leadsToCopy() != 0) return 0;
   DiscardCopy(target, source);
   const KeepRecord keep;
   if (CheckVolume(target) < 0) return 0;

@@ -58,18 +58,20 @@ int ChangeRecord(const Moving &share) {
   return ChangeShare(share.name, share.old, [&](TEBOSHARE &moved) { moved.szPath = share.target.c_str(); });
 }
 
-// Whether the share leads to its new folder, as tebosdk/steps/share.h asks.
-int Follow(int mayChange, void *argument) {
+int LeadsToTarget(void *share) { return HasShare(static_cast<Moving *>(share)->target); }
+
+int LeadToTarget(void *argument) {
   Moving &share = *static_cast<Moving *>(argument);
-  if (mayChange) share.code = ChangeRecord(share) < 0 ? TLIBCErrGet() : 0;
-  const int follows = HasShare(share.target);  // also a change that fails may have been made
-  return follows == 1 && mayChange && !PlaceLinks() ? -1 : follows;
+  share.code = ChangeRecord(share) < 0 ? TLIBCErrGet() : 0;
+  const int leads = LeadsToTarget(argument);  // also a change that fails may have been made
+  return leads == 1 && !PlaceLinks() ? -1 : leads;
 }
 
 // Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
 void Finish(const std::string &note, Moving share) {
   if (HasShare(share.target) == 1 && MakeLinks(share)) PlaceLinks();
-  if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), Follow, &share) == 0) unlink(note.c_str());
+  const TEBOSHARE_RECORD record = {LeadsToTarget, LeadToTarget, &share};
+  if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), &record) == 0) unlink(note.c_str());
 }
 
 void FinishMoves() {
@@ -126,7 +128,8 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   rename(note.c_str(), (note + Format(".%lld", static_cast<long long>(time(nullptr)))).c_str());
   if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
   Moving moving = {share->szName, old, target};
-  const int result = ShareMoveWithRecord(old.c_str(), target.c_str(), Follow, &moving);
+  const TEBOSHARE_RECORD record = {LeadsToTarget, LeadToTarget, &moving};
+  const int result = ShareMoveWithRecord(old.c_str(), target.c_str(), &record);
   const int code = result < 0 ? TLIBCErrGet() : moving.code;
   Finish(note, moving);
   return code ? int{RECORD(code)} : 0;
