@@ -42,11 +42,11 @@ void RemoveTrash(const std::string &folder) {
 }
 
 // Step 2: the copy gets the rest.
-int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest, bool isRecorded) {
+int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest) {
   rest->isLast = true;
   if (!EndClients(leaving->folder, leaving->path) || !CarryRest(leaving->path, copy, *rest))
     return FAIL(kErrCopy, "%s stays: its copy is not whole", leaving->folder.c_str());
-  leaving->carried = rest->clock, leaving->isRecorded = isRecorded;
+  leaving->carried = rest->clock;
   return leaving->HasLeft() && !NoteInName(leaving) ? int{RECORD(kErrMove)} : 0;
 }
 
@@ -81,10 +81,11 @@ int Retire(const std::string &folder, const std::string &copy, Rest rest, const 
   if (!IsFolder(copy)) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
   if (JudgeMounts(folder) < 0) return -1;
   Leaving leaving = BeforeLeaving(folder, copy, status.st_mode & 07777);
+  leaving.isRecorded = record;
   if (!rest.mode) rest.mode = leaving.mode;
   if (!(record && record->leadsToName) && NoteInName(&leaving))
     chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
-  if (CarryLast(&leaving, copy, &rest, record) < 0 || UseCopy(leaving.path, copy, &rest, record) < 0) {
+  if (CarryLast(&leaving, copy, &rest) < 0 || UseCopy(leaving.path, copy, &rest, record) < 0) {
     if (leaving.HasLeft() && (!record || record->leadsToCopy() == 0)) GiveNameBack(leaving);
     return -1;
   }

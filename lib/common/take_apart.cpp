@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/steps/copy.h>
 
 #include <map>
 #include <unordered_set>
@@ -148,8 +149,7 @@ class Removal {
     for (const FolderEntry &entry : entries.value_or(std::vector<FolderEntry>())) {
       struct stat status;
       if (fstatat(metadata.Get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-          (copied_.IsNew(status.st_ctim) ||
-           (S_ISDIR(status.st_mode) && HasNewMetadata(metadata.Get(), entry.name, copied_))))
+          (copied_.IsNew(status.st_ctim) || HasNewMetadata(metadata.Get(), entry.name, copied_)))
         found.insert({entry.name, entry.name.substr(0, entry.name.rfind('@'))});
     }
     return found;
@@ -185,26 +185,16 @@ class Removal {
     if (!late) return false;
     const std::string from = Reach(way_.Folder(), name);
     std::string to = Reach(late.Get(), name);
-    const bool isAnother = IsMadeAgain() && IsInCopy(name);
-    int result = isAnother ? -1 : RenameToNew(AT_FDCWD, from, AT_FDCWD, to);
-    if (isAnother || (result != 0 && errno == EEXIST)) {
+    if (access(to.c_str(), F_OK) == 0 || (IsMadeAgain() && IsInCopy(name))) {
       char free[PATH_MAX];
       if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
-      result = RenameToNew(AT_FDCWD, from, AT_FDCWD, to = free);
+      to = free;
     }
-    if (result != 0) return errno == EXDEV ? CopyAside(from, to) : errno == ENOENT;
-    TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex);
-    return true;
-  }
-
-  // Nothing can be renamed from a subvolume into another one.
-  static bool CopyAside(const std::string &from, const std::string &to) {
-    constexpr TEBOCopyArgs kMove = {.overwrite = -1, .move = 1, .keepOwner = 1, .copyACL = 1, .eaMode = 1};
-    struct stat status;
-    if (lstat(from.c_str(), &status) != 0) return errno == ENOENT;
-    if (S_ISREG(status.st_mode)) return TEBOFileCopy(from.c_str(), to.c_str(), &kMove) == 0;
-    return MakeLike(AT_FDCWD, from.c_str(), status, AT_FDCWD, to.c_str()) == 0 &&
-           lchown(to.c_str(), status.st_uid, status.st_gid) == 0 && unlink(from.c_str()) == 0;
+    if (RenameToNew(AT_FDCWD, from, AT_FDCWD, to) == 0)
+      return TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex), true;
+    if (errno != EXDEV) return errno == ENOENT;
+    constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1, .eaMode = 1};
+    return TEBOCopyWholeEntry(from.c_str(), to.c_str(), &kAsItIs, type_, type_) == 0 && Unlink(name, 0);
   }
 
   // Whether what is in the folder that it stands in was made when all had gone from there, or from one above.
