@@ -22,8 +22,8 @@
 
 namespace {
 
-// A folder that is being emptied lets no user in. Nobody else gives one such modes: they tell the next process, should this one be
-// killed, whether it was a newcomer.
+// A folder that is being emptied lets no user in. Nobody else gives one such modes: should this process be killed, they tell the next
+// one whether it was a newcomer.
 constexpr mode_t kEmptied = S_ISVTX, kEmptiedNewcomer = S_ISVTX | S_ISUID;
 
 class Removal {
@@ -35,33 +35,32 @@ class Removal {
 
   // False when something stays.
   bool Run(const std::string &name) {
+    if (!way_) return false;
     levels_.push_back({.folders = {{.name = name}}});
-    while (way_) {
+    for (;;) {
       copied_.Look();
       Level &level = levels_.back();
       if (!level.folders.empty()) {
-        Level below = std::move(level.folders.back());
+        Level next = std::move(level.folders.back());
         level.folders.pop_back();
-        if (!Enter(std::move(below)) && errno != ENOENT) levels_.back().isStuck = true;
-      } else if (levels_.size() == 1) {
-        return !level.isStuck;
-      } else {
-        Empty();
-        if (!Leave()) return false;
+        if (!Enter(std::move(next)) && errno != ENOENT) levels_.back().isStuck = true;
+        continue;
       }
+      if (levels_.size() == 1) return !level.isStuck;
+      Empty();
+      if (!Leave()) return false;
     }
-    return false;
   }
 
  private:
   struct Level {
     std::string name = {};
-    mode_t mode = 0;                      // before it was closed
-    bool isNewcomer = false;              // what it holds may be older than the copy, and not in it
-    int round = 0;                        // how often somebody has made more when all had gone
-    std::vector<FolderEntry> files = {};  // still to go
-    std::vector<Level> folders = {};      // these before them, the last one next
-    bool isStuck = false;                 // something in it can't be removed
+    mode_t mode = 0;          // before it is closed
+    bool isNewcomer = false;  // made or moved there since the copy: what it holds may be older than that, and not in it
+    int round = 0;            // how often somebody has made more there when all had gone
+    std::vector<FolderEntry> files = {};
+    std::vector<Level> folders = {};  // they go first, the last one next
+    bool isStuck = false;             // something in it can't be removed
   };
 
   bool Enter(Level level) {
@@ -107,7 +106,6 @@ class Removal {
     if (IsInCopy(subvolume, O_DIRECTORY)) ioctl(way_.Folder(), BTRFS_IOC_SUBVOL_SETFLAGS, &flags);
   }
 
-  // Whether a folder was made or moved there since the copy.
   bool IsNewcomer(const std::string &name, const struct statx &status) const {
     const mode_t mode = status.stx_mode & 07777;
     if (mode == kEmptied || mode == kEmptiedNewcomer) return mode == kEmptiedNewcomer;
@@ -155,7 +153,7 @@ class Removal {
     return found;
   }
 
-  // Removes a file that its copy has, too.
+  // Removes a file that is in the copy as it is. Any other one goes aside.
   bool Take(const FolderEntry &entry, bool isDescribed) {
     const auto unwritten = entry.type == DT_REG ? KeepWritersOut(way_.Folder(), entry.name.c_str(), type_) : Fd();
     struct stat status;

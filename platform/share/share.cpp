@@ -35,15 +35,15 @@ struct Moving {
   int code = 0;  // why its record, or Samba, doesn't follow
 };
 
-bool MakeLinks(const Moving &share) {
+int MakeLinks(const Moving &share) {
   for (const char *link : kHomes) {
     char place[PATH_MAX] = "";
     unlink(DraftOf(link).c_str());
     if (readlink(link, place, sizeof place - 1) > 0 && share.old == place &&
         symlink(share.target.c_str(), DraftOf(link).c_str()) != 0)
-      return false;
+      return RECORD(kErrWrite);
   }
-  return true;
+  return 0;
 }
 
 bool PlaceLinks() {
@@ -53,24 +53,22 @@ bool PlaceLinks() {
   return true;
 }
 
-int ChangeRecord(const Moving &share) {
-  if (!MakeLinks(share)) return RECORD(kErrWrite);
-  return ChangeShare(share.name, share.old, [&](TEBOSHARE &moved) { moved.szPath = share.target.c_str(); });
-}
+int HasMoved(void *share) { return HasShare(static_cast<Moving *>(share)->target); }
 
-int LeadsToTarget(void *share) { return HasShare(static_cast<Moving *>(share)->target); }
-
-int LeadToTarget(void *argument) {
+int ChangeRecord(void *argument) {
   Moving &share = *static_cast<Moving *>(argument);
-  share.code = ChangeRecord(share) < 0 ? TLIBCErrGet() : 0;
-  const int leads = LeadsToTarget(argument);  // also a change that fails may have been made
-  return leads == 1 && !PlaceLinks() ? -1 : leads;
+  const auto change = [&](TEBOSHARE &moved) { moved.szPath = share.target.c_str(); };
+  share.code = MakeLinks(share) < 0 || ChangeShare(share.name, share.old, change) < 0 ? TLIBCErrGet() : 0;
+  const int hasMoved = HasMoved(argument);  // also a change that fails may have been made
+  return hasMoved == 1 && !PlaceLinks() ? -1 : hasMoved;
 }
+
+TEBOSHARE_RECORD RecordOf(Moving *share) { return {HasMoved, ChangeRecord, share}; }
 
 // Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
 void Finish(const std::string &note, Moving share) {
-  if (HasShare(share.target) == 1 && MakeLinks(share)) PlaceLinks();
-  const TEBOSHARE_RECORD record = {LeadsToTarget, LeadToTarget, &share};
+  if (HasMoved(&share) == 1 && MakeLinks(share) == 0) PlaceLinks();
+  const TEBOSHARE_RECORD record = RecordOf(&share);
   if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), &record) == 0) unlink(note.c_str());
 }
 
@@ -128,7 +126,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   rename(note.c_str(), (note + Format(".%lld", static_cast<long long>(time(nullptr)))).c_str());
   if (const int code = ReplaceFile(note, old + '\n' + target, 0600)) return RECORD(code);
   Moving moving = {share->szName, old, target};
-  const TEBOSHARE_RECORD record = {LeadsToTarget, LeadToTarget, &moving};
+  const TEBOSHARE_RECORD record = RecordOf(&moving);
   const int result = ShareMoveWithRecord(old.c_str(), target.c_str(), &record);
   const int code = result < 0 ? TLIBCErrGet() : moving.code;
   Finish(note, moving);
