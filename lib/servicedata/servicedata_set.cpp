@@ -97,10 +97,11 @@ int CopyWhole(const std::string &from, const std::string &to, Place caller = Her
 int CopyData(const TEBO_SERVICE_SETTING &setting, const std::string &path, int volumeType) {
   constexpr int kForeign = VOLUME_USB | VOLUME_SATA;
   // Such a disk may have no owners, and fewer letters for names.
-  if (setting.shareKind == SERVICE_DATA_IN_FOLDER && volumeType & kForeign && !TLIBCIsJackBrick())
-    return TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs) < 0 ? -1
-                                                                                : (MarkCopy(path, setting.target), 0);
-  return CopyWhole(setting.target, path);
+  if (setting.shareKind != SERVICE_DATA_IN_FOLDER || !(volumeType & kForeign) || TLIBCIsJackBrick())
+    return CopyWhole(setting.target, path);
+  if (TEBOCopyDirToExternal(setting.target, path.c_str(), 1, &kAsItIs) < 0) return -1;
+  MarkCopy(path, setting.target);
+  return 0;
 }
 
 int SetLink(const TEBO_SERVICE_SETTING &setting, const std::string &target, Place caller = Here()) {
@@ -114,10 +115,21 @@ int SetLink(const TEBO_SERVICE_SETTING &setting, const std::string &target, Plac
   return FAIL_AT(caller, kErrWrite, "Failed to create link of %s for share=%s, errno=%m", setting.link, setting.share);
 }
 
-// Also a change of the link that fails may have been made.
 std::string LinkTarget(const TEBO_SERVICE_SETTING &setting) {
   char place[PATH_MAX] = "";
   return readlink(setting.link, place, sizeof place - 1) > 0 ? place : "";
+}
+
+// Data is found by its link alone. The setting and the path must outlive what this gives.
+Record RecordOf(const TEBO_SERVICE_SETTING &setting, const std::string &copy) {
+  const auto leadsToCopy = [&] { return LinkTarget(setting) == copy; };
+  const auto change = [&, leadsToCopy] {
+    FinishCopy(copy);  // what is in use is never taken for a mere copy
+    IsSynced(copy);
+    SetLink(setting, copy);
+    return leadsToCopy();  // also a change that fails may have been made
+  };
+  return {.leadsToCopy = leadsToCopy, .change = change, .leadsToName = true};
 }
 
 // Which external disk has the database, whatever number that gets next time.
@@ -181,14 +193,7 @@ int MoveData(const TEBO_SERVICE_SETTING &setting, const Destination &to, Place c
     LogLineWithRecord(LOG_ERR, caller.file, caller.line, "%s can't be moved while it is in use", setting.target);
     return ResumeUser(setting), -1;
   }
-  const auto isLinked = [&] { return LinkTarget(setting) == to.path; };
-  const auto link = [&] {
-    FinishCopy(to.path);  // what is in use is never taken for a mere copy
-    IsSynced(to.path);
-    SetLink(setting, to.path);
-    return isLinked();
-  };
-  const Record record = {.leadsToCopy = isLinked, .change = link, .leadsToName = true};
+  const Record record = RecordOf(setting, to.path);
   const Rest rest = {.clock = CopyClock()};
   const bool isCopied = CopyData(setting, to.path, to.volume.type) == 0;
   // The old data must be gone before the new one changes: nobody could tell which is which.
