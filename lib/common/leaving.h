@@ -19,11 +19,11 @@ inline constexpr char kLate[] = ".late";  // behind the name: what came to it si
 
 struct Leaving {
   bool HasLeft() const { return path != folder; }
-  std::string folder, path;  // its own name, and where it is
-  std::string copy;
+  std::string folder, path;  // its own name, and the one that it has now
+  std::string copy;          // COPY and MODE
   mode_t mode;
-  std::optional<CopyClock> carried = {};
-  bool isRecorded = false;
+  std::optional<CopyClock> carried = {};  // TIME
+  bool isRecorded = false;                // a record tells which of them counts
 };
 
 Leaving BeforeLeaving(const std::string &folder, const std::string &copy, mode_t mode);

@@ -41,7 +41,7 @@ void RemoveTrash(const std::string &folder) {
     if (entry.name.starts_with(kLeaving)) RemoveTree(tmp.Get(), entry.name);
 }
 
-// Step 2: the copy gets the rest.
+// The copy gets the rest: the end of step 2.
 int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest) {
   rest->isLast = true;
   if (!EndClients(leaving->folder, leaving->path) || !CarryRest(leaving->path, copy, *rest))
@@ -50,7 +50,7 @@ int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest) {
   return leaving->HasLeft() && !NoteInName(leaving) ? int{RECORD(kErrMove)} : 0;
 }
 
-// Step 3, for a folder that is at `now`.
+// Step 3, for a folder that is at `now`, or gone.
 int UseCopy(const std::string &now, const std::string &copy, Rest *rest, const Record *record) {
   if (!rest->others) rest->others.emplace();
   GiveRights(now, copy, *rest);
@@ -81,14 +81,16 @@ int Retire(const std::string &folder, const std::string &copy, Rest rest, const 
   if (!IsFolder(copy)) return FAIL(kErrCopy, "%s stays: there is no copy, errno=%m", folder.c_str());
   if (JudgeMounts(folder) < 0) return -1;
   Leaving leaving = BeforeLeaving(folder, copy, status.st_mode & 07777);
-  leaving.isRecorded = record;
+  leaving.isRecorded = record != nullptr;
   if (!rest.mode) rest.mode = leaving.mode;
-  if (!(record && record->leadsToName) && NoteInName(&leaving))
+  const bool needsName = record && record->leadsToName;
+  if (!needsName && NoteInName(&leaving))
     chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
   if (CarryLast(&leaving, copy, &rest) < 0 || UseCopy(leaving.path, copy, &rest, record) < 0) {
     if (leaving.HasLeft() && (!record || record->leadsToCopy() == 0)) GiveNameBack(leaving);
     return -1;
   }
+  // On a disk that can only be read it stays.
   if (leaving.HasLeft() || NoteInName(&leaving)) Remove(leaving, copy, rest);
   return 0;
 }

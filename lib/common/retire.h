@@ -14,11 +14,11 @@
 
 #include "common/closed_copy.h"
 
-// What tells others where the folder is. Both functions tell whether it leads to the copy: 1 or 0; -1: that can't be found out.
+// What leads people to the folder. Both functions tell whether it leads to the copy: 1 or 0; -1: that can't be found out.
 struct Record {
   std::function<int()> leadsToCopy;
-  std::function<int()> change;  // it is to lead there from now on
-  bool leadsToName = false;     // and nobody would look for a folder that has left its name: it does so after 3
+  std::function<int()> change;  // from now on it is to lead there
+  bool leadsToName = false;     // nobody else knows of the folder: it keeps its name until the end of 3
 };
 
 // Does it from 2 on. 0; -1, recorded: the folder has its name again, unless the record may have changed.
