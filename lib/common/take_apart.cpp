@@ -203,15 +203,23 @@ class Removal {
   // Where what is late in the folder that it stands in goes: the same way leads there, through folders with the same rights.
   Fd LateFolder() const {
     Fd late(openat(way_.Top(), ".", kFolder)), old(openat(way_.Top(), ".", kFolder));
-    for (size_t i = 1; i < levels_.size(); i++) {
+    for (size_t i = 1; late && i < levels_.size(); i++) {
       const std::string &name = levels_[i].name, &lateName = i == 1 ? late_ : name;
-      const bool isNew = mkdirat(late.Get(), lateName.c_str(), 0700) == 0;
-      late = Fd(openat(late.Get(), lateName.c_str(), kFolder));
       old = Fd(openat(old.Get(), name.c_str(), kFolder));
-      if (!late || !old) return Fd();
-      if (isNew) CopyRights(old.Get(), late.Get(), levels_[i].mode, true);
+      Fd next(openat(late.Get(), lateName.c_str(), kFolder));
+      if (!next && errno == ENOENT && old) next = MakeLate(late.Get(), lateName, old.Get(), levels_[i].mode);
+      late = std::move(next);
     }
     return late;
+  }
+
+  // It has its rights before its name: nobody can tell them once the old folder is closed.
+  static Fd MakeLate(int above, const std::string &name, int old, mode_t mode) {
+    const std::string draft = MakeBeside([&](const char *free) { return mkdirat(above, free, 0700); });
+    Fd folder(openat(above, draft.c_str(), kFolder));
+    if (!folder) return folder;
+    CopyRights(old, folder.Get(), mode, true);
+    return RenameToNew(above, draft, above, name) == 0 ? std::move(folder) : Fd();
   }
 
   static constexpr int kFolder = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
