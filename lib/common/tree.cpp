@@ -78,7 +78,7 @@ int EmptyUnmounted(Fd top, const std::string &shown, Place caller) {
 }  // namespace
 
 Descent::Descent(Fd top) {
-  Level level{std::move(top), 0, 0, 0};
+  Level level{"", std::move(top), 0, 0, 0};
   if (level.folder && Examine(&level)) levels_.push_back(std::move(level));
 }
 
@@ -92,8 +92,14 @@ bool Descent::Examine(Level *level) {
   return true;
 }
 
+std::string Descent::WayTo(const std::string &name) const {
+  std::string way;
+  for (const Level &level : levels_) way += level.name;
+  return way + name;
+}
+
 bool Descent::Enter(const std::string &name) {
-  Level level{Fd(openat(Folder(), name.c_str(), kFolder | O_NOFOLLOW)), 0, 0, 0};
+  Level level{name + '/', Fd(openat(Folder(), name.c_str(), kFolder | O_NOFOLLOW)), 0, 0, 0};
   if (!level.folder || !Examine(&level)) return false;
   levels_.push_back(std::move(level));
   if (levels_.size() > kOpenLevels) levels_[levels_.size() - kOpenLevels].folder.Reset();  // the top stays open
@@ -105,7 +111,7 @@ bool Descent::Leave() {
   levels_.pop_back();
   Level &level = levels_.back();
   if (level.folder) return true;
-  Level above{Fd(openat(below.Get(), "..", kFolder)), 0, 0, 0};
+  Level above{"", Fd(openat(below.Get(), "..", kFolder)), 0, 0, 0};
   if (!above.folder || !Examine(&above)) return false;
   if (above.device != level.device || above.inode != level.inode) return errno = ESTALE, false;
   level.folder = std::move(above.folder);

@@ -22,6 +22,7 @@ class Descent {
   size_t Depth() const { return levels_.size(); }  // 1 at the top
   int Top() const { return levels_.front().folder.Get(); }
   int Folder() const { return levels_.back().folder.Get(); }
+  std::string WayTo(const std::string &name) const;  // from the top to what the folder has by that name
   bool IsOnMountOfTop() const { return levels_.back().mount == levels_.front().mount; }
   // False with errno: then it stands where it stood.
   bool Enter(const std::string &name);
@@ -30,6 +31,7 @@ class Descent {
 
  private:
   struct Level {
+    std::string name;
     Fd folder;
     uint64_t device, inode, mount;
   };

@@ -41,15 +41,8 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
 
 // A file with several names in the tree gives its copy the same names. None where it is to be copied.
 std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target) {
-  const auto found = copy.tree->twins.find({from.st_dev, from.st_ino});
-  if (found == copy.tree->twins.end()) return nullptr;
-  const auto &[path, copied] = found->second;
-  const Fd folder = OpenBelow(copy.tree->to.Top(), path.substr(0, path.rfind('/') + 1));
-  Fd twin(folder ? openat(folder.Get(), BaseName(path), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK) : -1);
-  struct stat status;
-  if (!twin || fstat(twin.Get(), &status) != 0 || status.st_ino != copied.st_ino || status.st_size != from.st_size ||
-      status.st_mtim.tv_sec != from.st_mtim.tv_sec)
-    return nullptr;
+  Fd twin = copy.tree->twins.Find(from, copy.tree->to);
+  if (!twin) return nullptr;
   auto draft = std::make_unique<Draft>(target.folder, target.name, std::move(twin));
   return *draft ? std::move(draft) : nullptr;
 }
@@ -69,7 +62,7 @@ int Publish(const CopyJob &copy, const WrittenFile &file) {
   if (named < 1) return named;
   struct stat copied;
   if (copy.tree && file.from.st_nlink > 1 && !target.IsNamed() && fstat(file.draft->file.Get(), &copied) == 0)
-    copy.tree->twins[{file.from.st_dev, file.from.st_ino}] = {target.path.substr(copy.tree->target.size() + 1), copied};
+    copy.tree->twins.Note(file.from, copy.tree->to.WayTo(target.name), copied);
   TellOfCopy(copy, source, target);
   return copy.options->move ? RemoveMoved(copy, source, file.from, target, metadata) : 0;
 }

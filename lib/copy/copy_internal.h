@@ -4,7 +4,6 @@
 #include <tebosdk/fs.h>
 
 #include <functional>
-#include <map>
 #include <unordered_set>
 
 #include "base/system.h"
@@ -13,6 +12,7 @@
 #include "common/failure.h"
 #include "common/tell_indexes.h"
 #include "common/tree.h"
+#include "common/twins.h"
 
 // A name in an open folder, and the path that people know it by. Below what a caller has named, nothing is looked up by
 // its path: somebody could put a link in the place of a folder.
@@ -41,10 +41,6 @@ struct WrittenFile {
 
 // What the levels of one folder copy share.
 struct CopyTree {
-  struct Twin {
-    std::string path;
-    struct stat copied;
-  };
   struct Moved {
     std::string path;
     std::optional<struct stat> copied;  // nothing: it was renamed, and only metadata is left
@@ -62,8 +58,8 @@ struct CopyTree {
   size_t waitTogether = 1;           // so many at most, for each has an open descriptor
   std::vector<Moved> moved;          // sources that go once their copies are on the disk, folders after what is in them
   size_t movedBytes = 0;
-  bool leavesMetadata = false;                    // that of one of them stays
-  std::map<std::pair<dev_t, ino_t>, Twin> twins;  // copies of files with several names, by their sources
+  bool leavesMetadata = false;  // that of one of them stays
+  Twins twins;
   bool cancelled = false;
   std::optional<Indexes> indexes;  // that its source or target may be in; nothing: nobody has asked yet
 };
