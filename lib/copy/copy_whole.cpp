@@ -6,10 +6,12 @@
 
 namespace {
 
-CopyJob Leaving(const char *source, const TEBOCopyArgs *options, CopyTree *tree) {
+int CopyWhole(const char *source, const char *destination, const TEBOCopyArgs *options, CopyTree *tree) {
+  if (INVALID(!source || !destination || !options)) return -1;
+  const NoUmask noUmask;
   CopyJob copy{options, nullptr, -1, -1, IsBelowShare(source), tree};
   copy.leaves = true;
-  return copy;
+  return CopyDirectory(copy, source, destination);
 }
 
 CopyJob LeavingEntry(const Spot &source, int sourceType, const Spot &target, int targetType,
@@ -38,21 +40,17 @@ int MakeFolderLike(const CopyJob &copy, const Spot &source, const Spot &target) 
 
 }  // namespace
 
+int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArgs *options) {
+  CopyTree tree;
+  return CopyWhole(source, destination, options, &tree);
+}
+
 int TEBOCopyDirectoryInUse(const char *source, const char *destination, const TEBOCopyArgs *options,
                            void (*before)(void *argument), void *argument) {
-  if (INVALID(!source || !destination || !options)) return -1;
-  const NoUmask noUmask;
   CopyTree tree;
   tree.isInUse = true;
   tree.before = before, tree.argument = argument;
-  return CopyDirectory(Leaving(source, options, &tree), source, destination);
-}
-
-int TEBOCopyWhole(const char *source, const char *destination, const TEBOCopyArgs *options) {
-  if (INVALID(!source || !destination || !options)) return -1;
-  const NoUmask noUmask;
-  CopyTree tree;
-  return CopyDirectory(Leaving(source, options, &tree), source, destination);
+  return CopyWhole(source, destination, options, &tree);
 }
 
 int TEBOCopyWholeEntry(const char *source, const char *destination, const TEBOCopyArgs *options, int sourceType,
