@@ -17,10 +17,11 @@ struct Rest {
   bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
   bool isLast = false;                    // clients are out of the folder's way: nothing more will come
   std::optional<CopyClock> others = {};   // since they use the copy: what they have changed there stays
+  bool keepsNames = false;                // what needs another name than in the folder, as they have that, is a failure
 };
 
-// Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. It puts there what copies
-// leave out.
+// Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. What is missing, as copies
+// leave some out, comes there now. Nothing in the copy is replaced.
 bool IsWhole(const std::string &folder, const std::string &copy);
 
 // Copies again what has changed in the folder since the copy was begun, with its rights; then the copy is whole. What is gone from
