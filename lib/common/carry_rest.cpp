@@ -66,6 +66,7 @@ bool HasMetadata(const std::string &file) {
          isThere(TEBOEADirPath(EA_LAYOUT_FOLDER, name, path, sizeof path));
 }
 
+// What the options of the copy say of a single entry. Nobody is asked, or told of its progress.
 TEBOCopyArgs OptionsOf(const Rest &rest) {
   constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1};
   const TEBOCopyArgs &asked = rest.options ? *rest.options : kAsItIs;
@@ -195,13 +196,13 @@ class Carrier {
   bool IsAnother(const Entry &entry) const {
     const std::string copy = Target(entry);
     if (isClosed_ && HasCopyMark(copy)) return !IsUnfinishedCopy(copy, Source(entry));
-    // Without a mark, times tell: a new name changes that of the folder above, and not that of what it holds.
+    // Without a mark, times tell: a new name changes the folder itself and the one above, but not what it holds.
     struct stat above;
     return HasChanged(entry.file) && !rest_.clock->IsNew(entry.file.st_mtim) && fstat(from_.Folder(), &above) == 0 &&
            rest_.clock->IsNew(above.st_mtim) && IsOurs(copy);
   }
 
-  // Whether a folder of the copy is its own: not where it was there before, or others have changed it.
+  // Whether the move alone has made a folder of the copy: else that keeps its rights and times.
   bool IsOurs(const std::string &folder) const {
     if (isClosed_) return true;
     struct stat status;
@@ -209,8 +210,7 @@ class Carrier {
            !(rest_.others && rest_.others->IsNew(status.st_ctim));
   }
 
-  // A file with several names is copied once, and its copy gets the others, too. Of a folder, what it holds has its turn
-  // next.
+  // A file with several names is copied once, and its copy gets the others, too. What a folder holds has its turn next.
   bool Copy(const Entry &entry) {
     const std::string source = Source(entry), target = Target(entry);
     const Fd twin = twins_.Find(entry.file, to_);

@@ -17,7 +17,7 @@ struct Rest {
   bool hasLists = true;                   // whether it gets the folder's access-control lists then, too
   bool isLast = false;                    // clients are out of the folder's way: nothing more will come
   std::optional<CopyClock> others = {};   // since they use the copy: what they have changed there stays
-  bool keepsNames = false;                // what needs another name than in the folder, as they have that, is a failure
+  bool keepsNames = false;                // it fails where theirs has a name; else what comes gets another one
 };
 
 // Whether all that a folder holds is in its copy, on the disk and under its name there; false is logged. What is missing, as copies
