@@ -123,3 +123,13 @@ KERNEL_TEST(
   EQUAL(TEBOFileCopy("/tmp/b", "/tmp/fat/b", nullptr), 0);
   Shell("cmp /tmp/b /tmp/fat/b");
 }
+
+KERNEL_TEST("exFAT keeps hundredths of seconds, and a copy there that was cut off is copied again, too") {
+  Shell("modprobe -a loop exfat");
+  MountNew("exfat", "/tmp/exfat", "100M");
+  Shell(
+      "cd /tmp && head -c 50000 /dev/urandom > a && touch -d '2001-02-03 04:05:07.123456789' a && head -c 30000 a > "
+      "exfat/a && touch -r a exfat/a");
+  EQUAL(TEBOFileCopy("/tmp/a", "/tmp/exfat/a", nullptr), 0);
+  Shell("cmp /tmp/a /tmp/exfat/a");
+}
