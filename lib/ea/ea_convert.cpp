@@ -16,7 +16,7 @@ int WriteHead(int file, const void *finderInfo, uint32_t forkLength) {
   if (finderInfo) memcpy(head.finderInfo, finderInfo, sizeof head.finderInfo);
   head.fork.length = forkLength;
   SwapAppleDouble(&head);
-  return WriteAt(file, &head, kForkAt, 0) ? 0 : RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+  return WriteAt(file, &head, kForkAt, 0) ? 0 : RECORD(EAWriteError());
 }
 
 // The file of a stream; none also when nothing is in it. *failed when there is one that can't be opened.
@@ -144,7 +144,7 @@ int EACopyPart(int from, uint64_t offset, uint64_t length, int to, uint64_t targ
   for (uint64_t done = 0; done < length;) {
     const size_t size = static_cast<size_t>(std::min<uint64_t>(sizeof piece, length - done));
     if (!ReadAt(from, piece, size, offset + done)) return RECORD(kErrRead);
-    if (!WriteAt(to, piece, size, target + done)) return RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+    if (!WriteAt(to, piece, size, target + done)) return RECORD(EAWriteError());
     done += size;
   }
   return 0;

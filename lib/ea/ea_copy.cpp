@@ -48,14 +48,14 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
     if (fstat(in.Get(), &status) != 0) return RECORD(kErrStat);  // it may have another size now
     Draft draft(to.folder.Get(), to.name);
     const int out = draft.file.Get();
-    if (!draft) return FAIL(kErrOpen, "Failed to open %s. %m", to.path.c_str());
+    if (!draft) return FAIL(EAWriteError(kErrOpen), "Failed to open %s. %m", to.path.c_str());
     if (TEBOCopyFileFd(in.Get(), out, static_cast<uint64_t>(status.st_size), nullptr, nullptr) < 0)
       return FAILED_BY("Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
     if (fchown(out, status.st_uid, status.st_gid) != 0) LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
     const timespec times[] = {status.st_atim, status.st_mtim};
     if (fchmod(out, status.st_mode & 0777) != 0 || futimens(out, times) != 0) LOG(LOG_DEBUG, "(errno:%d %m)", errno);
     if ((carrier.move && fsync(out) != 0) || !draft.Publish(true))
-      return FAIL(errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to cp -f %s %s. %m", from.path.c_str(),
+      return FAIL(EAWriteError(), "Failed to cp -f %s %s. %m", from.path.c_str(),
                   to.path.c_str());
   }
   return !carrier.move || Sync(to) ? 0 : FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());

@@ -48,6 +48,11 @@ class EAPlace {
   EAPlace(const EAFilePath &file, const std::string &below, const std::string &name, bool make);
 };
 
+// What is recorded when a file could not be written, or made.
+inline int EAWriteError(int other = kErrWrite) {
+  return errno == ENOSPC ? int{kErrNoSpace} : errno == EDQUOT ? int{kErrQuota} : other;
+}
+
 // Writes a whole file of metadata, which everybody may change: write(file) gives 0 or -1. Until then what was there stays; without
 // `replace` for good, and the result is -1 with EEXIST.
 int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool replace = true, Place caller = Here());

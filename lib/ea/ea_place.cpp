@@ -104,10 +104,10 @@ int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool
   if (!place.folder)
     return FAIL_AT(caller, kErrOpen, "Failed to open %s. %s", place.path.c_str(), strerror(place.error));
   Draft draft(place.folder.Get(), place.name);
-  if (!draft) return FAIL_AT(caller, kErrOpen, "Failed to open %s. %m", place.path.c_str());
+  if (!draft) return FAIL_AT(caller, EAWriteError(kErrOpen), "Failed to open %s. %m", place.path.c_str());
   if (write(draft.file.Get()) < 0) return -1;
   // File systems without modes refuse them.
   if ((fchmod(draft.file.Get(), 0777) != 0 && errno != EPERM) || !draft.Publish(replace))
-    return FAIL_AT(caller, errno == ENOSPC ? kErrNoSpace : kErrWrite, "Failed to write %s. %m", place.path.c_str());
+    return FAIL_AT(caller, EAWriteError(), "Failed to write %s. %m", place.path.c_str());
   return 0;
 }

@@ -82,7 +82,7 @@ int StoreBlock(TEBOEAS *stream, const char *values, uint64_t old) {
   if (!ReadAt(fd, &block[end], fork.length, fork.offset) ||
       (grows && (ftruncate(fd, static_cast<off_t>(block.size())) != 0 || fdatasync(fd) != 0)) ||
       !WriteAt(fd, block.data(), block.size(), 0) || fdatasync(fd) != 0)
-    return RECORD(errno == ENOSPC ? kErrNoSpace : kErrWrite);
+    return RECORD(EAWriteError());
   if (block.size() < old && ftruncate(fd, static_cast<off_t>(block.size())) != 0)
     LOG(LOG_WARNING, "A stream stays larger than it need be. %m");
   return 0;
@@ -120,7 +120,7 @@ int Store(TEBOEAS *stream, const char *values) {
     const int error = errno;
     if (ftruncate(fd, status.st_size) != 0 || (written && !WriteAt(fd, head.data(), head.size(), 0)))
       LOG(LOG_ERR, "Failed to take back the change of a stream. %m");
-    return errno = error, RECORD(error == ENOSPC ? kErrNoSpace : kErrWrite);
+    return errno = error, RECORD(EAWriteError());
   }
   PlaceValues(stream, start);
   if (!spare.empty() && ftruncate(fd, static_cast<off_t>(all)) != 0) LOG(LOG_ERR, "Failed to give room back. %m");

@@ -321,3 +321,23 @@ TEST("one picture replaces another with all that belongs to it, or both are ther
       }
     }
 }
+
+KERNEL_TEST(
+    "a picture is copied with its tags or not at all when they are too much for its owner's quota, which the code "
+    "tells") {
+  CallAsItself();
+  Shell("modprobe -a loop ext4 quota_v2");
+  MountNew("ext4", "/srv", "40M");
+  MakeFileWithMetadata("/srv/a");
+  Shell(
+      "mkdir -m 777 /srv/to; umount /srv; tune2fs -O quota /srv.img > /dev/null; mount -o loop,usrquota /srv.img /srv");
+  for (const int files : {1, 2, 3}) {
+    Shell(Format("setquota -u 1234 0 0 0 %d /srv", files));
+    CHECK(seteuid(1234) == 0);
+    const int result = TEBOFileCopy("/srv/a", "/srv/to/a", &kKeepAll), code = TLIBCErrGet();
+    CHECK(seteuid(0) == 0);
+    EQUAL(result, files < 3 ? -1 : 0);
+    if (result < 0) EQUAL(code, kErrQuota);
+    EQUAL(Shell("find /srv/to -type f | wc -l"), files < 3 ? "0\n" : "3\n");
+  }
+}
