@@ -71,6 +71,7 @@ int EATypeOf(const char *path, bool ofFolder, Place caller) {
   if (ofFolder && folder.empty())
     return FAIL_AT(caller, kErrBadParameter, "Failed to strrchr '/' of %s, reason=%m.", path);
   const int type = TEBOGetFSType(ofFolder ? folder.c_str() : path, 1);
+  if (type < 0 && errno == 0) return FS_OTHER;  // such as exFAT
   return type < 0 ? FAIL_AT(caller, kErrCommand, "Failed to get fs type of %s.", path) : type;
 }
 

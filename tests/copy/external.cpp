@@ -172,3 +172,15 @@ TEST("a move that was cut off at its end is ended by the next try, with what was
       },
       1);
 }
+
+KERNEL_TEST("a share goes to an exFAT disk, whether the old folder is kept or not") {
+  Shell("modprobe -a loop ext4 exfat");
+  MountNew("ext4", "/volumeUSB1/usbshare", "40M");
+  MountNew("exfat", "/volumeUSB2/usbshare", "40M");
+  Put("/volumeUSB1/usbshare/web/sub/page", "text");
+  for (const int keepOld : {1, 0}) {
+    EQUAL(TEBOCopyDirToExternal("/volumeUSB1/usbshare/web", "/volumeUSB2/usbshare/web", keepOld, nullptr), 0);
+    EQUAL(Text("/volumeUSB2/usbshare/web/sub/page"), "text");
+    EQUAL(access("/volumeUSB1/usbshare/web", F_OK), keepOld - 1);
+  }
+}
