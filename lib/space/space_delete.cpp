@@ -217,6 +217,7 @@ int TEBOSpaceDelete(const char *path) {
   SpaceInfo space, registered;
   const int found = TEBOSpaceInfoGet(path, Out(space));
   if (found < 0) return FAILED("Failed to get space info: space path='%s'", path ? path : "NULL");
+  if (found && space->referenceType == SPACE_REF_SSD_CACHE) return TEBOSpaceSSDCacheDelete(space->path);
   if (TEBOSpaceMapFileParse(kMappingFile, Out(registered)) < 0) return -1;
   for (SPACE_INFO &known : Each(registered)) {
     if (strcmp(known.path, found ? space->path : path) != 0) continue;

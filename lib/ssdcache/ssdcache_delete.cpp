@@ -22,18 +22,18 @@ int ForgetGivenUp(CacheLibrary &library, const char *cacheUuid) {
   return CALL(library, ConfigDelete, &query);
 }
 
-// Whether it is known that an array of SSDs has no blocks of its own that anybody wants. The space that it serves knows that
-// best, and when it isn't there, the configuration.
-static bool IsSpared(CacheLibrary &library, const SPACE_INFO &cache, const char *uuid) {
-  SpaceInfo spaces;
-  CacheConfigs configs;
-  if (TEBOSpaceInfoEnum(SPACE_REF_VOLUME | SPACE_REF_ISCSI, Out(spaces)) < 0) return false;
+// The volume or LUN that an array of SSDs serves; nothing when it isn't there.
+static const SPACE_INFO *FindServed(const SpaceInfo &spaces, const SPACE_INFO &cache) {
   for (const SPACE_INFO &space : Each(spaces)) {
-    const Heap<char> served(TEBOSpaceUUIDGet(&space));
-    if (!served || strcmp(served.get(), cache.reference) != 0) continue;
-    const auto known = ReadCacheOf(space);
-    return known && !(KeepsBlocks(known->mode) && (known->uuid.empty() || known->uuid == uuid));
+    const Heap<char> uuid(TEBOSpaceUUIDGet(&space));
+    if (uuid && strcmp(uuid.get(), cache.reference) == 0) return &space;
   }
+  return nullptr;
+}
+
+// Whether the configuration knows that an array of SSDs has no blocks of its own that anybody wants.
+static bool IsSpared(CacheLibrary &library, const char *uuid) {
+  CacheConfigs configs;
   if (IsGivenUp(library, uuid) == 1) return true;
   if (CALL(library, ConfigGet, nullptr, Out(configs)) < 0) return false;
   for (const FLASHCACHE_CONFIG &config : Each(configs))
@@ -41,16 +41,29 @@ static bool IsSpared(CacheLibrary &library, const SPACE_INFO &cache, const char 
   return false;
 }
 
+// A space that is whole without its cache would wait for that, were it not told before the SSDs are deleted.
+static int ForgetCache(CacheLibrary &library, const SPACE_INFO &served, const SPACE_INFO &cache) {
+  const FLASHCACHE_QUERY ofSpace = OfSpace(cache.reference);
+  return CALL(library, ConfigDelete, &ofSpace) < 0 ? -1 : TLIBSpaceCacheInfoDelete(&served);
+}
+
 int TEBOSpaceSSDCacheDelete(const char *path) {
-  SpaceInfo cache;
+  SpaceInfo cache, spaces;
   const int found = TEBOSpaceInfoGet(path, Out(cache));
   if (found < 1) return found;
   if (cache->referenceType != SPACE_REF_SSD_CACHE) return FAIL(kErrConflict, "%s is no SSD cache", path);
-  CacheLibrary library;
   const Heap<char> uuid(TEBOSpaceUUIDGet(cache.get()));
-  if (!(uuid && IsSpared(library, *cache, uuid.get())) && CALL(library, Destroy, path) < 0)
+  if (!uuid || TEBOSpaceInfoEnum(SPACE_REF_VOLUME | SPACE_REF_ISCSI, Out(spaces)) < 0) return -1;
+  // The space knows best whether it needs what is on the SSDs, and when it isn't there, the configuration.
+  const SPACE_INFO *served = FindServed(spaces, *cache);
+  const auto known = served ? ReadCacheOf(*served) : std::optional(CacheOfSpace());
+  if (!known) return -1;
+  CacheLibrary library;
+  const bool isServing = KeepsBlocks(known->mode) && (known->uuid.empty() || known->uuid == uuid.get());
+  if ((served ? isServing : !IsSpared(library, uuid.get())) && CALL(library, Destroy, path) < 0)
     return FAILED_BY("[%s] may hold blocks that [%s] lacks.", path, cache->reference);
+  if (isServing && ForgetCache(library, *served, *cache) < 0) return -1;
   if (TEBOSpaceDeleteByInfo(cache.get()) < 0) return -1;
-  if (uuid && ForgetGivenUp(library, uuid.get()) < 0) LOG(LOG_ERR, "[%s] is still noted as given up", uuid.get());
+  if (ForgetGivenUp(library, uuid.get()) < 0) LOG(LOG_ERR, "[%s] is still noted as given up", uuid.get());
   return 0;
 }

@@ -459,7 +459,7 @@ KERNEL_TEST("a volume whose written blocks are on its SSD alone waits for it, al
 
   EQUAL(VolumeUnmount("/volume1"), 0);
   EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
-  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), -1);
+  for (const auto remove : {TEBOSpaceSSDCacheDelete, TEBOSpaceDelete}) EQUAL(remove("/dev/md3"), -1);
   EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
   FailToDelete();
   EQUAL(Shell("ls /dev/md3 2> /dev/null || true"), "");
@@ -588,4 +588,18 @@ KERNEL_TEST("an SSD that takes the place of a lost one in a cache stays there") 
   unlink(rule.c_str());
   EQUAL(result, 0);
   free(uuid);
+}
+
+KERNEL_TEST("a volume is used without its cache when that was written back, and deleted while nobody had it loaded") {
+  MakeVolume();
+  AddCache(SSD_CACHE_MODE_BACK);
+  EQUAL(TEBOVolumeCreate(ReadSpace().get(), FS_EXT4), 0);
+  FillFolder("/volume1");
+  EQUAL(VolumeUnmount("/volume1"), 0);
+  Shell("dmsetup message cachedev_md3-cache 0 flush");
+  EQUAL(TEBOVSpaceUnloadAll(ReadSpace().get(), nullptr, 0), 0);
+  EQUAL(TEBOSpaceSSDCacheDelete("/dev/md3"), 0);
+  EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), 0);
+  TEBOVolumeMountAll();
+  CheckFolder("/volume1");
 }
