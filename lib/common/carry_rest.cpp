@@ -255,9 +255,10 @@ class Carrier {
            });
   }
 
-  // What went with the files that it belongs to.
+  // What went with the files that it belongs to. Where a file system knows no metadata, as exFAT, it is a folder like others.
   bool IsMetadata(const std::string &name) const {
-    return name == "@eaDir" || (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
+    return (name == "@eaDir" && sourceType_ != FS_UNKNOWN) ||
+           (name.starts_with("._") && (sourceType_ == FS_VFAT || sourceType_ == FS_NTFS));
   }
 
   std::string CopiedName(const std::string &name) const {

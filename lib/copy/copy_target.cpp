@@ -30,7 +30,7 @@ void Claim(const CopyJob &copy, const Spot &target, bool exists) {
   if (!copy.into || copy.into->isNew) return;
   if (exists && !copy.into->old.contains(target.name)) copy.into->ours.insert(NameInFolder(target.folder, target.name));
   copy.into->ours.insert(target.name);
-  if (copy.targetType == FS_VFAT)  // which leaves out dots at the end
+  if (copy.targetType == FS_VFAT || copy.targetType == FS_UNKNOWN /* as exFAT */)  // which leave out dots at the end
     copy.into->ours.insert(target.name.substr(0, target.name.find_last_not_of('.') + 1));
 }
 

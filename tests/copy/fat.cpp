@@ -133,3 +133,18 @@ KERNEL_TEST("exFAT keeps hundredths of seconds, and a copy there that was cut of
   EQUAL(TEBOFileCopy("/tmp/a", "/tmp/exfat/a", nullptr), 0);
   Shell("cmp /tmp/a /tmp/exfat/a");
 }
+
+KERNEL_TEST("names that exFAT takes for one don't replace each other in a folder that is filled up") {
+  Shell("modprobe -a loop exfat");
+  MountNew("exfat", "/tmp/exfat", "100M");
+  TEBOCopyArgs options = kKeepAll;
+  options.move = 1;
+  for (const char *names : {"end. end", "end end."}) {
+    Shell(
+        Format("rm -rf /tmp/exfat/*; mkdir -p /tmp/from /tmp/exfat/to && touch /tmp/exfat/to/old && cd /tmp/from && "
+               "for i in %s; do echo \"$i\" > $i; done",
+               names));
+    EQUAL(TEBOFileCopyDirectory("/tmp/from", "/tmp/exfat/to", &options), -1);
+    EQUAL(Shell("cat /tmp/from/* /tmp/exfat/to/* | sort"), "end\nend.\n");
+  }
+}

@@ -568,3 +568,13 @@ KERNEL_TEST("a share moves to a FAT disk, and stays where some of its names woul
   EQUAL(Shell("cat /volumeUSB?/usbshare/web*/letter"), "deardear");
 #endif
 }
+
+KERNEL_TEST("what belongs to the files of a share leaves a disk with it whose file system knows no metadata") {
+  Shell("modprobe -a loop ext4 exfat");
+  MountNew("exfat", "/volumeUSB1/usbshare", "40M");
+  MountNew("ext4", "/volumeUSB2/usbshare", "40M");
+  Put(std::string(kOld) + "/photo", "text");
+  Put(std::string(kOld) + "/@eaDir/photo@TeboEAStream", "tags");
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+  EQUAL(Text(std::string(kNew) + "/@eaDir/photo@TeboEAStream"), "tags");
+}
