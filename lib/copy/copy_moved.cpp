@@ -119,7 +119,7 @@ int RemoveMoved(const CopyJob &copy, const Spot &source, const std::optional<str
                 Carried metadata) {
   if (copy.Cancelled()) return 0;
   const bool leavesMetadata = metadata == Carried::kStays;
-  if (CopyTree *tree = copy.tree) {
+  if (CopyTree *tree = copy.tree; tree && tree->to) {  // which isn't open where the top folder itself was renamed
     tree->leavesMetadata |= leavesMetadata;
     tree->moved.push_back({source.path, copied, leavesMetadata});
     tree->movedBytes += source.path.size();
