@@ -5,9 +5,6 @@
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
 
-#include <set>
-
-#include "common/kernel/mounts.h"
 #include "common/move_place.h"
 #include "copy/copy_internal.h"
 
@@ -26,333 +23,296 @@ size_t WaitTogether() {
 // The system's own folders and files of metadata, which go with what they belong to.
 bool IsLeftOut(const std::string &name) { return name.starts_with("._") || TEBOEAIsHiddenDir(name.c_str()) == 1; }
 
-// 0 done, 1 when it must be copied, -1.
-int RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
+enum class Rename { kDone, kMustCopy, kFailed };
+
+Rename RenameFolder(const CopyJob &copy, const Spot &source, const Spot &target) {
   struct stat moved {};
-  const bool isFolder = source.Stat(&moved) && S_ISDIR(moved.st_mode);  // and no link to one
+  source.Stat(&moved);
   int result = RenameToNew(source.folder, source.name, target.folder, target.name);
   const bool exists = result != 0 && errno == EEXIST;
-  if (exists && (!isFolder || IsTaken(copy, target) || !copy.tree->fillsUp)) return 1;
-  if (exists) result = RenameOver(source.folder, source.name, target.folder, target.name);  // an empty one
+  if (exists) {
+    // An empty folder gives way to another one, but not to a link that leads to one.
+    if (!S_ISDIR(moved.st_mode) || IsTaken(copy, target)) return Rename::kMustCopy;
+    result = RenameOver(source.folder, source.name, target.folder, target.name);
+  }
   if (result != 0) {
-    if (errno == EBUSY || errno == EEXIST || errno == EXDEV || errno == ENOTEMPTY) return 1;
+    if (errno == EBUSY || errno == EEXIST || errno == EXDEV || errno == ENOTEMPTY) return Rename::kMustCopy;
     const int code = errno == EROFS ? kErrPermission : SourceErrorCode(errno, kErrVanished);
-    return FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", source.path.c_str(), target.path.c_str(), errno);
+    FAIL(code, "rename fail from(%s) to(%s) reason[(%d)%m]", source.path.c_str(), target.path.c_str(), errno);
+    return Rename::kFailed;
   }
   Claim(copy, target, exists);
-  if (!CarryRenamed(copy, source, moved, target)) return -1;
+  if (!CarryRenamed(copy, source, moved, target)) return Rename::kFailed;
   if (copy.options->progress) {
     const TEBO_COPY_DIR_SIZE size = copy.steps ? copy.steps->GetDirSize : nullptr;
     copy.Progress(size ? size(source.path.c_str(), target.path.c_str()) : TLIBGetFullDirSize(target.Reach().c_str()),
                   0);
   }
-  return 0;
+  return Rename::kDone;
 }
 
-// 1 when it is new, 0 when there was one, -1.
-int MakeFolder(const CopyJob &copy, const Spot &source, const Spot &target, mode_t mode) {
-  if (mkdirat(target.folder, target.name.c_str(), (mode & 0777) | S_IRWXU) == 0) return Claim(copy, target, false), 1;
-  const int error = errno;
-  const bool taken = error == EEXIST && IsTaken(copy, target);
-  if (error != EEXIST || taken || !copy.tree->fillsUp) {
-    if (taken)
-      NameIsTaken(source);
-    else
-      FAIL(TargetErrorCode(error, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%s]", target.path.c_str(),
-           error, strerror(error));
-    return copy.Failed(taken ? source.path : target.path);
+bool IsSameFolder(int folder, const struct stat &other) {
+  struct stat status;
+  return fstat(folder, &status) == 0 && status.st_dev == other.st_dev && status.st_ino == other.st_ino;
+}
+
+// The source or the target: the way to the folder that is open there, and the path that people know it by.
+class Side {
+ public:
+  Side(Descent *way, const Spot &top) : way_(*way), top_(top) {}
+  const Spot &Top() const { return top_; }
+  int Folder() const { return way_.Folder(); }
+  const char *Path() const { return path_.c_str(); }
+  Spot Entry(const std::string &name) const { return {Folder(), name, path_ + '/' + name}; }
+
+  // False with errno. The flags are for the top, which may be a link.
+  bool Enter(const Spot &folder, int flags = 0) {
+    const bool isOpen = way_ ? way_.Enter(folder.name) : Begin(flags);
+    if (isOpen) path_ = folder.path;
+    return isOpen;
   }
-  // A link to a folder is followed when the caller names it, not when it lies in a folder that is filled up.
-  struct stat status;
-  if (!target.Stat(&status, target.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW))
-    return FAIL(SourceErrorCode(errno, kErrNotFound, kErrStat), "failed to stat destination path = %s, reason=[(%d)%m]",
-                target.path.c_str(), errno);
-  if (!S_ISDIR(status.st_mode)) return FAIL(kErrNoFolder, "[%s] is no folder", target.path.c_str());
-  return Claim(copy, target, true), 0;
-}
 
-using FolderIds = std::set<std::pair<dev_t, ino_t>>;
+  // Gives the folder that it leaves, as an entry of the one above. Nothing with errno when that was moved meanwhile.
+  std::optional<Spot> Leave() {
+    if (way_.Depth() == 1) return Spot{top_.folder, top_.name, top_.path};  // which stays open
+    if (!way_.Leave()) return std::nullopt;
+    const std::string name = BaseName(path_);
+    path_.resize(path_.size() - name.size() - 1);
+    return Entry(name);
+  }
 
-// A folder, and those that it lies in.
-FolderIds WithThoseAbove(int folder) {
-  FolderIds ids;
-  struct stat status;
-  for (Fd at(openat(folder, ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
-       at && fstat(at.Get(), &status) == 0 && ids.insert({status.st_dev, status.st_ino}).second;)
-    at = Fd(openat(at.Get(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-  return ids;
-}
+ private:
+  bool Begin(int flags) {
+    way_ = Descent(Fd(openat(top_.folder, top_.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags)));
+    return static_cast<bool>(way_);
+  }
+
+  Descent &way_;
+  const Spot &top_;
+  std::string path_;
+};
 
 // Copies folder after folder: first the files of one, then what its folders hold, then what belongs to it as a whole.
 class FolderCopy {
  public:
-  explicit FolderCopy(const CopyJob &copy) : copy_(copy), tree_(*copy.tree) {}
+  FolderCopy(const CopyJob &copy, const Spot &source, const Spot &target)
+      : copy_(copy), tree_(*copy.tree), from_(&tree_.from, source), to_(&tree_.to, target) {}
 
-  int Copy(const Spot &source, const Spot &target) {
-    sourcePath_ = tree_.source, targetPath_ = tree_.target;
-    if (Begin(source, target) < 0) Failed();
+  // False on a failure.
+  bool Copy() {
+    if (!Begin(from_.Top(), to_.Top())) Failed();
     while (!levels_.empty()) {
-      if (tree_.before) tree_.before(tree_.argument);
       Level &level = levels_.back();
-      if (level.folders.empty() || (failure_ && copy_.options->stopOnError) || Job(level).Cancelled()) {
-        if (!End(source, target)) Failed();
+      if (level.folders.empty() || !GoesOn()) {
+        End();
         continue;
       }
       const std::string name = std::move(level.folders.back());
       level.folders.pop_back();
-      const std::string to = copy_.targetType == FS_VFAT ? FatPath(name) : name;
-      if (level.failed && copy_.options->move && HoldsSource(to)) {
-        FAIL(kErrStep, "[%s/%s] stays: it would replace what has not moved", sourcePath_.c_str(), name.c_str());
-        continue;
-      }
-      if (Begin({tree_.from.Folder(), name, sourcePath_ + '/' + name},
-                {tree_.to.Folder(), to, targetPath_ + '/' + to}) < 0 &&
-          !HasGone(name))
-        Failed();
+      if (!Begin(from_.Entry(name), TargetOf(name))) Missed(name);
     }
-    return failure_ ? -1 : 0;
+    if (RemoveMovedTree(copy_) < 0) Failed();
+    return !failure_;
   }
 
  private:
   struct Level {
-    std::string source, target;  // their names in the folders above
-    struct stat status;
+    struct stat status;  // of the source
     TLIBCSTAT record;
     TargetFolder into;
-    bool hasMetadata, failed;
+    bool hasMetadata;
+    bool goesUp;
+    bool isTarget = false;             // another folder goes there, so that it stays
+    bool failed = false;               // something in it did not arrive
     std::vector<std::string> folders;  // still to be copied, the next one last
   };
 
-  CopyJob Job(Level &level) const {
+  // The task, with what is known of the open folders.
+  CopyJob Job() {
     CopyJob job = copy_;
-    job.into = &level.into;
-    job.hasMetadata = level.hasMetadata;
+    if (levels_.empty()) return job;
+    job.into = &levels_.back().into;
+    job.hasMetadata = levels_.back().hasMetadata;
     return job;
   }
 
-  // The first failure is the one that the caller is told of. What holds it is not whole either.
+  Spot TargetOf(const std::string &name) const { return to_.Entry(copy_.targetType == FS_VFAT ? FatPath(name) : name); }
+
+  // Asked before each file and folder.
+  bool GoesOn() const {
+    if (tree_.before) tree_.before(tree_.argument);
+    return !(failure_ && copy_.options->stopOnError) && !copy_.Cancelled();
+  }
+
+  // The first failure is the one that the caller is told of. The copies of the open folders are not whole then.
   void Failed() {
     if (!failure_) failure_.emplace();
-    if (!levels_.empty()) levels_.back().failed = true;
+    for (Level &level : levels_) level.failed = true;
   }
 
-  bool HasGone(const std::string &name) const {
+  // An entry did not arrive: a failure, unless it has gone from a folder in use before its turn came.
+  void Missed(const std::string &name) {
     struct stat status;
-    return tree_.isInUse && !levels_.empty() &&
-           fstatat(tree_.from.Folder(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
+    if (!tree_.isInUse || from_.Entry(name).Stat(&status) || errno != ENOENT) Failed();
   }
 
-  // Whether a folder of the target is one that is being moved, or holds the source: all that is in "photos" goes to the folder
-  // above, and another "photos" is in it.
-  bool HoldsSource(const std::string &target) const {
-    struct stat status;
-    return !aboveSource_.empty() && fstatat(tree_.to.Folder(), target.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-           aboveSource_.contains({status.st_dev, status.st_ino});
+  // Whether a folder goes to one that it lies in. When all that is in "photos" goes to the folder above, "photos/photos" goes to
+  // "photos": last, and only when all else in there has arrived.
+  bool GoesUp(const Spot &source, const Spot &target) const {
+    return (levels_.empty() || levels_.back().goesUp) && LiesIn(source.Reach(), target.Reach());
   }
 
-  // Makes the folder and copies its files. -1 when there is nothing to go on with.
-  int Begin(const Spot &source, const Spot &target) {
-    const CopyJob copy = levels_.empty() ? copy_ : Job(levels_.back());
+  // Moves a folder at once, or opens it and copies its files. False on failure.
+  bool Begin(const Spot &source, const Spot &target) {
+    const CopyJob copy = Job();
     if (IsSame(source, target, source.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW) &&
         !(copy.options->move && IsOtherCase(source.folder, source.name, target.folder, target.name)))
-      return 0;  // all is there, with its owner and metadata
+      return true;  // all is there, with its owner and metadata
+    if (!levels_.empty() && levels_.back().failed && GoesUp(source, target))
+      return FAIL(kErrStep, "[%s] stays: it would replace what has not moved", source.path.c_str()), false;
     if (copy.options->move) {
-      const int moved = RenameFolder(copy, source, target);
-      if (moved <= 0) return moved;
+      const Rename rename = RenameFolder(copy, source, target);
+      if (rename != Rename::kMustCopy) return rename == Rename::kDone;
     }
-    const bool top = levels_.empty();
-    if (top) tree_.from = Descent(Fd(openat(source.folder, source.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
-    const bool entered = top ? static_cast<bool>(tree_.from) : tree_.from.Enter(source.name);
-    auto entries = entered ? ListFolder(tree_.from.Folder()) : std::nullopt;
-    if (!entries) {
-      FAIL(SourceErrorCode(errno, kErrVanished), "failed to opendir: source dir name = %s, reason=[(%d)%m]",
-           source.path.c_str(), errno);
-      copy.Failed(source.path);
-      return LeaveSource(entered && !top);
-    }
-    Level level{.source = source.name, .target = target.name, .failed = false};
-    if (fstat(tree_.from.Folder(), &level.status) != 0 || TLIBCFileFStat(tree_.from.Folder(), 9, &level.record) != 0) {
-      FAIL(SourceErrorCode(errno, kErrVanished, kErrStat), "TLIBCFileStat: (%s), %m", source.path.c_str());
-      return LeaveSource(!top);
-    }
-    if (!top && level.status.st_dev == tree_.targetTop.st_dev && level.status.st_ino == tree_.targetTop.st_ino) {
-      FAIL(kErrStep, "[%s] is where the copy goes", source.path.c_str());
-      return LeaveSource(true);
-    }
-    const int made = MakeFolder(copy, source, target, level.record.mode);
-    if (made < 0) return LeaveSource(!top);
-    if (struct stat filled; made == 0 && !aboveSource_.empty() && target.Stat(&filled))
-      filled_.insert({filled.st_dev, filled.st_ino});
-    const int links = made == 1 ? O_NOFOLLOW : 0;  // nobody can have put one in the place of a new folder
-    if (top)
-      tree_.to = Descent(Fd(openat(target.folder, target.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | links)));
-    if (top ? !tree_.to : !tree_.to.Enter(target.name)) {
-      FAIL(SourceErrorCode(errno, kErrNotFound), "failed to open dest path = %s, reason=[(%d)%m]", target.path.c_str(),
-           errno);
-      return LeaveSource(!top);
-    }
-    if (top) fstat(tree_.to.Top(), &tree_.targetTop);
-    if (top && made == 0) aboveSource_ = WithThoseAbove(tree_.from.Top());
-    if (!aboveSource_.empty()) aboveSource_.insert({level.status.st_dev, level.status.st_ino});
-    level.into = {made == 1, fgetxattr(tree_.to.Folder(), "system.posix_acl_default", nullptr, 0) > 0, {}, {}};
-    if (made == 0) {
-      const auto old = ListFolder(tree_.to.Folder());
-      for (const FolderEntry &entry : old.value_or(std::vector<FolderEntry>())) level.into.old.insert(entry.name);
-    }
-    if (!top) {
-      sourcePath_ += '/' + source.name;
-      targetPath_ += '/' + target.name;
-    }
+    if (!from_.Enter(source)) return CantRead(source);
+    if (Fill(copy, source, target)) return true;
+    if (!from_.Leave()) levels_.clear();
+    return false;
+  }
+
+  bool CantRead(const Spot &source) const {
+    FAIL(SourceErrorCode(errno, kErrVanished), "failed to opendir: source dir name = %s, reason=[(%d)%m]",
+         source.path.c_str(), errno);
+    return copy_.Failed(source.path), false;
+  }
+
+  bool Fill(const CopyJob &copy, const Spot &source, const Spot &target) {
+    auto entries = ListFolder(from_.Folder());
+    if (!entries) return CantRead(source);
+    Level level{.goesUp = GoesUp(source, target)};
+    if (fstat(from_.Folder(), &level.status) != 0 || TLIBCFileFStat(from_.Folder(), 9, &level.record) != 0)
+      return FAIL(SourceErrorCode(errno, kErrVanished, kErrStat), "TLIBCFileStat: (%s), %m", source.path.c_str()),
+             false;
+    if (tree_.to && IsSameFolder(tree_.to.Top(), level.status))
+      return FAIL(kErrStep, "[%s] is where the copy goes", source.path.c_str()), false;
+    auto into = OpenTarget(copy, source, target, level.record.mode);
+    if (!into) return false;
+    level.into = std::move(*into);
+    for (Level &above : levels_) above.isTarget |= level.goesUp && IsSameFolder(to_.Folder(), above.status);
     levels_.push_back(std::move(level));
-    CopyFiles(&levels_.back(), std::move(*entries));
-    return 0;
+    CopyFiles(std::move(*entries));
+    return true;
   }
 
-  int LeaveSource(bool entered) {
-    const KeepRecord keep;
-    if (entered && !tree_.from.Leave()) levels_.clear();
-    return -1;
+  // Makes the folder, or finds the one that is to be filled up.
+  std::optional<TargetFolder> OpenTarget(const CopyJob &copy, const Spot &source, const Spot &target, mode_t mode) {
+    TargetFolder into{.isNew = mkdirat(target.folder, target.name.c_str(), (mode & 0777) | S_IRWXU) == 0};
+    if (!into.isNew && errno != EEXIST) {
+      FAIL(TargetErrorCode(errno, kErrNotFound), "failed to mkdir path = %s, reason=[(%d)/%m]", target.path.c_str(),
+           errno);
+      return copy.Failed(target.path), std::nullopt;
+    }
+    if (!into.isNew && (!tree_.fillsUp || IsTaken(copy, target))) {
+      NameIsTaken(source);
+      return copy.Failed(source.path), std::nullopt;
+    }
+    Claim(copy, target, !into.isNew);
+    // A link is followed when the caller has named it, but nobody can have put one in the place of a new folder.
+    if (!to_.Enter(target, into.isNew ? O_NOFOLLOW : 0)) {
+      const bool isNoFolder = errno == ENOTDIR || errno == ELOOP;
+      return FAIL(isNoFolder ? int{kErrNoFolder} : SourceErrorCode(errno, kErrNotFound),
+                  "failed to open dest path = %s, reason=[(%d)%m]", target.path.c_str(), errno);
+    }
+    into.inherits = fgetxattr(to_.Folder(), "system.posix_acl_default", nullptr, 0) > 0;
+    if (into.isNew) return into;
+    const auto old = ListFolder(to_.Folder());
+    for (const FolderEntry &entry : old.value_or(std::vector<FolderEntry>())) into.old.insert(entry.name);
+    return into;
   }
 
-  void CopyFiles(Level *level, std::vector<FolderEntry> entries) {
+  void CopyFiles(std::vector<FolderEntry> entries) {
+    Level &level = levels_.back();
     const auto isMetadata = [](const std::string &name) { return name == "@eaDir" || name.starts_with("._"); };
-    level->hasMetadata =
-        copy_.sourceType == FS_HFSPLUS || std::any_of(level->into.old.begin(), level->into.old.end(), isMetadata) ||
+    level.hasMetadata =
+        copy_.sourceType == FS_HFSPLUS || std::any_of(level.into.old.begin(), level.into.old.end(), isMetadata) ||
         std::any_of(entries.begin(), entries.end(), [&](const FolderEntry &entry) { return isMetadata(entry.name); });
-    const CopyJob copy = Job(*level);
+    const CopyJob copy = Job();
     for (FolderEntry &entry : entries) {
       if (IsLeftOut(entry.name)) continue;
       if (entry.type == DT_DIR) {
-        level->folders.push_back(std::move(entry.name));
+        level.folders.push_back(std::move(entry.name));
         continue;
       }
-      if (copy.Cancelled() || (failure_ && copy.options->stopOnError)) break;
-      if (tree_.before) tree_.before(tree_.argument);
-      if (CopyEntry(copy, entry) < 0 && !HasGone(entry.name)) Failed();
+      if (!GoesOn()) break;
+      if (CopyEntry(copy, entry) < 0) Missed(entry.name);
       if (tree_.written.size() >= tree_.waitTogether && PublishWritten(copy) < 0) Failed();
     }
     if (PublishWritten(copy) < 0) Failed();
-    std::reverse(level->folders.begin(), level->folders.end());
-    // These go last: they may replace what is still to move.
-    std::stable_partition(level->folders.begin(), level->folders.end(), [&](const std::string &name) {
-      return HoldsSource(copy.targetType == FS_VFAT ? FatPath(name) : name);
-    });
+    std::reverse(level.folders.begin(), level.folders.end());
+    if (level.goesUp)
+      std::stable_partition(level.folders.begin(), level.folders.end(),
+                            [&](const std::string &name) { return GoesUp(from_.Entry(name), TargetOf(name)); });
   }
 
   int CopyEntry(const CopyJob &copy, const FolderEntry &entry) const {
-    const std::string name = copy.targetType == FS_VFAT ? FatPath(entry.name) : entry.name;
-    Spot source{tree_.from.Folder(), entry.name, sourcePath_ + '/' + entry.name};
-    Spot target{tree_.to.Folder(), name, targetPath_ + '/' + name};
+    Spot source = from_.Entry(entry.name), target = TargetOf(entry.name);
     if (entry.type != DT_REG) return CopyNode(copy, source, std::move(target)) < 0 ? copy.Failed(source.path) : 0;
     if (!copy.steps || !copy.steps->CopyFile) return CopyFile(copy, std::move(source), std::move(target));
     return copy.steps->CopyFile(source.path.c_str(), target.path.c_str(), copy.options, -1, copy.targetType,
                                 copy.belowShare, copy.steps);
   }
 
-  // What belongs to the folder as a whole. False on failure.
-  bool End(const Spot &topSource, const Spot &topTarget) {
+  // What belongs to the folder as a whole.
+  void End() {
     const Level level = std::move(levels_.back());
     levels_.pop_back();
-    const bool top = levels_.empty();
-    const CopyJob copy = top ? copy_ : Job(levels_.back());
-    const bool whole = CopyAttributes(copy, level.record, tree_.from.Folder(), tree_.to.Folder(), level.into.isNew);
-    if (tree_.isInUse) MarkCopy(Reach(tree_.to.Folder()) + "/.", Reach(tree_.from.Folder()) + "/.");
+    const CopyJob copy = Job();
+    const bool isWhole = CopyAttributes(copy, level.record, from_.Folder(), to_.Folder(), level.into.isNew);
+    if (tree_.isInUse) MarkCopy(Reach(to_.Folder()) + "/.", Reach(from_.Folder()) + "/.");
     if (!level.failed && copy.options->clearArchiveBit && !copy.Cancelled() &&
-        TEBOBackupCleanDirArchiveBit(Reach(tree_.from.Folder()).c_str()) < 0)
-      LOG(LOG_ERR, "TEBOBackupCleanDirArchiveBit() failed!! szDir=[%s], teboerr=[0x%04X]", sourcePath_.c_str(),
-          TLIBCErrGet());
-    if (top) return Finish(copy, topSource, topTarget, level, whole);
-    if (!tree_.from.Leave() || !tree_.to.Leave()) {
-      levels_.clear();
-      return FAIL(kErrStep, "the copy ends: %s or %s was moved meanwhile, errno=%m", sourcePath_.c_str(),
-                  targetPath_.c_str()),
-             false;
-    }
-    const Spot source{tree_.from.Folder(), level.source, sourcePath_};
-    const Spot target{tree_.to.Folder(), level.target, targetPath_};
-    sourcePath_.resize(sourcePath_.size() - level.source.size() - 1);
-    targetPath_.resize(targetPath_.size() - level.target.size() - 1);
-    return Finish(copy, source, target, level, whole);
+        TEBOBackupCleanDirArchiveBit(Reach(from_.Folder()).c_str()) < 0)
+      LOG(LOG_ERR, "TEBOBackupCleanDirArchiveBit() failed!! szDir=[%s], teboerr=[0x%04X]", from_.Path(), TLIBCErrGet());
+
+    const auto source = from_.Leave(), target = to_.Leave();
+    if (source && target) return Finish(copy, level, isWhole, *source, *target);
+    FAIL(kErrStep, "the copy ends: %s or %s was moved meanwhile, errno=%m", from_.Path(), to_.Path());
+    levels_.clear();
+    Failed();
   }
 
-  bool Finish(const CopyJob &copy, const Spot &source, const Spot &target, const Level &level, bool whole) const {
+  void Finish(const CopyJob &copy, const Level &level, bool isWhole, const Spot &source, const Spot &target) {
     const Carried metadata = CopyMetadata(copy, source, target);
     TellOfCopy(copy, source, target);
-    if (level.failed) return false;
-    if (!whole || metadata == Carried::kNot)
-      return FAIL(whole ? MetadataErrorCode() : int{kErrNoSpace}, "[%s] stays: its metadata did not arrive",
-                  source.path.c_str()),
-             false;
-    if (!copy.options->move) return true;
+    if (level.failed) return;
+    if (!isWhole || metadata == Carried::kNot) {
+      FAIL(isWhole ? MetadataErrorCode() : int{kErrNoSpace}, "[%s] stays: its metadata did not arrive",
+           source.path.c_str());
+      return Failed();
+    }
     // A folder that was there before belongs to its owner, and so does the one that was to fill it up.
-    if (!level.into.isNew && copy.options->overwrite != 1) return true;
-    if (filled_.contains({level.status.st_dev, level.status.st_ino})) return true;
-    return RemoveMoved(copy, source, level.status, target, metadata) == 0;
+    const bool goes = copy.options->move && !level.isTarget && (level.into.isNew || copy.options->overwrite == 1);
+    if (goes && RemoveMoved(copy, source, level.status, target, metadata) < 0) Failed();
   }
 
   const CopyJob &copy_;
   CopyTree &tree_;
+  Side from_, to_;
   std::vector<Level> levels_;
-  FolderIds aboveSource_;  // with the folders of the source that were entered; none where the target is new
-  FolderIds filled_;       // folders of the target: one of the source may be among them, and stays
-  std::string sourcePath_, targetPath_;
   std::optional<KeepRecord> failure_;
 };
-
-bool IsBelow(const std::string &path, const std::string &folder) {
-  return path.starts_with(folder == "/" ? folder : folder + '/');
-}
-
-uint64_t MountOf(const std::string &path) {  // 0 where an older kernel doesn't tell
-  struct statx status {};
-  return statx(AT_FDCWD, path.c_str(), 0, STATX_MNT_ID, &status) == 0 && status.stx_mask & STATX_MNT_ID
-             ? status.stx_mnt_id
-             : 0;
-}
-
-// A path's file system, and where it lies there: a folder may be mounted at several places.
-std::pair<dev_t, std::string> PlaceOnDisk(const std::vector<Mount> &mounts, const std::string &path) {
-  const Mount *found = nullptr;
-  for (const Mount &mount : mounts)
-    if ((path == mount.path || IsBelow(path, mount.path)) && (!found || mount.path.size() >= found->path.size()))
-      found = &mount;
-  if (!found) return {};
-  const std::string rest = path.substr(found->path == "/" ? 0 : found->path.size());
-  return {found->device, (found->root == "/" ? "" : found->root) + rest};
-}
-
-// Whether the target would lie in the source, by its path, a link, or another mount: a copy would never come to its end.
-bool IsInside(const std::string &target, const std::string &source) {
-  Heap<char> outer(realpath(source.c_str(), nullptr)), inner(realpath(target.c_str(), nullptr));
-  const bool exists = static_cast<bool>(inner);
-  if (!exists) inner.reset(realpath(FolderOf(target).c_str(), nullptr));
-  if (!outer || !inner) return false;
-  const std::string from = outer.get(), to = std::string(inner.get()) + (exists ? "" : "/new");
-  if (IsBelow(to, from)) return true;
-  const uint64_t mount = MountOf(from);
-  if (mount && mount == MountOf(inner.get())) return false;
-  const auto mounts = ReadMounts();
-  if (!mounts) return true;
-  const auto [sourceDisk, sourcePlace] = PlaceOnDisk(*mounts, from);
-  const auto [targetDisk, targetPlace] = PlaceOnDisk(*mounts, to);
-  return sourceDisk == targetDisk && IsBelow(targetPlace, sourcePlace);
-}
 
 }  // namespace
 
 int CopyDirectory(CopyJob copy, const std::string &source, const std::string &target) {
   if (!FindCopyType(source, &copy.sourceType) || !FindCopyType(FolderOf(target), &copy.targetType)) return -1;
-  if (IsInside(target, source)) return FAIL(kErrStep, "[%s] lies in [%s]", target.c_str(), source.c_str());
+  if (LiesIn(target, source)) return FAIL(kErrStep, "[%s] lies in [%s]", target.c_str(), source.c_str());
   CopyTree &tree = *copy.tree;
   tree.source = source;
   tree.target = copy.targetType == FS_VFAT ? FatPath(target) : target;
   tree.top = Named(source);
   tree.waitTogether = WaitTogether();
   const IndexesTogether together;
-  std::optional<KeepRecord> failure;
-  if (FolderCopy(copy).Copy(tree.top, Named(tree.target)) < 0) failure.emplace();
-  const bool removed = RemoveMovedTree(copy) == 0;
-  if (failure || !removed) return -1;
+  if (!FolderCopy(copy, tree.top, Named(tree.target)).Copy()) return -1;
   if (tree.cancelled) RECORD(kErrCancelled);
   return 0;
 }

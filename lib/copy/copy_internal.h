@@ -49,7 +49,6 @@ struct CopyTree {
   std::string source, target;  // the top folders
   Spot top{AT_FDCWD, "", ""};  // that of the source
   Descent from, to;
-  struct stat targetTop {};
   bool fillsUp = true;               // false: the target may not exist
   bool isInUse = false;              // what has gone from the source when its turn comes isn't missed
   void (*before)(void *) = nullptr;  // each file, with this argument
@@ -165,6 +164,8 @@ bool IsCutOff(const CopyJob &copy, const Spot &source, const Spot &target);
 int CopyFile(const CopyJob &copy, Spot source, Spot target);
 int PublishWritten(const CopyJob &copy);  // what CopyFile() has left to the folder's end
 int CopyNode(const CopyJob &copy, const Spot &source, Spot target);
+// Whether a path, whose last name may be yet to come, leads below a folder, also by a link or another mount.
+bool LiesIn(const std::string &path, const std::string &folder);
 // A folder with all below it. The caller brings the tree, which tells afterwards whether anything was left out.
 int CopyDirectory(CopyJob copy, const std::string &source, const std::string &target);
 

@@ -1,0 +1,39 @@
+#include "common/common.h"
+
+#include "common/folders.h"
+#include "common/kernel/mounts.h"
+#include "copy/copy_internal.h"
+
+// A folder's path as those below it begin.
+static std::string Above(const std::string &folder) { return folder == "/" ? "" : folder; }
+
+static bool IsBelow(const std::string &path, const std::string &folder) {
+  return path.starts_with(Above(folder) + '/');
+}
+
+// The path without links. Its last name may be yet to come.
+static std::string RealPath(const std::string &path) {
+  if (const Heap<char> real(realpath(path.c_str(), nullptr)); real) return real.get();
+  const Heap<char> folder(realpath(FolderOf(path).c_str(), nullptr));
+  return folder ? Above(folder.get()) + '/' + BaseName(std::string(WithoutSlash(path))) : "";
+}
+
+// A path's file system, and where it lies there: a folder may be mounted at several places.
+static std::pair<dev_t, std::string> PlaceOnDisk(const std::vector<Mount> &mounts, const std::string &path) {
+  const Mount *found = nullptr;
+  for (const Mount &mount : mounts)
+    if (IsAtOrBelow(path, Above(mount.path)) && (!found || mount.path.size() >= found->path.size())) found = &mount;
+  if (!found) return {};
+  return {found->device, Above(found->root) + path.substr(Above(found->path).size())};
+}
+
+bool LiesIn(const std::string &path, const std::string &folder) {
+  const std::string inner = RealPath(path), outer = RealPath(folder);
+  if (inner.empty() || outer.empty()) return false;
+  if (IsBelow(inner, outer)) return true;
+  const auto mounts = ReadMounts();
+  if (!mounts) return true;
+  const auto [innerDisk, innerPlace] = PlaceOnDisk(*mounts, inner);
+  const auto [outerDisk, outerPlace] = PlaceOnDisk(*mounts, outer);
+  return innerDisk == outerDisk && IsBelow(innerPlace, outerPlace);
+}
