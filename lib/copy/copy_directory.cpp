@@ -65,11 +65,15 @@ class Side {
   const char *Path() const { return path_.c_str(); }
   Spot Entry(const std::string &name) const { return {Folder(), name, path_ + '/' + name}; }
 
-  // False with errno. The flags are for the top, which may be a link.
+  // The top or an entry of the open folder. False with errno. The flags are for the top, which may be a link.
   bool Enter(const Spot &folder, int flags = 0) {
-    const bool isOpen = way_ ? way_.Enter(folder.name) : Begin(flags);
-    if (isOpen) path_ = folder.path;
-    return isOpen;
+    const int top = O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags;
+    if (!way_)
+      way_ = Descent(Fd(openat(folder.folder, folder.name.c_str(), top)));
+    else if (!way_.Enter(folder.name))
+      return false;
+    path_ = folder.path;
+    return static_cast<bool>(way_);
   }
 
   // Gives the folder that it leaves, as an entry of the one above. Nothing with errno when that was moved meanwhile.
@@ -82,11 +86,6 @@ class Side {
   }
 
  private:
-  bool Begin(int flags) {
-    way_ = Descent(Fd(openat(top_.folder, top_.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags)));
-    return static_cast<bool>(way_);
-  }
-
   Descent &way_;
   const Spot &top_;
   std::string path_;
@@ -162,7 +161,7 @@ class FolderCopy {
     return (levels_.empty() || levels_.back().goesUp) && LiesIn(source.Reach(), target.Reach());
   }
 
-  // Moves a folder at once, or opens it and copies its files. False on failure.
+  // Moves a folder at once, or copies its files and leaves its folders to their turn. False on a failure.
   bool Begin(const Spot &source, const Spot &target) {
     const CopyJob copy = Job();
     if (IsSame(source, target, source.IsNamed() ? 0 : AT_SYMLINK_NOFOLLOW) &&
@@ -186,6 +185,7 @@ class FolderCopy {
     return copy_.Failed(source.path), false;
   }
 
+  // Opens the target of the open source, and copies the files.
   bool Fill(const CopyJob &copy, const Spot &source, const Spot &target) {
     auto entries = ListFolder(from_.Folder());
     if (!entries) return CantRead(source);
