@@ -326,7 +326,9 @@ TEST("what is in a folder moves to the one above, also what is in another one of
        "a/x:outer\nweb/a/x:inner\n"},
       {"mkdir -p a/b/a/b/c a/b/c && echo inner > a/b/a/b/c/x && echo outer > a/b/c/x", "a/b", 0,
        "a/b/c/x:inner\nc/x:outer\n"},
-      {"mkdir -p a/b/a/b/a/b/c a/b/a/b/c a/b/c && echo 3 > a/b/a/b/a/b/c/x && echo 2 > a/b/a/b/c/x && echo 1 > a/b/c/x",
+      {"mkdir -p a/b/a/b/a/b/c a/b/a/b/c a/b/c c && echo 0 > c/x && echo 3 > a/b/a/b/a/b/c/x && echo 2 > a/b/a/b/c/x "
+       "&& echo 1 > "
+       "a/b/c/x",
        "a/b", 0, "a/b/a/b/c/x:3\na/b/c/x:2\nc/x:1\n"},
       {"mkdir -p web/web web/a && echo outer > web/a/x", "web", 0, "a/x:outer\nweb\n"},
       {"mkdir -p web/web/web/a web/web/a web/web/web/b web/web/b && for i in a b; do echo 3 > web/web/web/$i/x; echo 2 "
