@@ -55,8 +55,7 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
     const timespec times[] = {status.st_atim, status.st_mtim};
     if (fchmod(out, status.st_mode & 0777) != 0 || futimens(out, times) != 0) LOG(LOG_DEBUG, "(errno:%d %m)", errno);
     if ((carrier.move && fsync(out) != 0) || !draft.Publish(true))
-      return FAIL(EAWriteError(), "Failed to cp -f %s %s. %m", from.path.c_str(),
-                  to.path.c_str());
+      return FAIL(EAWriteError(), "Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
   }
   return !carrier.move || Sync(to) ? 0 : FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
 }

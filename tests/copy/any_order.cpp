@@ -188,7 +188,8 @@ Call RandomCall(const Tree &tree) {
                   .eaOption = Roll(2) == 0};
   call.user = One({0U, 0U, 1000U});
   call.sources = {call.from, Real(call.from)};
-  call.targets = {call.to, Real(call.to)};
+  const size_t name = call.to.rfind('/');
+  call.targets = {call.to, Real(call.to), Real(call.to.substr(0, name)) + call.to.substr(name)};  // also by links
   return call;
 }
 
