@@ -16,20 +16,36 @@
 
 enum Fault { kKilled, kRefused };
 
-inline bool IsWritingCall(uint64_t call) {
-  switch (call) {
+// What a full disk may refuse. A change of owner, mode or times needs no room.
+inline bool IsWritingCall(const __ptrace_syscall_info &info) {
+  switch (info.entry.nr) {
+    case SYS_openat:  // for a new file: an old one can still be opened
+      return info.entry.args[2] & O_EXCL || (info.entry.args[2] & O_TMPFILE) == O_TMPFILE;
     case SYS_write:
     case SYS_pwrite64:
+    case SYS_sendfile:
+    case SYS_fallocate:
     case SYS_fsync:
     case SYS_fdatasync:
     case SYS_ftruncate:
+    case SYS_setxattr:
+    case SYS_lsetxattr:
+    case SYS_fsetxattr:
     case SYS_renameat2:
     case SYS_unlinkat:
     case SYS_linkat:
+    case SYS_symlinkat:
+    case SYS_mkdirat:
+#ifdef SYS_renameat
+    case SYS_renameat:
+#endif
 #ifdef SYS_rename
     case SYS_rename:
     case SYS_unlink:
     case SYS_link:
+    case SYS_symlink:
+    case SYS_mkdir:
+    case SYS_rmdir:
 #endif
       return true;
     default:
@@ -74,7 +90,7 @@ SpoiledTry SpoilWrite(Fault fault, const Work &work, int spoiled, bool forksToo)
       ptrace(PTRACE_POKEUSER, process, sizeof(long) * RAX, -long{ENOSPC});
       refused = 0;
     }
-    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && ++calls == spoiled) {
+    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info) && ++calls == spoiled) {
       result.more = true;
       if (fault == kKilled) {
         kill(process, SIGKILL);
@@ -108,7 +124,7 @@ void KillWhen(const Condition &isTime, const Work &work) {
     __ptrace_syscall_info info{};
     signal = WSTOPSIG(status) == (SIGTRAP | 0x80) ? 0 : WSTOPSIG(status);
     if (signal == 0) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
-    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) && isTime()) kill(worker, SIGKILL);
+    if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info) && isTime()) kill(worker, SIGKILL);
   }
 }
 #endif

@@ -397,8 +397,9 @@ void KillAtWork(pid_t worker, unsigned calls, bool places) {
       __ptrace_syscall_info info{};
       const int signal = WSTOPSIG(status);
       if (signal == (SIGTRAP | 0x80)) ptrace(PTRACE_GET_SYSCALL_INFO, worker, sizeof info, &info);
-      if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info.entry.nr) &&
-          (!places || info.entry.nr == SYS_rename || info.entry.nr == SYS_renameat2 || info.entry.nr == SYS_pwrite64))
+      if (info.op == PTRACE_SYSCALL_INFO_ENTRY && IsWritingCall(info) &&
+          (!places || info.entry.nr == SYS_rename || info.entry.nr == SYS_renameat || info.entry.nr == SYS_renameat2 ||
+           info.entry.nr == SYS_pwrite64))
         calls--;
       if (calls > 0) ptrace(PTRACE_SYSCALL, worker, nullptr, signal == SIGTRAP || signal & 0x80 ? 0 : signal);
     }
