@@ -45,6 +45,10 @@ class ChangeLock {
     const bool sticky = folder_.st_mode & S_ISVTX, othersWrite = folder_.st_mode & 022;
     beside_ = folder_.st_uid != 0 || (othersWrite && !(sticky && geteuid() == 0));
     lockPath_ = beside_ ? path.substr(0, name) + "." + path.substr(name) + ".lock" : kRootsLocks;
+    // It stays open with the lock: some file systems give a folder another inode once nobody has it open.
+    if (!beside_)
+      open_ = KeptFromForks::Opened([&] { return Open(path.substr(0, name).append(".").c_str(), O_RDONLY); });
+    if (open_) fstat(open_.Get(), &folder_);
     uint64_t hash = 14695981039346656037U;  // FNV-1a: the same in programs of 32 and 64 bits
     const auto add = [&](uint64_t value) { hash = (hash ^ value) * 1099511628211U; };
     add(folder_.st_dev), add(folder_.st_ino);
@@ -102,7 +106,7 @@ class ChangeLock {
   std::string lockPath_, name_;
   bool beside_ = false;
   off_t place_ = 0;
-  Fd file_;
+  Fd open_, file_;
   pid_t holder_ = 0;
   int code_ = 0;
 };
