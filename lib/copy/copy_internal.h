@@ -3,6 +3,7 @@
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
 
+#include <array>
 #include <functional>
 #include <unordered_set>
 
@@ -179,18 +180,24 @@ void SetOwner(const CopyJob &copy, const struct stat &from, int folder, const ch
 // The metadata beside a file: kNot when it did not arrive, though the target can hold it or the source goes; kStays when a user
 // may not touch it, who can copy and move the file.
 enum class Carried { kAll, kStays, kNot };
+Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 // False for most files, which then have no more to do with it.
 bool MayHaveMetadata(const CopyJob &copy, const Spot &source);
 bool HasMetadataBeside(const CopyJob &copy, const Spot &file);  // its folder has some
-Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
-// Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
-bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target);
+// Whether a call has failed for users who may not touch metadata: no reason to refuse them a file.
+bool MayNotTouch(const CopyJob &copy, int error);
 // A power cut may have emptied that of a copy which is to be kept: then it comes again. The file stays as it is. False, recorded.
 bool BringLostMetadata(const CopyJob &copy, const Spot &source, const Spot &target);
+// The names in "@eaDir" that belong to a file: two streams, and the folder of what other programs keep of it. FAT and NTFS have the
+// streams in one file beside the file itself.
+std::array<std::string, 3> NamesBeside(const std::string &file);
+inline bool IsAppleDouble(const CopyJob &copy) { return copy.targetType == FS_VFAT || copy.targetType == FS_NTFS; }
 void TellOfCopy(const CopyJob &copy, const Spot &source, const Spot &target, bool renamed = false);
 
-// Gives a file its name by giveName(), which answers as all steps do, and first what belongs to it its place there. That arrives
-// under the draft's name, where it may fail without harm; when the file doesn't get the name, all is as it was.
+// Lets the metadata of what was renamed follow; where it can't, the old name is back. False, recorded.
+bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target);
+// Gives a file its name by giveName(), which answers 1 when it has it, else 0 or -1, and first its metadata its place there. That
+// arrives under the draft's name, where it may fail without harm. When the file doesn't get the name, all is as it was.
 int GiveNameWithMetadata(const CopyJob &copy, const Spot &source, const Spot &target, Draft &draft,
                          const std::function<int()> &giveName, Carried *arrived);
 

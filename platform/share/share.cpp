@@ -35,22 +35,28 @@ struct Moving {
   int code = 0;  // why its record, or Samba, doesn't follow
 };
 
-int MakeLinks(const Moving &share) {
+std::vector<const char *> LinksTo(const std::string &folder) {
+  std::vector<const char *> links;
   for (const char *link : kHomes) {
     char place[PATH_MAX] = "";
+    if (readlink(link, place, sizeof place - 1) > 0 && folder == place) links.push_back(link);
+  }
+  return links;
+}
+
+int MakeLinks(const Moving &share) {
+  for (const char *link : LinksTo(share.old)) {
     unlink(DraftOf(link).c_str());
-    if (readlink(link, place, sizeof place - 1) > 0 && share.old == place &&
-        symlink(share.target.c_str(), DraftOf(link).c_str()) != 0)
-      return RECORD(kErrWrite);
+    if (symlink(share.target.c_str(), DraftOf(link).c_str()) != 0) return RECORD(kErrWrite);
   }
   return 0;
 }
 
-bool PlaceLinks() {
-  for (const char *link : kHomes)
-    if (rename(DraftOf(link).c_str(), link) != 0 && errno != ENOENT) return false;
+int PlaceLinks(const Moving &share) {
+  for (const char *link : LinksTo(share.old))
+    if (rename(DraftOf(link).c_str(), link) != 0) return -1;
   fsync(Open("/var/services", O_RDONLY | O_DIRECTORY).Get());
-  return true;
+  return 0;
 }
 
 int HasMoved(void *share) { return HasShare(static_cast<Moving *>(share)->target); }
@@ -60,14 +66,14 @@ int ChangeRecord(void *argument) {
   const auto change = [&](TEBOSHARE &moved) { moved.szPath = share.target.c_str(); };
   share.code = MakeLinks(share) < 0 || ChangeShare(share.name, share.old, change) < 0 ? TLIBCErrGet() : 0;
   const int hasMoved = HasMoved(argument);  // also a change that fails may have been made
-  return hasMoved == 1 && !PlaceLinks() ? -1 : hasMoved;
+  return hasMoved == 1 && PlaceLinks(share) < 0 ? -1 : hasMoved;
 }
 
 TEBOSHARE_RECORD RecordOf(Moving *share) { return {HasMoved, ChangeRecord, share}; }
 
 // Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
 void Finish(const std::string &note, Moving share) {
-  if (HasMoved(&share) == 1 && MakeLinks(share) == 0) PlaceLinks();
+  if (HasMoved(&share) == 1 && MakeLinks(share) == 0) PlaceLinks(share);
   const TEBOSHARE_RECORD record = RecordOf(&share);
   if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), &record) == 0) unlink(note.c_str());
 }
@@ -118,6 +124,7 @@ int TEBOShareMove(const char *name, const char *volume, uint32_t, uint32_t) {
   const std::string old = share->szPath;
   if (!IsThere(old)) return RECORD(kErrNotFound);
   if (target == old) return 0;
+  if (const int isTaken = HasShare(target)) return isTaken < 0 ? -1 : int{RECORD(kErrShareExists)};
   const std::string note = NoteOf(share->szName);
   if (mkdir(kMoves, 0700) != 0 && errno != EEXIST) return RECORD(kErrWrite);
   const ChangeLock lock(note, 0);

@@ -302,6 +302,7 @@ TEST("an encrypted share doesn't move, and no share takes another one's place") 
   EQUAL(StoreShare("inner", "/volumeUSB1/usbshare/shelf/inner"), 0);
   EQUAL(StoreShare("around", "/volumeUSB1/usbshare/around"), 0);
   EQUAL(StoreShare("opened", "/volumeUSB1/usbshare/around/opened", SHARE_ENCRYPTED), 0);
+  Shell("mkdir -p /var/services && ln -sfn /volumeUSB1/usbshare/web /var/services/homes");
   for (const auto &[share, code] : {std::pair("secret", kErrEncryptedShare),
                                     {"open", kErrEncryptedShare},
                                     {"web", kErrShareExists},
@@ -311,6 +312,7 @@ TEST("an encrypted share doesn't move, and no share takes another one's place") 
     EQUAL(TLIBCErrGet(), code);
     EQUAL(std::string(ReadShare(share)->szPath), std::string(kFrom) + "/" + share);
   }
+  EQUAL(Shell("readlink /var/services/homes"), "/volumeUSB1/usbshare/web\n");
   // Nor when its path, or the other one's, is written in another way.
   const struct {
     const char *from, *to;
