@@ -11,11 +11,18 @@ static bool IsBelow(const std::string &path, const std::string &folder) {
   return path.starts_with(Above(folder) + '/');
 }
 
-// The path without links. Its last name may be yet to come.
+// Where an open file or folder is, without links and as its folders list it: some file systems ignore case.
+static std::string PlaceOf(const std::string &path) {
+  const Fd file = Open(path.c_str(), O_PATH);
+  const Heap<char> place(file ? realpath(Reach(file.Get()).c_str(), nullptr) : nullptr);
+  return place ? place.get() : "";
+}
+
+// The same of a path whose last name may be yet to come.
 static std::string RealPath(const std::string &path) {
-  if (const Heap<char> real(realpath(path.c_str(), nullptr)); real) return real.get();
-  const Heap<char> folder(realpath(FolderOf(path).c_str(), nullptr));
-  return folder ? Above(folder.get()) + '/' + BaseName(std::string(WithoutSlash(path))) : "";
+  if (std::string place = PlaceOf(path); !place.empty()) return place;
+  const std::string folder = PlaceOf(FolderOf(path));
+  return folder.empty() ? "" : Above(folder) + '/' + BaseName(std::string(WithoutSlash(path)));
 }
 
 // A path's file system, and where it lies there: a folder may be mounted at several places.

@@ -38,6 +38,11 @@ KERNEL_TEST("FAT gets what it can hold, and a move keeps the rest") {
   EQUAL(TEBOFileCopyDirectory("/tmp/ext4/web", "/tmp/fat/web", &kKeepAll), 0);
   EQUAL(Shell("cat /tmp/fat/web/photos/?"), "1\n2\n");
 
+  // What is in a folder moves to the one above, also what is in another one whose name FAT takes for the same.
+  Shell("cd /tmp/fat && mkdir -p up/Up/a up/a && echo inner > up/Up/a/x && echo outer > up/a/x");
+  EQUAL(TEBOFileCopyDirectory("/tmp/fat/up", "/tmp/fat", &options), 0);
+  EQUAL(Shell("cd /tmp/fat && cat a/x up/a/x"), "outer\ninner\n");
+
   // A folder goes round all of them with its tags, icons and forks.
   Shell("modprobe btrfs; mkdir /tmp/ext4/end /tmp/fat/on");
   MountNew("btrfs", "/tmp/btrfs", "300M");
