@@ -31,6 +31,7 @@ struct Spot {
 };
 Spot Named(const std::string &path);
 bool IsSame(const Spot &a, const Spot &b, int flags = AT_SYMLINK_NOFOLLOW);
+bool LeadsTo(const Spot &source, const Spot &target);  // as a link, which would replace its own end
 inline std::string Reach(int file) { return Format("/proc/self/fd/%d", file); }
 
 struct WrittenFile {

@@ -52,6 +52,7 @@ static int Replace(const CopyJob &copy, const Spot &source, const struct stat &m
     const int found = FindFreeName(copy, source, &free);
     return found < 1 ? found : MoveByRename(copy, source, free);
   }
+  if (LeadsTo(source, target)) return 1;
   Claim(copy, target, true);
   if (!isOtherCase && (HasMetadataBeside(copy, source) || HasMetadataBeside(copy, target)))
     return ReplaceWithMetadata(copy, source, moved, target);

@@ -18,6 +18,12 @@ bool IsSame(const Spot &a, const Spot &b, int flags) {
   return a.Stat(&one, flags) && b.Stat(&other, flags) && one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
+bool LeadsTo(const Spot &source, const Spot &target) {
+  struct stat link, end, there;
+  return source.Stat(&link) && S_ISLNK(link.st_mode) && source.Stat(&end, 0) && target.Stat(&there) &&
+         end.st_dev == there.st_dev && end.st_ino == there.st_ino;
+}
+
 bool IsTaken(const CopyJob &copy, const Spot &target) {
   if (!copy.into || copy.into->isNew) return copy.into;
   if (copy.into->ours.contains(target.name)) return true;
@@ -101,6 +107,7 @@ int ChooseTarget(const CopyJob &copy, const Spot &source, const struct stat &fro
   if (S_ISDIR(old->st_mode)) return FAIL(kErrIsFolder, "[%s] is a folder", target->path.c_str());
   if (!S_ISREG(old->st_mode) && !S_ISLNK(old->st_mode) && (old->st_mode & S_IFMT) != (from.st_mode & S_IFMT))
     return FAIL(kErrStep, "open dst: [%s] is not a regular file", target->path.c_str());
+  if (LeadsTo(source, *target)) return NameIsTaken(source);
   Claim(copy, *target, true);
   return 1;
 }

@@ -85,6 +85,21 @@ TEST("a link that is named as the destination stays one") {
   EQUAL(Shell("stat -c %F /dev/null"), "character special file\n");
 }
 
+TEST("a link replaces nothing that it leads to") {
+  CallAsItself();
+  MountNew("ext4", "/tmp/ext4");
+  for (const int move : {0, 1}) {
+    for (const std::string links : {"/tmp/links", "/tmp/ext4/links"}) {
+      Shell("cd /tmp && rm -rf links ext4/links photos && mkdir photos && echo text > photos/a && mkdir " + links +
+            " && ln -s /tmp/photos/a " + links);
+      const TEBOCopyArgs options = {.overwrite = 1, .move = move};
+      EQUAL(TEBOFileCopy((links + "/a").c_str(), "/tmp/photos/a", &options), 0);
+      EQUAL(TEBOFileCopyDirectory(links.c_str(), "/tmp/photos", &options), -1);
+      EQUAL(Text("/tmp/photos/a") + Text(links + "/a"), "text\ntext\n");
+    }
+  }
+}
+
 TEST("owners are kept, given, or the appliance's own") {
   CallAsItself();
   Shell("touch /tmp/a && chown 5:6 /tmp/a && chmod 6750 /tmp/a");
