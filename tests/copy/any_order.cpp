@@ -146,6 +146,7 @@ struct Call {
   uid_t user;
   int result = 0, code = 0;
   std::set<std::string> sources, targets;  // as they are named, and what links lead to
+  bool isOntoItself = false;               // by any name of the file
 
   bool IsWithin() const { return from.substr(0, 8) == to.substr(0, 8); }  // one volume
   std::string Show() const {
@@ -189,6 +190,8 @@ Call RandomCall(const Tree &tree) {
   call.user = One({0U, 0U, 1000U});
   call.sources = {call.from, Real(call.from)};
   const size_t name = call.to.rfind('/');
+  std::error_code error;
+  call.isOntoItself = std::filesystem::equivalent(call.from, call.to, error);
   call.targets = {call.to, Real(call.to), Real(call.to.substr(0, name)) + call.to.substr(name)};  // also by links
   return call;
 }
@@ -258,7 +261,8 @@ class Judge {
       if (!before_.contains(path) && !IsFrom(Carried(path, call_.targets, call_.sources), now))
         return {now.kind == '-' ? "metadata of nothing appears" : "something appears", path};
     const bool isKept = !call_.isTree && call_.options.overwrite != 1 && before_.contains(call_.to);
-    const bool isOntoItself = std::any_of(call_.sources.begin(), call_.sources.end(),
+    const bool isOntoItself =
+        call_.isOntoItself || std::any_of(call_.sources.begin(), call_.sources.end(),
                                           [&](const std::string &source) { return call_.targets.contains(source); });
     if (call_.result == 0 && !isKept && !isOntoItself)
       for (const auto &[path, old] : before_) {
