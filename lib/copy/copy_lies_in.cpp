@@ -35,7 +35,7 @@ static std::pair<dev_t, std::string> PlaceOnDisk(const std::vector<Mount> &mount
 }
 
 bool LiesIn(const std::string &path, const std::string &folder) {
-  const std::string inner = RealPath(path), outer = RealPath(folder);
+  const std::string inner = RealPath(path), outer = PlaceOf(folder);
   if (inner.empty() || outer.empty()) return false;
   if (IsBelow(inner, outer)) return true;
   const auto mounts = ReadMounts();
