@@ -248,6 +248,9 @@ TEST("on btrfs a copy shares its blocks with the source, also in another subvolu
   EQUAL(TEBOFileCopyDirectory("/tmp/btrfs/copy", "/tmp/btrfs/other/copy", &options), 0);
   Shell("cd /tmp/btrfs && cmp source/a other/copy/a && test ! -e copy && sync");
   EQUAL(Shell("btrfs filesystem du --raw /tmp/btrfs/other/copy/a | awk 'NR == 2 { print $1, $2 }'"), "20971520 0\n");
+  // Also over what is there, which no rename does.
+  EQUAL(TEBOFileCopyDirectory("/tmp/btrfs/source", "/tmp/btrfs/other/copy", &options), 0);
+  EQUAL(access("/tmp/btrfs/source", F_OK), -1);
 }
 
 TEST("a folder move killed at any system call loses nothing and leaves no piece") {
