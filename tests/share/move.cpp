@@ -98,6 +98,8 @@ TEST("what did not arrive stays where it was") {
     EQUAL(ShareMove(kOld, (std::string(kOld) + "/sub/web").c_str(), step, nullptr), -1);
     EQUAL(ShareMove((std::string(kOld) + "/sub").c_str(), kOld, step, nullptr), -1);
     EQUAL(ShareMove(kOld, kOld, step, nullptr), step == SHARE_MOVE_BOTH ? 0 : -1);
+    Shell(Format("ln -sfn %s /volumeUSB2/usbshare/back", kOld));
+    EQUAL(ShareMove(kOld, "/volumeUSB2/usbshare/back", step, nullptr), -1);
     EQUAL(Files(kOld), kFiles);
   }
   const std::string before = Files(kNew);
