@@ -162,7 +162,7 @@ class Removal {
     const std::pair id(status.st_dev, status.st_ino);  // a snapshot has the numbers of what it was made from
     const auto twin = twins_.find(id);
     const bool isNew = copied_.IsNew(status.st_ctim) && (twin == twins_.end() || twin->second != changed());
-    if (!unwritten || levels_.back().isNewcomer || isNew || isDescribed) return PutAside(entry.name);
+    if (!unwritten || levels_.back().isNewcomer || isNew || isDescribed) return PutAside(entry.name, !unwritten);
     if (status.st_nlink == 1) {
       twins_.erase(id);  // the next file may get its number
       return Unlink(entry.name, 0);
@@ -178,7 +178,7 @@ class Removal {
   }
 
   // With what belongs to it. A log to which somebody adds a line once it is gone is another one, and takes no place of the whole.
-  bool PutAside(const std::string &name) const {
+  bool PutAside(const std::string &name, bool isWritten) const {
     const Fd late = LateFolder();
     if (!late) return false;
     const std::string from = Reach(way_.Folder(), name);
@@ -190,7 +190,7 @@ class Removal {
     }
     if (RenameToNew(AT_FDCWD, from, AT_FDCWD, to) == 0)
       return TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex), true;
-    if (errno != EXDEV) return errno == ENOENT;
+    if (errno != EXDEV || isWritten) return errno == ENOENT;  // a copy would lack what is still to be written
     constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1, .eaMode = 1};
     return TEBOCopyWholeEntry(from.c_str(), to.c_str(), &kAsItIs, type_, type_) == 0 && Unlink(name, 0);
   }

@@ -270,7 +270,9 @@ TEST(
        "film late "},
       {"echo late > late" + fill, "rm -r gone sub", "./late:late ./log:old ./plan:old ", ""},
       // So is what somebody goes on writing to.
-      {"(exec sleep 99 >> plan 2>&1) &", ":", "./gone/1: ./log:old ./plan:old ./sub/1:old ", "plan "}};
+      {"(exec sleep 99 >> plan 2>&1) &", ":", "./gone/1: ./log:old ./plan:old ./sub/1:old ", "plan "},
+      {"(exec sleep 99 >> plan 2>&1) &", ":", "./gone/1: ./log:old ./plan:old ./sub/1:old ", "plan ",
+       "btrfs -q subvolume create"}};
   for (const auto &each : cases) {
     Shell(
         Format("rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && %s web && mkdir album web/gone web/sub && "
