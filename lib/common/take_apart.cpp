@@ -183,7 +183,7 @@ class Removal {
     if (!late) return false;
     const std::string from = Reach(way_.Folder(), name);
     std::string to = Reach(late.Get(), name);
-    if (access(to.c_str(), F_OK) == 0 || (IsMadeAgain() && IsInCopy(name))) {
+    if (faccessat(late.Get(), name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || (IsMadeAgain() && IsInCopy(name))) {
       char free[PATH_MAX];
       if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
       to = free;

@@ -259,9 +259,12 @@ TEST(
     const char *left, *kept;  // there, and where the old one was
     const char *make = "mkdir";
   } cases[] = {
-      {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .; echo 2 > album/2",
+      {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .; echo 2 > album/2; mkdir "
+       "$PWD.late; ln -s gone $PWD.late/link; ln -s gone link",
        "echo mine > log; rm -r gone sub",
-       "./album/1: ./album/2:2 ./empty: ./late:late ./log:mine ./log (1):old more ./plan:old ./plan (1):old more ", ""},
+       "./album/1: ./album/2:2 ./empty: ./late:late ./link: ./link (1): ./log:mine ./log (1):old more ./plan:old "
+       "./plan (1):old more ",
+       ""},
       // Nothing can be renamed from it.
       {"echo late > late; mkdir new; ln -s ../log new/link", ":",
        "./gone/1: ./late:late ./log:old ./new/link:old ./plan:old ./sub/1:old ", "", "btrfs -q subvolume create"},
