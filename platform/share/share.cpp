@@ -19,7 +19,6 @@ constexpr char kMoves[] = "/usr/tebo/etc/share_moves", kNote[] = "share.";
 constexpr const char *kHomes[] = {"/var/services/homes", "/var/services/dirhomes"};
 
 std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote + share; }
-std::string DraftOf(const char *link) { return std::string(link) + ".moved"; }
 
 // While its disk is away, the folder is one that a job has made.
 bool IsThere(const std::string &folder) {

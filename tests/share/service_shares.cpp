@@ -123,8 +123,12 @@ TEST("users find their homes where the share has moved") {
   kill(other, SIGKILL);
   waitpid(other, nullptr, 0);
 #ifdef __x86_64__
-  // Also while the old ones are deleted.
-  const auto isDeleting = [] {
+  // Also while the old ones are deleted, when another share has moved just before that.
+  Shell(std::string("mkdir ") + kOld);
+  EQUAL(StoreShare("web", kOld), 0);
+  bool isOther = false;
+  const auto isDeleting = [&] {
+    if (!isOther && Shell("ls /var/services") != "homes\n") isOther = true, EQUAL(Move("web"), 0);
     return Shell(
                "cd /volumeUSB1/usbshare; [ -d @leaving_homes.* ] && [ ! -d @leaving_homes.*/ann ] && echo yes || :") !=
            "";
