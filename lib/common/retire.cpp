@@ -54,7 +54,7 @@ int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest) {
 int UseCopy(const std::string &now, const std::string &copy, Rest *rest, const Record *record) {
   if (!rest->others) rest->others.emplace();
   GiveRights(now, copy, *rest);
-  if (record && record->change() != 1) return FAILED("Nothing leads to %s", copy.c_str());
+  if (record && record->leadsToCopy() != 1 && record->change() != 1) return FAILED("Nothing leads to %s", copy.c_str());
   OpenCopy(now, copy, *rest);
   return 0;
 }

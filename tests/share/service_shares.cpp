@@ -270,9 +270,14 @@ TEST("whoever works in a share whose move was killed at its end finds all as he 
   EQUAL(StoreShare("photo", (std::string(kFrom) + "/photo").c_str()), 0);
   EQUAL(StoreShare("web", kOld), 0);
   KillWhen([] { return Text("/usr/tebo/etc/smb.conf").find(kNew) != std::string::npos; }, [] { return Move("web"); });
+  EQUAL(Shell(std::string("stat -c %a ") + kNew), "755\n");
   Shell(Format("cd %s && echo mine > letter && rm gone", kNew));
+  Put(std::string(kOld) + "/page", "");  // another share has the old place now
+  EQUAL(StoreShare("pages", kOld), 0);
   EQUAL(TLIBServiceShareMoveWraper("photo", kFrom, 0, 0), 0);
-  EQUAL(Shell(Format("cd %s && ls && cat letter && ls -A %s", kNew, kFrom)), "letter\nmine\n@tmp\nlost+found\nphoto\n");
+  EQUAL(Shell(Format("cd %s && ls && cat letter && ls -A %s", kNew, kFrom)),
+        "letter\nmine\n@tmp\nlost+found\nphoto\nweb\n");
+  EQUAL(ReadShare("pages")->szPath, std::string(kOld));
 }
 
 TEST("what a killed move has left on a disk that is away doesn't stay hidden there when the share has moved on") {
