@@ -59,9 +59,12 @@ int UseCopy(const std::string &now, const std::string &copy, Rest *rest, const R
   return 0;
 }
 
-// Step 4.
-void Remove(const Leaving &leaving, const std::string &copy, Rest rest) {
+// Step 4. On a disk that can only be read it stays.
+void Remove(Leaving leaving, const std::string &copy, Rest rest) {
   const KeepRecord keep;
+  const bool isNoted = leaving.HasLeft() && !leaving.isRecorded;
+  leaving.isRecorded = false;  // whatever a record tells later, it may be half deleted
+  if (!isNoted && !NoteInName(&leaving)) return;
   const std::string &folder = leaving.folder, late = leaving.path + kLate;
   if (IsFolder(folder)) LOG(LOG_WARNING, "%s is at %s now: what has its name is another", folder.c_str(), copy.c_str());
   rest.clock->StopNoting();  // the copy is in use
@@ -90,8 +93,7 @@ int Retire(const std::string &folder, const std::string &copy, Rest rest, const 
     if (leaving.HasLeft() && (!record || record->leadsToCopy() == 0)) GiveNameBack(leaving);
     return -1;
   }
-  // On a disk that can only be read it stays.
-  if (leaving.HasLeft() || NoteInName(&leaving)) Remove(leaving, copy, rest);
+  Remove(leaving, copy, rest);
   return 0;
 }
 
@@ -102,7 +104,7 @@ bool FinishRetiring(const std::string &folder, const std::string &copy, const Re
   for (const Leaving &leaving : FindLeaving(folder)) {
     if (!leaving.carried || (leaving.isRecorded && leadsToCopy == 0)) {
       GiveNameBack(leaving);
-    } else if (IsOnFat(copy)) {
+    } else if (leadsToCopy == 0 || IsOnFat(copy)) {
       Show(leaving);
     } else if (IsCopyOf(leaving, copy)) {
       Rest last = rest;

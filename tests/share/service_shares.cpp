@@ -280,6 +280,21 @@ TEST("whoever works in a share whose move was killed at its end finds all as he 
   EQUAL(ReadShare("pages")->szPath, std::string(kOld));
 }
 
+TEST("a share that is deleted and made anew where a killed move was deleting its old folder keeps what is new") {
+  PutVolumes();
+  Shell(Format("mkdir %s/photo", kFrom));
+  EQUAL(StoreShare("photo", (std::string(kFrom) + "/photo").c_str()), 0);
+  Put(std::string(kOld) + "/letter", "old");
+  EQUAL(StoreShare("web", kOld), 0);
+  const auto isDeleting = [] { return Shell("ls /volumeUSB1/usbshare/@leaving_web.*/letter 2>&1 || :")[0] == 'l'; };
+  KillWhen([&] { return access(kOld, F_OK) != 0 && isDeleting(); }, [] { return Move("web"); });
+  Shell(std::string("rm -r ") + kNew);
+  Put(std::string(kOld) + "/letter", "new");
+  EQUAL(StoreShare({.szName = "web", .szPath = kOld}, "web"), 0);
+  EQUAL(TLIBServiceShareMoveWraper("photo", kFrom, 0, 0), 0);
+  EQUAL(Text(std::string(kOld) + "/letter"), "new");
+}
+
 TEST("what a killed move has left on a disk that is away doesn't stay hidden there when the share has moved on") {
   PutVolumes();
   MountNew("ext4", "/volumeUSB3/usbshare", "20M");
