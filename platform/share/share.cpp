@@ -72,7 +72,7 @@ TEBOSHARE_RECORD RecordOf(Moving *share) { return {HasMoved, ChangeRecord, share
 
 // Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
 void Finish(const std::string &note, Moving share) {
-  if (HasMoved(&share) == 1 && MakeLinks(share) == 0) PlaceLinks(share);
+  if (HasMoved(&share) == 1 && (MakeLinks(share) < 0 || !PlaceLinks(share))) return;
   const TEBOSHARE_RECORD record = RecordOf(&share);
   if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), &record) == 0) unlink(note.c_str());
 }
