@@ -262,7 +262,8 @@ TEST(
       {"echo late > late; echo more | tee -a log >> plan; mkdir empty; mv ../album .; echo 2 > album/2; mkdir "
        "$PWD.late; ln -s gone $PWD.late/link; ln -s gone link",
        "echo mine > log; rm -r gone sub",
-       "./album/1: ./album/2:2 ./empty: ./late:late ./link: ./link (1): ./log:mine ./log (1):old more ./plan:old "
+       "./album/1: ./album/2:2 ./album/sub/3: ./empty: ./late:late ./link: ./link (1): ./log:mine ./log (1):old more "
+       "./plan:old "
        "./plan (1):old more ",
        ""},
       // Nothing can be renamed from it.
@@ -277,11 +278,10 @@ TEST(
       {"(exec sleep 99 >> plan 2>&1) &", ":", "./gone/1: ./log:old ./plan:old ./sub/1:old ", "plan ",
        "btrfs -q subvolume create"}};
   for (const auto &each : cases) {
-    Shell(
-        Format("rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && %s web && mkdir album web/gone web/sub && "
-               "touch album/1 "
-               "web/gone/1 && cd web && echo old | tee log plan > sub/1",
-               each.make));
+    Shell(Format(
+        "rm -rf /volumeUSB?/usbshare/*; cd /volumeUSB1/usbshare && %s web && mkdir -p album/sub web/gone web/sub "
+        "&& touch album/1 album/sub/3 web/gone/1 && cd web && echo old | tee log plan > sub/1",
+        each.make));
     const auto isOpen = [] {
       struct stat status;
       return stat(kNew, &status) == 0 && status.st_mode & S_IRWXU;
