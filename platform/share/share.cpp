@@ -19,6 +19,7 @@ constexpr char kMoves[] = "/usr/tebo/etc/share_moves", kNote[] = "share.";
 constexpr const char *kHomes[] = {"/var/services/homes", "/var/services/dirhomes"};
 
 std::string NoteOf(const char *share) { return std::string(kMoves) + '/' + kNote + share; }
+std::string DraftOf(const char *link) { return std::string(link) + ".moved"; }
 
 // While its disk is away, the folder is one that a job has made.
 bool IsThere(const std::string &folder) {
@@ -72,7 +73,7 @@ TEBOSHARE_RECORD RecordOf(Moving *share) { return {HasMoved, ChangeRecord, share
 
 // Puts in order what a process has left that was killed. What can't be done now, as a disk is away, the next one tries again.
 void Finish(const std::string &note, Moving share) {
-  if (HasMoved(&share) == 1 && (MakeLinks(share) < 0 || !PlaceLinks(share))) return;
+  if (HasMoved(&share) == 1 && (MakeLinks(share) < 0 || PlaceLinks(share) < 0)) return;
   const TEBOSHARE_RECORD record = RecordOf(&share);
   if (ShareMoveFinish(share.old.c_str(), share.target.c_str(), &record) == 0) unlink(note.c_str());
 }
