@@ -4,8 +4,8 @@
 #include <tebosdk/share.h>
 
 #include "base/change.h"
-#include "common/move_place.h"
-#include "common/retire.h"
+#include "common/moves/move_place.h"
+#include "common/moves/retire.h"
 #include "common/volumes/folder_clients.h"
 #include "copy/copy_internal.h"
 

@@ -5,7 +5,7 @@
 #include <tebosdk/backup.h>
 #include <tebosdk/ea.h>
 
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "copy/copy_internal.h"
 
 namespace {

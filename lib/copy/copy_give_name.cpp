@@ -5,7 +5,7 @@
 
 #include "base/deadline.h"
 #include "base/forks.h"
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "copy/copy_internal.h"
 
 // Metadata has names of its own, and no file system changes several names in one step. Of two orders each has its use:

@@ -2,7 +2,7 @@
 
 #include <tebosdk/ea.h>
 
-#include "common/keep_writers_out.h"
+#include "common/moves/keep_writers_out.h"
 #include "copy/copy_internal.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "common/accounts/account_chores.h"
 #include "common/folders.h"
 #include "common/links.h"
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "common/samba/sections.h"
 #include "home/home_internal.h"
 

@@ -2,7 +2,7 @@
 
 #include <tebosdk/volume.h>
 
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "share/share_internal.h"
 
 int TEBOShareMove2Tmp(const char *path, char *buffer, int size) {

@@ -4,7 +4,7 @@
 #include <tebosdk/fs.h>
 #include <tebosdk/share.h>
 
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "common/tree.h"
 
 int SHAREIRemoveDir(const char *path, int type) {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "common/copy_clock.h"
+#include "common/moves/copy_clock.h"
 
 // Removes a folder from below, each one in it as soon as it is empty: whoever works there hears that it is gone. What has changed in it
 // since its copy was made goes, by the ways that it had, to the folder `late`, which is made for it: there nobody stands. False

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/leaving.h"
+#include "common/moves/leaving.h"
 
 #include <linux/magic.h>
 #include <sys/statfs.h>
@@ -8,7 +8,7 @@
 
 #include "common/draft.h"
 #include "common/folders.h"
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "common/tree.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "common/copy_clock.h"
+#include "common/moves/copy_clock.h"
 
 // How what clients do meanwhile comes into a copy.
 struct Rest {

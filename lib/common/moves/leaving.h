@@ -1,4 +1,4 @@
-// Folders that leave their names, on their way to another file system (common/retire.h). What is known of one after its mover
+// Folders that leave their names, on their way to another file system (common/moves/retire.h). What is known of one after its mover
 // was killed is its new name, which only root makes and no share can have:
 //
 //   @leaving_web.COPY.MODE                  the folder "web", which has all
@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "common/copy_clock.h"
+#include "common/moves/copy_clock.h"
 
 inline constexpr char kLeaving[] = "@leaving_";
 inline constexpr char kLate[] = ".late";  // behind the name: what came to it since its copy is in use

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/take_apart.h"
+#include "common/moves/take_apart.h"
 
 #include <linux/btrfs.h>
 #include <linux/btrfs_tree.h>
@@ -13,11 +13,11 @@
 #include <map>
 #include <unordered_set>
 
-#include "common/carry_rest.h"
-#include "common/closed_copy.h"
 #include "common/draft.h"
-#include "common/keep_writers_out.h"
-#include "common/move_place.h"
+#include "common/moves/carry_rest.h"
+#include "common/moves/closed_copy.h"
+#include "common/moves/keep_writers_out.h"
+#include "common/moves/move_place.h"
 #include "common/tree.h"
 
 namespace {

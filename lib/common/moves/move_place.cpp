@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 
 #include <sys/xattr.h>
 #include <tebosdk/share.h>

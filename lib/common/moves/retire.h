@@ -1,7 +1,7 @@
 // The end of a move to another file system: the old folder is given up. There is always one that has all:
 //
 //   1. The copy is in its place, whole but for what clients still do, and closed to them.
-//   2. The folder leaves its name (common/leaving.h), out of its clients' way, and the copy gets the rest.
+//   2. The folder leaves its name (common/moves/leaving.h), out of its clients' way, and the copy gets the rest.
 //   3. The copy is opened, and the record, such as that of a share, leads there from now on.
 //   4. The folder is deleted. What somebody who stands in it has stored since then follows.
 //
@@ -12,7 +12,7 @@
 #include <functional>
 #include <string>
 
-#include "common/closed_copy.h"
+#include "common/moves/closed_copy.h"
 
 // What leads people to the folder. Both functions tell whether it leads to the copy: 1 or 0; -1: that can't be found out.
 struct Record {

@@ -1,7 +1,7 @@
 // A copy that doesn't count yet, and when it does.
 #pragma once
 
-#include "common/carry_rest.h"
+#include "common/moves/carry_rest.h"
 
 // A copy is closed, so that only root gets in, until it counts: all in it is there by the move.
 void CloseCopy(const std::string &copy);

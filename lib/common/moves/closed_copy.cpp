@@ -1,13 +1,13 @@
 #include "common/common.h"
 
-#include "common/closed_copy.h"
+#include "common/moves/closed_copy.h"
 
 #include <linux/limits.h>
 #include <sys/xattr.h>
 #include <teboacl.h>
 
 #include "common/folders.h"
-#include "common/move_place.h"
+#include "common/moves/move_place.h"
 #include "common/tree.h"
 
 // Nobody else gives a folder such a mode.

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/carry_rest.h"
+#include "common/moves/carry_rest.h"
 
 #include <linux/limits.h>
 #include <tebosdk/copy.h>
@@ -11,10 +11,10 @@
 
 #include <unordered_set>
 
-#include "common/closed_copy.h"
 #include "common/copied_time.h"
 #include "common/draft.h"
-#include "common/move_place.h"
+#include "common/moves/closed_copy.h"
+#include "common/moves/move_place.h"
 #include "common/tell_indexes.h"
 #include "common/tree.h"
 #include "common/twins.h"

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/retire.h"
+#include "common/moves/retire.h"
 
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
@@ -8,9 +8,9 @@
 #include "common/draft.h"
 #include "common/folders.h"
 #include "common/kernel/nfs_server.h"
-#include "common/leaving.h"
-#include "common/move_place.h"
-#include "common/take_apart.h"
+#include "common/moves/leaving.h"
+#include "common/moves/move_place.h"
+#include "common/moves/take_apart.h"
 #include "common/tree.h"
 #include "common/volumes/folder_clients.h"
 

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include "common/copy_clock.h"
+#include "common/moves/copy_clock.h"
 
 #include <sys/xattr.h>
 
