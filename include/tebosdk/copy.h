@@ -65,7 +65,7 @@ struct TEBOCopyArgsEx {
 TEBO_API_BEGIN
 
 /* Copies a file. 0, also when it was cancelled (kErrCancelled is recorded then) or an existing destination was kept; -1.
- * A destination that is a link stays one: the file it leads to is replaced. */
+ * A destination that is a link stays one, and the file it leads to is replaced; but a move within a volume replaces the link. */
 int TEBOFileCopy(const char *source, const char *destination, const TEBOCopyArgs *options);
 int TEBOFileCopyEx(const char *source, const char *destination, const TEBOCopyArgs *options, TEBOCopyArgsEx *steps);
 

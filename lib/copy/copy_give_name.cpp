@@ -129,10 +129,10 @@ class NewMetadata {
 int GiveNameWithMetadata(const CopyJob &copy, const Spot &source, const Spot &target, Draft &draft,
                          const std::function<int()> &giveName, Carried *arrived) {
   if (!MayHaveMetadata(copy, source) && !HasMetadataBeside(copy, target)) {
+    *arrived = Carried::kAll;
     const int named = giveName();
-    *arrived = named == 1 ? CopyMetadata(copy, source, target) : Carried::kAll;  // whether the file is locked, at most
-    if (*arrived != Carried::kNot) return named;
-    return FAIL(MetadataErrorCode(), "[%s] stays: its metadata did not arrive", source.path.c_str());
+    if (named == 1) CopyMetadata(copy, source, target);  // whether the file is locked, at most
+    return named;
   }
   if (draft.Beside().empty())
     return FAIL(TargetErrorCode(errno), "failed to name [%s] [(%d)%m]", target.path.c_str(), errno);

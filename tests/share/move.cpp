@@ -239,12 +239,14 @@ TEST("whoever works in a share that moves finds all that he has stored in its ne
 
 TEST("what somebody makes again in a share that moves takes no place of what was there") {
   MountVolumes();
-  Shell(Format("mkdir -p %s/old %s/sub && cd %s && seq 9000 | (cd old && xargs touch) && echo whole > sub/log", kOld,
-               kOld, kOld));
+  Shell(
+      Format("mkdir -p %s/old %s/sub && cd %s && seq 9000 | (cd old && xargs touch) && echo whole > sub/log && "
+             "echo mine > 'sub/log (1)'",
+             kOld, kOld, kOld));
   Shell(Format("(cd %s && while [ -e sub/log ]; do :; done; mkdir -p sub && echo more >> sub/log) > /dev/null 2>&1 &",
                kOld));
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
-  EQUAL(Shell(Format("cd %s/sub && cat log 'log (1)'", kNew)), "whole\nmore\n");
+  EQUAL(Shell(Format("cd %s/sub && cat log 'log (1)' 'log (1) (1)'", kNew)), "whole\nmine\nmore\n");
 }
 
 #ifdef __x86_64__

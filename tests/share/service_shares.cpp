@@ -122,13 +122,14 @@ TEST("users find their homes where the share has moved") {
   EQUAL(TLIBCErrGet(), kErrLock);
   kill(other, SIGKILL);
   waitpid(other, nullptr, 0);
-#ifdef __x86_64__
-  // Also while the old ones are deleted, when another share has moved just before that.
-  Shell(std::string("mkdir ") + kOld);
+  // Another share that moves leaves alone what is prepared for the link to them.
+  Shell(std::string("ln -s new /var/services/homes.moved; mkdir ") + kOld);
   EQUAL(StoreShare("web", kOld), 0);
-  bool isOther = false;
-  const auto isDeleting = [&] {
-    if (!isOther && Shell("ls /var/services") != "homes\n") isOther = true, EQUAL(Move("web"), 0);
+  EQUAL(Move("web"), 0);
+  EQUAL(Shell("cd /var/services && readlink homes homes.moved"), std::string(kFrom) + "/homes\nnew\n");
+#ifdef __x86_64__
+  // Also while the old ones are deleted.
+  const auto isDeleting = [] {
     return Shell(
                "cd /volumeUSB1/usbshare; [ -d @leaving_homes.* ] && [ ! -d @leaving_homes.*/ann ] && echo yes || :") !=
            "";

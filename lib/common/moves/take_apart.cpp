@@ -185,8 +185,10 @@ class Removal {
     std::string to = Reach(late.Get(), name);
     if (faccessat(late.Get(), name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || (IsMadeAgain() && IsInCopy(name))) {
       char free[PATH_MAX];
-      if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
-      to = free;
+      do {
+        if (Default_GenerateNewName(to.c_str(), free, sizeof free) < 0) return false;
+        to = free;
+      } while (IsInCopy(BaseName(to)));
     }
     if (RenameToNew(AT_FDCWD, from, AT_FDCWD, to) == 0)
       return TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex), true;
