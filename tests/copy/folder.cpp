@@ -342,6 +342,8 @@ TEST("what is in a folder moves to the one above, also what is in another one of
       // What can't move isn't replaced either.
       {"mkdir -p web/web a && echo inner > web/web/a && echo outer > web/a", "web", -1,
        "a\nweb/a:outer\nweb/web/a:inner\n"},
+      {"mkdir -p web/web/b web/b b/a && echo inner > web/web/b/a && echo outer > web/b/a", "web", -1,
+       "b/a\nweb/b/a:outer\nweb/web/b/a:inner\n"},
   };
   for (const auto &[make, source, result, left] : cases) {
     Shell(std::string("cd /srv && rm -rf * && ") + make);

@@ -103,6 +103,17 @@ TEST("a file that appears while another is copied to its name is kept as the mod
   }
 }
 
+TEST("a file's other name leads to no file that somebody has put in the place of its copy") {
+  CallAsItself();
+  Shell("cd /tmp && mkdir from to && echo new > from/a && ln from/a from/b && echo old > other");
+  const TEBOCopyArgs options = {.cancelled = [] {
+    Shell("cd /tmp/to && [ ! -e ../other ] || [ ! -e ? ] || { touch -r ? ../other && mv ../other ?; }");
+    return 0;
+  }};
+  EQUAL(TEBOFileCopyDirectory("/tmp/from", "/tmp/to", &options), 0);
+  EQUAL(Shell("cat /tmp/to/? | sort"), "new\nold\n");
+}
+
 TEST("folders keep their group for what is made in them, and a replaced file its readers") {
   CallAsItself();
   Shell(
