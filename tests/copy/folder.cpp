@@ -119,20 +119,22 @@ TEST("a folder is filled up as the overwrite mode says") {
   for (const auto &each : cases) {
     Shell(
         "cd /tmp && rm -rf source copy && mkdir -p source/sub copy/sub && printf new | tee source/sub/a > source/sub/b "
-        "&& printf old > copy/sub/a && touch copy/kept");
+        "&& printf old > copy/sub/a && touch copy/kept && mkdir source/full copy/full && touch source/full/c "
+        "copy/full/d");
     TEBOCopyArgs options = kKeepAll;
     options.overwrite = each.overwrite;
     EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &options), each.result);
     EQUAL(Text("/tmp/copy/sub/a"), each.text);
     EQUAL(Text("/tmp/copy/sub/b"), "new");
     // A move of the same, which a rename can't do.
-    Shell("rm /tmp/copy/sub/b");
+    Shell("rm /tmp/copy/sub/b /tmp/copy/full/c");
     options.move = 1;
     EQUAL(TEBOFileCopyDirectory("/tmp/source", "/tmp/copy", &options), each.result);
     EQUAL(Text("/tmp/copy/sub/a"), each.text);
     EQUAL(Text("/tmp/copy/sub/b"), "new");
     EQUAL(access("/tmp/source/sub/a", F_OK) == 0, each.overwrite != 1);
     EQUAL(access("/tmp/source", F_OK) == 0, each.overwrite != 1);
+    EQUAL(access("/tmp/source/full", F_OK) == 0, each.overwrite != 1);  // though all that is in it has moved
     CHECK(access("/tmp/source/sub/b", F_OK) != 0 && access("/tmp/copy/kept", F_OK) == 0);
   }
 }
