@@ -485,6 +485,20 @@ TEST("a read-only snapshot of btrfs arrives with its share, and doesn't stay in 
 }
 
 #ifdef __x86_64__
+TEST(
+    "a folder that came late to a share is as it was in its new place, also when a second move is killed half-way in "
+    "it") {
+  MountVolumes();
+  Shell(Format("mkdir %s && cd /volumeUSB1/usbshare && mkdir -m 750 album && touch album/1 album/2 && chown 1234 album",
+               kOld));
+  const auto move = [] { return ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr); };
+  KillWhen([] { return Shell("ls -d /volumeUSB1/usbshare/@leaving_web.*.carried.* 2> /dev/null || :") != ""; }, move);
+  Shell("cd /volumeUSB1/usbshare && mv album @leaving_web.*");
+  KillWhen([] { return Shell("ls /volumeUSB1/usbshare/*.late/album 2> /dev/null | wc -l") == "1\n"; }, move);
+  EQUAL(move(), 0);
+  EQUAL(Shell(Format("cd %s && stat -c '%%a %%u' album && ls album", kNew)), "750 1234\n1\n2\n");
+}
+
 TEST("a read-only snapshot that somebody makes in a share whose move was killed stays, beside the old place") {
   MountNew("btrfs", "/volumeUSB1/usbshare", "200M");
   MountNew("ext4", "/volumeUSB2/usbshare", "20M");
