@@ -207,10 +207,8 @@ int Move(const char *oldPath, const char *newPath, int step, const TEBOCopyArgs 
   else if (step != SHARE_MOVE_STRAIGHT && options && options->keepOwner != 1)
     rest.mode = 0777;
   if (FinishRetiring(source, step == SHARE_MOVE_COPY ? "" : target, rest, record)) return 0;
-  if (source == target || IsSameFolder(source, target))
-    return step != SHARE_MOVE_STRAIGHT && source == target && IsFolder(target)
-               ? 0
-               : FAIL(kErrBadParameter, "%s moves nowhere", oldPath);
+  if (source == target && step != SHARE_MOVE_STRAIGHT && IsFolder(target)) return 0;
+  if (source == target || IsSameFolder(source, target)) return FAIL(kErrBadParameter, "%s moves nowhere", oldPath);
   if (step != SHARE_MOVE_PLACE) rest.clock.emplace();
   if (step == SHARE_MOVE_STRAIGHT) return CopyStraight(source, target, options, &rest);
   if (step != SHARE_MOVE_PLACE && CopyToStaging(source, target, options, &rest) < 0)

@@ -62,9 +62,10 @@ int UseCopy(const std::string &now, const std::string &copy, Rest *rest, const R
 // Step 4. On a disk that can only be read it stays.
 void Remove(Leaving leaving, const std::string &copy, Rest rest) {
   const KeepRecord keep;
-  const bool isNoted = leaving.HasLeft() && !leaving.isRecorded;
-  leaving.isRecorded = false;  // whatever a record tells later, it may be half deleted
-  if (!isNoted && !NoteInName(&leaving)) return;
+  if (leaving.isRecorded || !leaving.HasLeft()) {
+    leaving.isRecorded = false;  // whatever a record tells later, it may be half deleted
+    if (!NoteInName(&leaving)) return;
+  }
   const std::string &folder = leaving.folder, late = leaving.path + kLate;
   if (IsFolder(folder)) LOG(LOG_WARNING, "%s is at %s now: what has its name is another", folder.c_str(), copy.c_str());
   rest.clock->StopNoting();  // the copy is in use
@@ -104,7 +105,7 @@ bool FinishRetiring(const std::string &folder, const std::string &copy, const Re
   for (const Leaving &leaving : FindLeaving(folder)) {
     if (!leaving.carried || (leaving.isRecorded && leadsToCopy == 0)) {
       GiveNameBack(leaving);
-    } else if (leadsToCopy == 0 || IsOnFat(copy)) {
+    } else if (leadsToCopy == 0 /* any more */ || IsOnFat(copy)) {
       Show(leaving);
     } else if (IsCopyOf(leaving, copy)) {
       Rest last = rest;
