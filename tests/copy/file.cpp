@@ -90,8 +90,8 @@ TEST("a link replaces nothing that it leads to") {
   MountNew("ext4", "/tmp/ext4");
   for (const int move : {0, 1}) {
     for (const std::string links : {"/tmp/links", "/tmp/ext4/links"}) {
-      Shell("cd /tmp && rm -rf links ext4/links photos && mkdir photos && echo text > photos/a && mkdir " + links +
-            " && ln -s /tmp/photos/a " + links);
+      Shell("cd /tmp && rm -rf links ext4/links photos && mkdir photos && echo text > photos/a");
+      Shell(Format("mkdir %s && ln -s /tmp/photos/a %s", links.c_str(), links.c_str()));
       const TEBOCopyArgs options = {.overwrite = 1, .move = move};
       EQUAL(TEBOFileCopy((links + "/a").c_str(), "/tmp/photos/a", &options), 0);
       EQUAL(TEBOFileCopyDirectory(links.c_str(), "/tmp/photos", &options), -1);
