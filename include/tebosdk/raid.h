@@ -194,7 +194,10 @@ int RAIDRemove(const RAID_INFO *info); /* stops it and wipes its superblocks */
 int RAIDRemoveMultiple(PTLIBSZLIST mdPaths);
 int RAIDSBClean(const char *device);
 int RAIDSBCleanByUUID(void *unused, const char *uuid); /* on all disks but those on USB and eSATA: they may be copies */
-int TLIBRaidCheckActive(const char *mdPath);           /* 1 when the array is clean, 0, -1 */
+/* The same on disks that are no members of the array any more, unless it lacks one. Before the array gets another size, level or
+ * number of disks: afterwards it wouldn't start beside them. */
+int RAIDSBCleanFormer(const char *mdPath);
+int TLIBRaidCheckActive(const char *mdPath); /* 1 when the array is clean, 0, -1 */
 
 int RAIDAdd(const char *mdPath, const char *device); /* the device is filled whole, also when it was a member before */
 int RAIDAddRobustCheck(const char *mdPath, const char *device); /* refuses a device that is too small */

@@ -25,6 +25,7 @@ int RAIDDevCountChange(const char *mdPath, int added) {
   const RaidInfo info = ReadRaid(mdPath);
   if (!info) return FAILED("Failed to get RAID '%s' info. Can not add disk into it. ", mdPath);
   if (info->level & (RAID_5 | RAID_6) && RefuseLostStripes(*info) < 0) return -1;
+  if (RAIDSBCleanFormer(mdPath) < 0) return -1;
   Arguments command = {"/sbin/mdadm", "--grow", mdPath, "-n", std::to_string(info->raidDisks + added)};
   // An array that was RAID 5 keeps all of the second parity on one disk until it is reshaped.
   constexpr int kFirstOfRaid5Layouts = 16;

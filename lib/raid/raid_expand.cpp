@@ -33,7 +33,7 @@ int RAIDExpand(const char *mdPath, uint64_t kibibytes) {
   const AsRoot root;
   const ChangeLock lock(mdPath, kRaidLockSeconds);
   if (lock.Code()) return FAIL(lock.Code(), "Others change %s", mdPath);
-  if (kibibytes && RefuseSmaller(mdPath, kibibytes) < 0) return -1;
+  if ((kibibytes && RefuseSmaller(mdPath, kibibytes) < 0) || RAIDSBCleanFormer(mdPath) < 0) return -1;
   if (Grow(mdPath, kibibytes ? std::to_string(kibibytes) : "max") == 0) return 0;
   return FAILED("mdadm failed to grow %s to size: %" PRIu64 "\n", mdPath, kibibytes);
 }

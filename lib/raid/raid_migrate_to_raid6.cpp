@@ -25,7 +25,7 @@ int RAIDMigrate2RAID6(const RAID_INFO *info, PTLIBSZLIST devices) {
   const char *path = info->path;
   if (devices->count > 1 && RefuseLostStripes(*info) < 0) return -1;  // it would be reshaped in the end
   const RaidInfo now = ReadRaid(path);
-  if (!now) return -1;
+  if (!now || RAIDSBCleanFormer(path) < 0) return -1;
   // As spares they change nothing yet: one that the array can't take leaves it as it is.
   int added = 0;
   while (added < devices->count && (IsSpare(*now, devices->items[added]) || RAIDAdd(path, devices->items[added]) == 0))

@@ -53,7 +53,8 @@ int Convert(const SPACE_RAID5_MIGRATION &request) {
   RaidInfo raid = ReadRaidOf(request.raid->path);
   if (!raid) return -1;
   if (raid->level != RAID_1) return FAIL(kErrBadParameter, "unsupported RAID type: %d", raid->level);
-  if (CompleteMirror(request, raid) < 0 || DropOthers(request, *raid) < 0) return -1;
+  if (CompleteMirror(request, raid) < 0 || RAIDSBCleanFormer(raid->path) < 0 || DropOthers(request, *raid) < 0)
+    return -1;
   if (WriteInto(RaidAttribute(raid->number, "level"), "raid5")) return 0;
   return FAIL(kErrStep, "Failed to change '%s' (RAID-1) to (RAID-5), errno=%d", raid->path, errno);
 }

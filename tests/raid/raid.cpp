@@ -197,6 +197,27 @@ KERNEL_TEST("an array grows onto larger partitions") {
   RAIDInfoFree(info);
 }
 
+KERNEL_TEST("an array grows beside the end of its disks, and forgets no former one while a member is away unnoticed") {
+  PrepareDisks();
+  Shell("for d in sdb sdc sdd; do printf '2048,,fd\\n' | sfdisk -q -X dos /dev/$d; done; udevadm settle");
+  const RAID_SB_VERSION old = {0, 90};  // at the end, where it also reads as the disk's
+  const Words members("/dev/sdb1 /dev/sdc1");
+  const RAID_CREATE_INFO request = {"/dev/md5", &old, RAID_1, 0, 2, 32 << 20, members, 0};
+  EQUAL(RAIDCreate(&request), 0);
+  EQUAL(RAIDExpand("/dev/md5", 64 << 10), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+
+  EQUAL(RAIDRemoveDisk("/dev/md5", "/dev/sdb1", 1), 0);
+  EQUAL(RAIDAdd("/dev/md5", "/dev/sdd1"), 0);
+  EQUAL(RAIDRebuildingWait("/dev/md5", RAID_NORMAL), 0);
+  Put("/run/udev/rules.d/64-md-raid-assembly.rules", "");  // the array isn't told
+  Shell("udevadm control --reload; echo 1 > /sys/block/sdd/device/delete");
+  EQUAL(RAIDSBCleanFormer("/dev/md5"), 0);
+  AssembleArrays(false);
+  RAID_SB sb;
+  EQUAL(RAIDSBGet("/dev/sdb1", &sb), 1);
+}
+
 KERNEL_TEST("an array does without a disk that was pulled out, and takes it back") {
   PrepareDisks();
   PTLIBSZLIST devices = MakePartitions("sda sdb sdc", 64);

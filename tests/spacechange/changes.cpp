@@ -83,6 +83,19 @@ void Change(const std::string &path, int task, const char *disks, const char *st
   CheckFolder("/volume1");
 }
 
+// All starts that the disks tell of.
+void Restart(const std::string &path) {
+  SPACE_INFO *space = ReadSpace(path);
+  const std::string uuid = space->raids->info->uuid;
+  TEBOSpaceInfoFree(space);
+  TEBOVolumeUnmountAll();
+  Shell(Format("mdadm -qS %s; udevadm settle; mdadm -A %s --run -u %s 2>&1; udevadm settle", path.c_str(), path.c_str(),
+               uuid.c_str()));
+  EQUAL(TEBOSpaceMapFileDump(), 1);
+  TEBOVolumeMountAll();
+  CheckFolder("/volume1");
+}
+
 }  // namespace
 
 KERNEL_TEST(
@@ -319,4 +332,35 @@ KERNEL_TEST("an unused space becomes a volume, and stays unused when its layers 
   EQUAL(TEBOSpaceUnusedRAIDDeploy(&request, device, sizeof device), -1);
   EQUAL(TEBOSpaceUnusedRAIDUnDeploy(&request, device, sizeof device), 0);
   EQUAL(reference(), "16 @unused");
+}
+
+KERNEL_TEST("a volume with another level starts beside the disks that it had before") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  const auto replace = [&path](const char *disk, const char *another) {
+    Pull(disk);
+    GiveBack(disk);
+    Change(path, SPACE_TASK_REPAIR, another, State(path).starts_with("2") ? "2 2/2 0" : "4 3/3 0");
+  };
+  replace("sdc", "/dev/sdd");
+  Change(path, SPACE_TASK_RAID1_TO_RAID5, "/dev/sde", "4 3/3 0");
+  Restart(path);
+  replace("sdd", "/dev/sdc");
+  Change(path, SPACE_TASK_RAID5_TO_RAID6, "/dev/sdg", "8 4/4 0");
+  Restart(path);
+}
+
+KERNEL_TEST("a larger volume starts beside its former disks, and has forgotten none of them while it lacked one") {
+  PrepareDisks();
+  MakeSystemArrays();
+  const std::string path = MakeVolume({"a mirror", SPACE_DEV_RAID, SPACE_REF_VOLUME, RAID_1, 0, "sdb sdc"});
+  EQUAL(RAIDRemoveDisk(path.c_str(), "/dev/sdb3", 1), 0);
+  Change(path, SPACE_TASK_REPAIR, "/dev/sde", "2 2/2 0");
+  EQUAL(RAIDRemoveDisk(path.c_str(), "/dev/sdc3", 1), 0);
+  EQUAL(RAIDSBCleanFormer(path.c_str()), 0);
+  RAID_SB sb;
+  EQUAL(RAIDSBGet("/dev/sdb3", &sb), 1);
+  Change(path, SPACE_TASK_REPAIR, "/dev/sdg", "2 2/2 0");
+  Restart(path);
 }
