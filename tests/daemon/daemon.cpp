@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 #include <tebosdk/firewall.h>
 
+#include "base/change.h"
 #include "tests/faults.h"
 #include "tests/meanwhile.h"
 #include "tests/service/services.h"
@@ -112,6 +113,21 @@ TEST("a new port for ssh leaves the rest of its settings alone") {
   EQUAL(Text(kOptions),
         "Port 2223\nPermitRootLogin no\n# Port 1\nAllowUsers ann\nMatch User ann\n  X11Forwarding no\n");
   Shell("mkdir -p /run/sshd && /usr/sbin/sshd -t -f /etc/ssh/tebo_sshd_config");
+  {
+    const Meanwhile administrator([] {
+      {
+        FileChange options(kOptions);
+        options.text = "PermitRootLogin yes\nAllowUsers ann\n";
+        Put("/tmp/changes", "");
+        usleep(300000);
+        options.Save();
+      }
+      pause();
+    });
+    while (access("/tmp/changes", F_OK) != 0) usleep(1000);
+    EQUAL(TEBOServiceSSHConfSet(&conf), 0);
+  }
+  EQUAL(Text(kOptions), "Port 2223\nPermitRootLogin yes\nAllowUsers ann\n");
   // The firewall goes by the port that the daemon has, also where one of the files can't be replaced.
   const std::string options = Text(kOptions);
   for (const char *file : {kOptions, "/etc/teboinfo.conf"}) {
@@ -149,7 +165,7 @@ TEST("sshd listens where the firewall lets its clients in: at the new port, or s
        "10.0.1.1:2300 [::1]:2300 [::2]:2300 [::3]:2300 "},
       {"Port 2200\nPort=22\nListenAddress 10.0.2.1\nMatch User ann\n X11Forwarding no\n", 2300, "10.0.2.1:2300 "},
       {"ListenAddress 10.0.1.1:2200\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:2200 10.0.2.1:22 "},
-      {"Port 22\nListenAddress 10.0.1.1:23\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:23 10.0.2.1:2200 "}};
+      {"Port 22\nListenAddress 10.0.1.1:23\nListenAddress 10.0.2.1\n", 2200, "10.0.1.1:2200 10.0.2.1:2200 "}};
   for (const auto &each : cases) {
     Put("/etc/teboinfo.conf", "ssh_port=\"2200\"\nrunssh=\"yes\"\n");
     Put(kOptions, each.options);
@@ -191,22 +207,26 @@ TEST("ssh's new port is in both files or in none, and a killed change is complet
     Put(kOptions, "ListenAddress 10.0.1.1:2200\n");
     Put("/etc/teboinfo.conf", "ssh_port=\"2200\"\n");
   };
-  const auto check = [&](bool isNew) {
-    EQUAL(Text(kOptions), isNew ? "Port 2300\nListenAddress 10.0.1.1\n" : "ListenAddress 10.0.1.1:2200\n");
+  const auto check = [&](bool isNew, const std::string &address) {
+    EQUAL(Text(kOptions), isNew ? "Port 2300\nListenAddress " + address + '\n' : "ListenAddress 10.0.1.1:2200\n");
     CHECK(Text("/etc/teboinfo.conf").starts_with(isNew ? "ssh_port=\"2300\"\n" : "ssh_port=\"2200\"\n"));
   };
   put();
   SpoilEachWrite(kRefused, set, [&](bool, bool done) {
-    check(done);
+    check(done, "10.0.1.1");
     put();
   });
-  SpoilEachWrite(kKilled, set, [&](bool, bool) {
-    EQUAL(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "runssh", "yes", nullptr), 1);  // others go on
-    CHECK(set());
-    check(true);
-    CHECK(Text("/etc/teboinfo.conf").ends_with("runssh=\"yes\"\n"));
-    put();
-  });
+  SpoilEachWrite(
+      kKilled, set,
+      [&](bool, bool) {
+        EQUAL(TLIBCFileSetKeyValue("/etc/teboinfo.conf", "runssh", "yes", nullptr), 1);  // others go on
+        Shell("sed -i s/10.0.1.1/10.0.2.1/ /etc/ssh/tebo_sshd_config");
+        CHECK(set());
+        check(true, "10.0.2.1");
+        CHECK(Text("/etc/teboinfo.conf").ends_with("runssh=\"yes\"\n"));
+        put();
+      },
+      2);
 }
 
 TEST("the web sites' service pauses with its reasons, and older names lead to services") {
