@@ -118,6 +118,10 @@ void ConfigCheck::CopyKnown(const FLASHCACHE_CONFIG *known) {
   for (; known; known = known->next) {
     FLASHCACHE_CONFIG *config = Find(&FLASHCACHE_CONFIG::spaceUuid, known->spaceUuid);
     if (!config) continue;
+    // The SSDs were deleted while the space was away. Any that are there again may have blocks of their own.
+    if (config->isCacheMissing && known->id && strcmp(known->id, kDeletedId) == 0 && known->cacheUuid &&
+        strcmp(known->cacheUuid, config->cacheUuid) == 0)
+      config->mode = SSD_CACHE_MODE_NONE;
     SetConfigText(config->id, known->id);
     if (!config->reference) SetConfigText(config->reference, known->reference);  // it may turn up later
     std::copy(std::begin(known->parameters), std::end(known->parameters), config->parameters);
@@ -151,8 +155,10 @@ int ConfigCheck::Save(FLASHCACHE_CONFIG &config) {
       LOG(LOG_ERR, "Failed to delete SSD cache [%s]", config.cacheDevice);
     for (const SPACE_INFO &space : Each(spaces_))
       if (losesInfo && config.spaceDevice && strcmp(space.path, config.spaceDevice) == 0 &&
-          TLIBSpaceCacheInfoDelete(&space) < 0)
+          TLIBSpaceCacheInfoDelete(&space) < 0) {
         LOG(LOG_ERR, "Fail to delete cache info of space [%s]", space.path);
+        if (config.mode == SSD_CACHE_MODE_NONE) return -1;  // the next check needs the note again
+      }
     if (losesCache || losesInfo) return isStranger ? 0 : Forget(config.spaceUuid);
   }
   if (isStranger) return 0;

@@ -37,7 +37,7 @@ static bool IsSpared(CacheLibrary &library, const char *uuid) {
   if (IsGivenUp(library, uuid) == 1) return true;
   if (CALL(library, ConfigGet, nullptr, Out(configs)) < 0) return false;
   for (const FLASHCACHE_CONFIG &config : Each(configs))
-    if (config.cacheUuid && strcmp(config.cacheUuid, uuid) == 0) return !KeepsBlocks(config.mode);
+    if (config.cacheUuid && strcmp(config.cacheUuid, uuid) == 0) return config.mode == SSD_CACHE_MODE_AROUND;
   return false;
 }
 
@@ -45,6 +45,24 @@ static bool IsSpared(CacheLibrary &library, const char *uuid) {
 static int ForgetCache(CacheLibrary &library, const SPACE_INFO &served, const SPACE_INFO &cache) {
   const FLASHCACHE_QUERY ofSpace = OfSpace(cache.reference);
   return CALL(library, ConfigDelete, &ofSpace) < 0 ? -1 : TLIBSpaceCacheInfoDelete(&served);
+}
+
+// A space that is away would wait for the SSDs when it returns. One of these that is away, too, may have newer blocks for it.
+static int NoteDeletion(CacheLibrary &library, const SPACE_INFO &cache, char *uuid) {
+  RaidInfo raid;
+  if (!*cache.reference || RAIDInfoGet(cache.path, Out(raid)) != 1 ||
+      RAIDDiskCount(raid->disks, RAID_DISK_IN_SYNC) != raid->raidDisks)
+    return 0;
+  const FLASHCACHE_QUERY ofSpace = OfSpace(cache.reference);
+  CacheConfigs known;
+  if (CALL(library, ConfigGet, &ofSpace, Out(known)) < 0) return -1;
+  if (known && (!known->cacheUuid || strcmp(known->cacheUuid, uuid) != 0)) return 0;  // it has another cache
+  FLASHCACHE_CONFIG note = {};
+  note.spaceUuid = const_cast<char *>(cache.reference);
+  note.cacheUuid = uuid;
+  note.mode = SSD_CACHE_MODE_NONE;
+  note.id = const_cast<char *>(kDeletedId);
+  return CALL(library, ConfigSet, &note);
 }
 
 int TEBOSpaceSSDCacheDelete(const char *path) {
@@ -60,9 +78,11 @@ int TEBOSpaceSSDCacheDelete(const char *path) {
   if (!known) return -1;
   CacheLibrary library;
   const bool isServing = KeepsBlocks(known->mode) && (known->uuid.empty() || known->uuid == uuid.get());
-  if ((served ? isServing : !IsSpared(library, uuid.get())) && CALL(library, Destroy, path) < 0)
+  const bool mayBeNeeded = served ? isServing : !IsSpared(library, uuid.get());
+  if (mayBeNeeded && CALL(library, Destroy, path) < 0)
     return FAILED_BY("[%s] may hold blocks that [%s] lacks.", path, cache->reference);
   if (isServing && ForgetCache(library, *served, *cache) < 0) return -1;
+  if (!served && mayBeNeeded && NoteDeletion(library, *cache, uuid.get()) < 0) return -1;
   if (TEBOSpaceDeleteByInfo(cache.get()) < 0) return -1;
   if (ForgetGivenUp(library, uuid.get()) < 0) LOG(LOG_ERR, "[%s] is still noted as given up", uuid.get());
   return 0;

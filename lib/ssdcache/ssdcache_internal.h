@@ -77,6 +77,9 @@ int IsGivenUp(CacheLibrary &library, const char *cacheUuid);
 int GiveUp(CacheLibrary &library, const char *cacheUuid);
 int ForgetGivenUp(CacheLibrary &library, const char *cacheUuid);  // it is gone, or wanted again
 
+// The id in the record of a space whose cache, clean, was deleted while it was away: it is to forget that cache.
+inline constexpr char kDeletedId[] = "deleted";
+
 // What a space says of its cache; nothing, recorded, when that can't be read.
 struct CacheOfSpace {
   int mode = SSD_CACHE_MODE_NONE;

@@ -603,3 +603,21 @@ KERNEL_TEST("a volume is used without its cache when that was written back, and 
   TEBOVolumeMountAll();
   CheckFolder("/volume1");
 }
+
+KERNEL_TEST("a volume forgets a clean cache that was deleted while its disks were away, but not when an SSD was, too") {
+  MakeVolume();
+  for (const auto &[members, result] : {std::pair("/dev/sdc1 /dev/sdd1", 0), std::pair("/dev/sdc1", -1)}) {
+    const Space space = ReadSpace();
+    NewCache cache(*space, SSD_CACHE_MODE_BACK, "/dev/sdc /dev/sdd");
+    EQUAL(TEBOVSpaceCreate(space.get(), VSPACE_FCACHE, &cache.config, nullptr, 0), 0);
+    EQUAL(TEBOVSpaceUnloadAll(space.get(), nullptr, 0), 0);
+    Shell(Format("mdadm -qS /dev/md2 /dev/md3; mdadm -qA --run /dev/md3 %s", members));
+    EQUAL(TEBOSpaceMapFileDump(), 1);
+    EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
+    EQUAL(TEBOSpaceDelete("/dev/md3"), 0);
+    Shell("mdadm -qA --run /dev/md2 /dev/sdb3");
+    EQUAL(TEBOSpaceMapFileDump(), 1);
+    EQUAL(TLIBSpaceSsdCacheConfCheck(1), 0);
+    EQUAL(TEBOVSpaceLoadAll(ReadSpace().get(), nullptr, nullptr, 0), result);
+  }
+}
