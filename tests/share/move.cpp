@@ -237,6 +237,36 @@ TEST("whoever works in a share that moves finds all that he has stored in its ne
   }
 }
 
+TEST("what a job has stored last in a share that moves is under its name, also where files have coarse times") {
+  MountNew("ext4", "/volumeUSB1/usbshare", "40M");
+  for (const char *type : {"ext4", "ext4 -I 128"}) {
+    MountNew(type, "/volumeUSB2/usbshare", "40M");
+    for (int round = 0; round < 2; round++) {
+      Shell(
+          Format("rm -rf /volumeUSB?/usbshare/*; mkdir -p %s/old && cd %s && mkdir -m 777 desk && cd old && seq 1000 "
+                 "| xargs touch",
+                 kOld, kOld));
+      int ends[2], stored = 0;
+      CHECK(pipe(ends) == 0);
+      const pid_t job = fork();
+      if (job == 0) {
+        CHECK(chdir((std::string(kOld) + "/desk").c_str()) == 0 && setresuid(1234, 1234, 1234) == 0);
+        for (int i = 0;; i++, usleep(200)) {
+          const Fd file = Open(Format("state%d", i % 20).c_str(), O_WRONLY | O_CREAT | O_TRUNC);
+          if (!file || !WriteAll(file.Get(), std::to_string(i))) _exit(write(ends[1], &i, sizeof i) != sizeof i);
+        }
+      }
+      while (access(Format("%s/desk/state19", kOld).c_str(), F_OK) != 0) usleep(1000);
+      EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
+      CHECK(read(ends[0], &stored, sizeof stored) == sizeof stored);
+      waitpid(job, nullptr, 0);
+      for (int i = stored - 20; i < stored; i++)
+        EQUAL(Text(Format("%s/desk/state%d", kNew, i % 20)), std::to_string(i));
+    }
+    Shell("umount /volumeUSB2/usbshare");
+  }
+}
+
 TEST("what somebody makes again in a share that moves takes no place of what was there") {
   MountVolumes();
   Shell(

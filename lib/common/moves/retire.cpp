@@ -52,7 +52,13 @@ int CarryLast(Leaving *leaving, const std::string &copy, Rest *rest) {
 
 // Step 3, for a folder that is at `now`, or gone.
 int UseCopy(const std::string &now, const std::string &copy, Rest *rest, const Record *record) {
-  if (!rest->others) rest->others.emplace();
+  if (!rest->others) {
+    // What the move has copied last must be older. Files have the time of the last tick, or one in units of up to two seconds.
+    struct stat status;
+    const bool isCoarse = stat(copy.c_str(), &status) == 0 && status.st_ctim.tv_nsec == 0;
+    Pause(isCoarse ? 2'020'000 : 20'000);
+    rest->others.emplace();
+  }
   GiveRights(now, copy, *rest);
   if (record && record->leadsToCopy() != 1 && record->change() != 1) return FAILED("Nothing leads to %s", copy.c_str());
   OpenCopy(now, copy, *rest);
