@@ -310,6 +310,20 @@ TEST("what a killed move has left on a disk that is away doesn't stay hidden the
 }
 #endif
 
+TEST("links on a prepared disk that are named as what moves leave behind open nothing of the machine") {
+  PutVolumes();
+  Shell("mkdir -m 700 /secret && echo key > /secret/key");
+  for (const char *links :
+       {"ln -s /secret @leaving_web.1.777", "ln -s /secret @leaving_web.1.777; mkdir @leaving_web.1.777.late"}) {
+    Shell("rm -rf /volumeUSB?/usbshare/*");
+    Put(std::string(kOld) + "/letter", "dear");
+    EQUAL(StoreShare({.szName = "web", .szPath = kOld}, ReadShare("web") ? "web" : nullptr), 0);
+    Shell(Format("cd %s && %s", kFrom, links));
+    EQUAL(Move("web"), 0);
+    EQUAL(Shell(Format("stat -c %%a /secret; ls %s", kNew)), "700\nletter\n");
+  }
+}
+
 TEST("an encrypted share doesn't move, and no share takes another one's place") {
   PutVolumes();
   Put("/volumeUSB1/usbshare/@secret@/file", "cipher");

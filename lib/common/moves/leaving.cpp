@@ -43,6 +43,12 @@ std::optional<Leaving> ReadLeaving(const std::string &folder, const std::string 
   return found;
 }
 
+// On a disk from elsewhere such a name may be a link's.
+bool IsFolderOrNothing(const std::string &path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 ? S_ISDIR(status.st_mode) : errno == ENOENT;
+}
+
 }  // namespace
 
 Leaving BeforeLeaving(const std::string &folder, const std::string &copy, mode_t mode) {
@@ -69,7 +75,8 @@ std::vector<Leaving> FindLeaving(const std::string &folder) {
   for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
     std::string path = above + entry.name;
     if (path.ends_with(kLate)) path.resize(path.size() - strlen(kLate));  // the folder itself may be gone
-    if (auto found = ReadLeaving(folder, path)) all.push_back(std::move(*found));
+    auto found = ReadLeaving(folder, path);
+    if (found && IsFolderOrNothing(path)) all.push_back(std::move(*found));
   }
   return all;
 }

@@ -16,9 +16,15 @@
 
 namespace {
 
+// A link that somebody puts in its place opens nothing else.
+void GiveModeBack(const Leaving &leaving) {
+  const Fd folder = Open(leaving.path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  if (folder) fchmod(folder.Get(), leaving.mode);
+}
+
 void GiveNameBack(const Leaving &leaving) {
   const KeepRecord keep;
-  chmod(leaving.path.c_str(), leaving.mode);
+  GiveModeBack(leaving);
   PutBack(leaving.path, leaving.folder);
 }
 
