@@ -5,6 +5,7 @@
 #include <tebosdk/usb.h>
 
 #include "common/folders.h"
+#include "common/moves/retire.h"
 #include "common/volumes/btrfs.h"
 #include "common/volumes/external_disks.h"
 #include "volume/volume_event.h"
@@ -155,6 +156,7 @@ int TLIBVolumeExternalPartMount(DISK_PARTITION *partition, int fsType, int singl
   const int result = MountPartition(*partition, fsType, naming->path);
   if (result == 0) {
     partition->mounted = 1;
+    GiveNamesBack(naming->path);
     TEBOLogSet1(1, 1, 0x12300001, naming->title.c_str(), naming->share.c_str(), "", "");
   } else {
     rmdir(mountPoint);

@@ -6,6 +6,7 @@
 
 #include "base/change.h"
 #include "common/kernel/same_device.h"
+#include "common/moves/retire.h"
 #include "common/run_logged.h"
 #include "common/volumes/btrfs.h"
 #include "volume/volume_event.h"
@@ -85,6 +86,7 @@ int VolumeMount(const char *device, const char *mountPoint) {
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_PRE, run.get(), 0) < 0)
     return FAIL(kErrCommand, "Failed to do volume mount plugin pre-action");
   if (MountVolume(device, mountPoint, fsType, *options ? options : "defaults") < 0) return -1;
+  GiveNamesBack(mountPoint);
   if (TLIBVolumeMountUnmountPluginAction(SDK_PLUGIN_POST, run.get(), 0) < 0)
     return FAIL(kErrCommand, "Failed to do volume mount plugin post-action");
   return 0;

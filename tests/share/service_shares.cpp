@@ -1,7 +1,10 @@
 // Shares that services and homes have: how they are made, and how they move.
 #include <tebosdk/error.h>
+#include <tebosdk/external.h>
+#include <tebosdk/fs.h>
 #include <tebosdk/home.h>
 #include <tebosdk/servicedata.h>
+#include <tebosdk/volume.h>
 
 #include "common/accounts/homes.h"
 #include "tests/copy/copy_test.h"
@@ -262,6 +265,45 @@ TEST(
     EQUAL(ReadShare("photo")->szPath, std::string(volume) + "/photo");
     EQUAL(ReadShare("web")->szPath + Text(std::string(kOld) + "/file"), std::string(kOld) + "new");
     EQUAL(Shell("ls -A /volumeUSB2/usbshare/@tmp"), "");
+  }
+}
+
+TEST("a share whose move a power cut has ended has its folder as soon as the volume is mounted") {
+  PutVolumes();
+  // The copies of some are whole, one has a name that is taken, and one is a link.
+  Shell(
+      Format("cd %s && mkdir photo @leaving_photo.1.755 @leaving_done.1-2-3.755.carried.17 "
+             "@leaving_done.1-2-3.755.recorded.17 && ln -s /etc @leaving_link.1.755",
+             kFrom));
+  const auto left = [] { return Shell(Format("ls -A %s | grep leaving", kFrom)); };
+  const std::string others = left(), disk = Shell(Format("basename $(findmnt -no SOURCE %s) | tr -d '\\n'", kFrom));
+  DISK_PARTITION partition = {.kind = 1};
+  CopyText(partition.disk, sizeof partition.disk, disk);
+  CopyText(partition.name, sizeof partition.name, disk);
+  CopyText(partition.path, sizeof partition.path, "/dev/" + disk);
+  const Fd held = Open(partition.path, O_RDONLY);  // else it goes with its mount
+  const auto mount = [&](bool isExternal) {
+    return isExternal ? TLIBVolumeExternalPartMount(&partition, FS_EXT4, 1, 1, EXTERNAL_USB_DEVICE)
+                      : VolumeMount(partition.path, kFrom);
+  };
+  for (const bool isExternal : {false, true}) {
+    const char *share = isExternal ? "my.web.2" : "web";
+    const std::string old = std::string(kFrom) + '/' + share;
+    Put(old + "/letter", "dear");
+    EQUAL(StoreShare(share, old.c_str()), 0);
+    const auto isLeaving = [&] {
+      if (Shell(Format("find %s/@leaving_%s.* -prune -perm 0 2> /dev/null || :", kFrom, share)).empty()) return false;
+      mount(isExternal);
+      EQUAL(access(old.c_str(), F_OK), -1);  // its mover is alive
+      return true;
+    };
+    KillWhen(isLeaving, [&] { return Move(share); });
+    Shell(Format("umount %s", kFrom));
+    EQUAL(mount(isExternal), 0);
+    EQUAL(Text(old + "/letter") + Shell("stat -c ' %a' " + old), "dear 755\n");
+    EQUAL(left(), others);
+    EQUAL(Move(share), 0);
+    EQUAL(Text(Format("%s/%s/letter", kTo, share)), "dear");
   }
 }
 

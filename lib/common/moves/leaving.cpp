@@ -81,6 +81,21 @@ std::vector<Leaving> FindLeaving(const std::string &folder) {
   return all;
 }
 
+std::vector<Leaving> FindUncopied(const std::string &volume) {
+  const std::string above = volume + '/';
+  const Fd entries = Open(above.c_str(), O_RDONLY | O_DIRECTORY);
+  std::vector<Leaving> all;
+  for (const FolderEntry &entry : ListFolder(entries.Get()).value_or(std::vector<FolderEntry>())) {
+    // The folder's own name may have dots, too. Where the copy was whole, no number stands there.
+    const std::string &name = entry.name;
+    const size_t copy = name.rfind('.', name.rfind('.') - 1);
+    if (entry.type != DT_DIR || !name.starts_with(kLeaving) || copy == name.npos || !isdigit(name[copy + 1])) continue;
+    const std::string folder = name.substr(strlen(kLeaving), copy - strlen(kLeaving));
+    if (auto found = ReadLeaving(above + folder, above + name)) all.push_back(std::move(*found));
+  }
+  return all;
+}
+
 // Older versions told the inode alone.
 bool IsCopyOf(const Leaving &leaving, const std::string &copy) {
   return (NameOfCopy(copy) + '-').starts_with(leaving.copy + '-');

@@ -30,6 +30,7 @@ Leaving BeforeLeaving(const std::string &folder, const std::string &copy, mode_t
 // Gives it the name that tells all this, on the disk. False, logged, when it can't get that, as on a disk that can only be read.
 bool NoteInName(Leaving *leaving);
 std::vector<Leaving> FindLeaving(const std::string &folder);
+std::vector<Leaving> FindUncopied(const std::string &volume);  // all on it whose copies weren't whole yet
 
 bool IsCopyOf(const Leaving &leaving, const std::string &copy);
 // FAT gives folders other inodes after each start: nobody knows a copy there.

@@ -5,6 +5,7 @@
 #include <tebosdk/ea.h>
 #include <tebosdk/share.h>
 
+#include "base/change.h"
 #include "common/draft.h"
 #include "common/folders.h"
 #include "common/kernel/nfs_server.h"
@@ -134,6 +135,17 @@ bool FinishRetiring(const std::string &folder, const std::string &copy, const Re
 }
 
 bool IsLeaving(const std::string &folder) { return !FindLeaving(folder).empty(); }
+
+void GiveNamesBack(const std::string &volume) {
+  const KeepRecord keep;
+  for (const Leaving &leaving : FindUncopied(volume)) {
+    const ChangeLock lock(leaving.folder, 0);  // its mover may be alive
+    if (lock.Code()) continue;
+    GiveModeBack(leaving);
+    if (RenameToNew(AT_FDCWD, leaving.path, AT_FDCWD, leaving.folder) == 0)
+      TEBOEARename(leaving.path.c_str(), leaving.folder.c_str(), -1, &kNoIndex);
+  }
+}
 
 void PutBack(const std::string &aside, const std::string &path) {
   const KeepRecord keep;

@@ -29,5 +29,9 @@ bool FinishRetiring(const std::string &folder, const std::string &copy, const Re
                     const Record *record = nullptr);
 bool IsLeaving(const std::string &folder);  // whether anything is left, and waits
 
+// For a volume that was just mounted: folders whose moves a power cut has ended before their copies were whole get their names again,
+// where these are free.
+void GiveNamesBack(const std::string &volume);
+
 // Gives a folder that was set aside its name again. Whoever has made another one there finds that beside it.
 void PutBack(const std::string &aside, const std::string &path);
