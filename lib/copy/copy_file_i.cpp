@@ -39,9 +39,9 @@ int CopyContent(const CopyJob &copy, const std::string &source, const std::strin
   return result;
 }
 
-// A file with several names in the tree gives its copy the same names. None where it is to be copied.
-std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const struct stat &from, const Spot &target) {
-  Fd twin = copy.tree->twins.Find(from, copy.tree->to);
+// A file with several names in the tree gives its copy the same names, or gets one more itself. None where it is to be copied.
+std::unique_ptr<Draft> LinkToTwin(const CopyJob &copy, const Fd &in, const struct stat &from, const Spot &target) {
+  Fd twin = copy.links ? Fd(fcntl(in.Get(), F_DUPFD_CLOEXEC, 0)) : copy.tree->twins.Find(from, copy.tree->to);
   if (!twin) return nullptr;
   auto draft = std::make_unique<Draft>(target.folder, target.name, std::move(twin));
   return *draft ? std::move(draft) : nullptr;
@@ -81,13 +81,15 @@ int Write(const CopyJob &copy, Fd &in, WrittenFile *file) {
   if (!CopyAttributes(copy, record, in.Get(), out.Get()))
     return FAIL(kErrNoSpace, "[%s] stays: no room for its attributes", source.path.c_str());
   if (S_ISREG(file->old.st_mode)) KeepAccess(copy, target, file->old.st_mode, out.Get());
+  if (copy.links && fsync(out.Get()) != 0)
+    return FAIL(TargetErrorCode(errno), "failed to sync [%s] [(%d)%m]", target.path.c_str(), errno);
   return 1;
 }
 
 // The same, where a file with this one's other name hasn't been written. The files that wait to be replaced may have the room that
 // is missing.
 int WriteOrLink(const CopyJob &copy, Fd &in, WrittenFile *file) {
-  if (copy.tree && (file->draft = LinkToTwin(copy, file->from, file->target))) return 1;
+  if (copy.tree && (file->draft = LinkToTwin(copy, in, file->from, file->target))) return 1;
   const int written = Write(copy, in, file);
   const bool isFull = written < 0 && (TLIBCErrGet() == kErrNoSpace || TLIBCErrGet() == kErrQuota);
   if (!isFull || !copy.tree || copy.tree->written.empty()) return written;

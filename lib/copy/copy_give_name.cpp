@@ -36,7 +36,7 @@ bool CarryRenamed(const CopyJob &copy, const Spot &source, const struct stat &mo
   if (copy.hasMetadata && HasNamesBeside(source)) TEBOEAMKDir(0, Spot{target.folder, "@eaDir", ""}.Reach().c_str());
   // Who replaces the file waits until all is there, or has been faster: then only the newer one's belongs there.
   Fd turn = TakeTurn(OpenBelow(target.folder, "@eaDir"), LOCK_SH);
-  if (IsReplaced(copy, target, moved)) return RemoveMoved(copy, source, std::nullopt, target) == 0;
+  if (IsReplaced(copy, target, moved)) return RemoveMetadata(copy, source), true;
   const Carried metadata = CopyMetadata(copy, source, target, true);
   turn.Reset();
   TellOfCopy(copy, source, target, true);
@@ -76,7 +76,7 @@ class NewMetadata {
  public:
   NewMetadata(const CopyJob &copy, const Spot &source, const Spot &target, const std::string &draft)
       : copy_(copy), draft_{target.folder, draft, target.path} {
-    EARemove(EA_LAYOUT_FOLDER, draft_.Reach().c_str());  // a killed process may have left some
+    TEBOEARemove(draft_.Reach().c_str(), copy.targetType, &kNoIndex);  // a killed process may have left some
     const bool isTooLong = IsAppleDouble(copy) && target.name.size() + 2 > NAME_MAX;  // then it tells so
     arrived_ = CopyMetadata(copy, source, Spot{target.folder, isTooLong ? target.name : draft, target.path});
     if (IsAppleDouble(copy) && !isTooLong) pairs_.push_back({target.folder, "._" + draft, "._" + target.name});

@@ -45,7 +45,7 @@ struct WrittenFile {
 struct CopyTree {
   struct Moved {
     std::string path;
-    std::optional<struct stat> copied;  // nothing: it was renamed, and only metadata is left
+    struct stat copied;
     bool leavesMetadata;
   };
   std::string source, target;  // the top folders
@@ -83,6 +83,7 @@ struct CopyJob {
   bool hasMetadata = true;       // the source's folder may hold some
   bool leaves = false;           // the caller removes the source when all has arrived
   bool isMetadata = false;       // which any client can write: no program among it acts for its owner
+  bool links = false;            // of metadata: it gets second names where it can, since the source's goes next
 
   // Stays so in a tree; the record tells the caller, since the result of a cancelled copy is 0.
   bool Cancelled() const {
@@ -204,8 +205,9 @@ int GiveNameWithMetadata(const CopyJob &copy, const Spot &source, const Spot &ta
 
 // Whether another file of the source's volume has come in the place of one.
 bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file);
-// Removes a moved source when the copy is on the disk: at once, or together with others of its tree. Of one that was renamed, for
-// which `copied` is nothing, that is the metadata. 0 or -1.
-int RemoveMoved(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &copied, const Spot &target,
+// Removes a moved source when the copy is on the disk: at once, or together with others of its tree. 0 or -1.
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
                 Carried metadata = Carried::kAll);
+// Removes the metadata that a renamed file has left, unless another file has the name now.
+void RemoveMetadata(const CopyJob &copy, const Spot &source);
 int RemoveMovedTree(const CopyJob &copy);

@@ -1,6 +1,6 @@
 #include "common/common.h"
 
-#include <tebosdk/ea.h>
+#include <tebosdk/steps/ea.h>
 
 #include <array>
 
@@ -39,8 +39,11 @@ Carried CopyMetadata(const CopyJob &copy, const Spot &source, const Spot &target
   if (!copy.hasMetadata && !HasFinderInfo(copy, source)) return Carried::kAll;
   const int fromType = KnownType(copy.sourceType), toType = KnownType(copy.targetType);
   const std::string from = source.Reach(), to = target.Reach();
-  const int result = TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || copy.options->eaOption,
-                                  fromType, toType, 0, 0, copy.steps ? copy.steps->CopyEA : nullptr);
+  const TEBO_EA_COPIER copier = copy.steps ? copy.steps->CopyEA : nullptr;
+  const int result = copy.links
+                         ? TEBOEALink(from.c_str(), to.c_str(), fromType, copier)
+                         : TEBOEACopyEx(from.c_str(), to.c_str(), renamed, copy.SourceGoes() || copy.options->eaOption,
+                                        fromType, toType, 0, 0, copier);
   const int error = errno;
   if (result >= 0) return Carried::kAll;
   if (result == kNowhereToKeep) {  // or none that could be lost

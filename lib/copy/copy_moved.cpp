@@ -36,16 +36,7 @@ int Unlink(const Spot &source) {
   return result != 0 && errno == EISDIR ? unlinkat(source.folder, source.name.c_str(), AT_REMOVEDIR) : result;
 }
 
-// Unless another file has the name now.
-void RemoveMetadata(const CopyJob &copy, const Spot &source) {
-  constexpr TEBO_EA_INDEX kNone = {};
-  struct stat newer;
-  if (!source.Stat(&newer)) TEBOEARemove(source.Reach().c_str(), copy.sourceType, &kNone);
-}
-
-int Remove(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &moved, bool leavesMetadata) {
-  if (!moved) return RemoveMetadata(copy, source), 0;
-  const struct stat &copied = *moved;
+int Remove(const CopyJob &copy, const Spot &source, const struct stat &copied, bool leavesMetadata) {
   std::optional<Fd> unwritten;
   if (S_ISDIR(copied.st_mode)) {
     const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (source.IsNamed() ? 0 : O_NOFOLLOW);
@@ -115,7 +106,13 @@ bool IsReplaced(const CopyJob &copy, const Spot &spot, const struct stat &file) 
   return HasLastingInodes(copy.sourceType) && spot.Stat(&now) && now.st_ino != file.st_ino;
 }
 
-int RemoveMoved(const CopyJob &copy, const Spot &source, const std::optional<struct stat> &copied, const Spot &target,
+void RemoveMetadata(const CopyJob &copy, const Spot &source) {
+  constexpr TEBO_EA_INDEX kNone = {};
+  struct stat newer;
+  if (!source.Stat(&newer)) TEBOEARemove(source.Reach().c_str(), copy.sourceType, &kNone);
+}
+
+int RemoveMoved(const CopyJob &copy, const Spot &source, const struct stat &copied, const Spot &target,
                 Carried metadata) {
   if (copy.Cancelled()) return 0;
   const bool leavesMetadata = metadata == Carried::kStays;

@@ -1,5 +1,8 @@
 #include "common/common.h"
 
+#include <tebosdk/ea.h>
+
+#include "common/moves/move_place.h"
 #include "copy/copy_internal.h"
 
 namespace {
@@ -24,11 +27,39 @@ int Finish(const CopyJob &copy, const Spot &target) {
   return 0;
 }
 
-// The file that is replaced couldn't come back: a copy of what belongs to the new one is there before, and the source's goes last.
-int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const struct stat &moved, const Spot &target) {
+// Whether the caller can take away again what lies beside a file. Else both of its names would stay, and whoever changes the tags of
+// one file would change another's.
+bool MayTakeAway(const Spot &file) {
+  struct stat status;
+  if (geteuid() == 0 || fstatat(file.folder, "@eaDir", &status, AT_SYMLINK_NOFOLLOW) != 0) return true;
+  return !(status.st_mode & S_ISVTX) && faccessat(file.folder, "@eaDir", W_OK, AT_EACCESS) == 0;
+}
+
+bool IsSynced(const Spot &spot) {
+  const Fd folder(openat(spot.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return folder && syncfs(folder.Get()) == 0;
+}
+
+// On btrfs by way of another folder: when it syncs one from which a first name was removed, and the power goes, the second is lost, too.
+void RemoveFirstNames(const CopyJob &copy, const Spot &source, const Spot &aside) {
+  struct stat newer;
+  if (source.Stat(&newer)) return;
+  const Fd from = OpenBelow(source.folder, "@eaDir"), to = OpenBelow(aside.folder, "@eaDir");
+  const auto names = NamesBeside(source.name), others = NamesBeside(aside.name);
+  for (size_t i = 0; from && to && i < names.size(); i++)
+    renameat(from.Get(), names[i].c_str(), to.Get(), others[i].c_str());
+  TEBOEARemove(aside.Reach().c_str(), copy.targetType, &kNoIndex);
+  EARemoveEADir(Spot{source.folder, "@eaDir", ""}.Reach().c_str());
+}
+
+// The file that is replaced couldn't come back: what belongs to the new one is there before, by second names, and the first ones go
+// last.
+int ReplaceWithMetadata(CopyJob copy, const Spot &source, const struct stat &moved, const Spot &target) {
+  copy.links = MayTakeAway(source) && MayTakeAway(target);
   const auto rename = [&]() -> int {
     if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
-    return renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) == 0
+    const bool isReady = copy.links || IsSynced(target);
+    return isReady && renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) == 0
                ? 1
                : RenameFailed(source, target);
   };
@@ -36,8 +67,11 @@ int ReplaceWithMetadata(const CopyJob &copy, const Spot &source, const struct st
   Carried metadata;
   if (const int named = GiveNameWithMetadata(copy, source, target, name, rename, &metadata); named < 1) return named;
   TellOfCopy(copy, source, target, true);
-  if (Finish(copy, target) < 0) return -1;
-  return metadata == Carried::kAll ? RemoveMoved(copy, source, std::nullopt, target) : 0;
+  if (metadata == Carried::kAll && copy.links && copy.sourceType == FS_BTRFS)
+    RemoveFirstNames(copy, source, {target.folder, name.Beside(), target.path});
+  else if (metadata == Carried::kAll)
+    RemoveMetadata(copy, source);
+  return Finish(copy, target);
 }
 
 }  // namespace

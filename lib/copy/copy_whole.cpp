@@ -75,11 +75,12 @@ int TEBOCopyWholeMetadata(const char *source, const char *destination, int sourc
   return CarryMetadata(LeavingEntry(from, sourceType, to, destinationType, &kUnindexed, nullptr), from, to);
 }
 
-int TEBOCopyStreamFolder(const char *source, const char *destination) {
+int TEBOCopyStreamFolder(const char *source, const char *destination, int links) {
   if (INVALID(!source || !destination)) return -1;
   constexpr TEBOCopyArgs kAsItIs = {.overwrite = 1, .keepOwner = 1, .eaMode = 1};
   CopyTree tree;
   CopyJob copy{&kAsItIs, nullptr, -1, -1, 0, &tree};
   copy.isMetadata = true;
+  copy.links = links != 0;
   return CopyDirectory(copy, source, destination);
 }

@@ -18,7 +18,7 @@ int EARemoveFolder(const EAPlace &folder) {
 }
 
 // What was at the destination was another file's.
-int EACarryFolder(const char *source, const char *destination, bool move) {
+int EACarryFolder(const char *source, const char *destination, bool move, bool links) {
   const EAPlace from = EAPlace::OlderFolder(source);
   if (!from.Is(S_IFDIR)) return 0;
   const EAPlace to = EAPlace::OlderFolder(destination, true);
@@ -35,7 +35,7 @@ int EACarryFolder(const char *source, const char *destination, bool move) {
   // Whatever the umask is: other programs write there for users.
   if (chmod(Format("/proc/self/fd/%d/.", copy.Get()).c_str(), 0777) != 0) LOG(LOG_ERR, "chmod: (errno:%d %m)", errno);
   if (TEBOCopyStreamFolder(Format("/proc/self/fd/%d/.", old.Get()).c_str(),
-                           Format("/proc/self/fd/%d/.", copy.Get()).c_str()) < 0)
+                           Format("/proc/self/fd/%d/.", copy.Get()).c_str(), links) < 0)
     return -1;
   if (!move) return 0;
   const Fd synced(openat(copy.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));

@@ -3,6 +3,7 @@
 #include <sys/xattr.h>
 #include <tebosdk/copy.h>
 #include <tebosdk/fs.h>
+#include <tebosdk/steps/ea.h>
 
 #include "common/draft.h"
 #include "common/kernel/appliance_kernel.h"
@@ -16,6 +17,7 @@ struct Carrier {
   bool move;
   TEBO_EA_COPIER copier;
   EAHome from, to;
+  bool links = false;     // the caller removes the source's as soon as all has arrived
   bool hasOlder = false;  // the source's volume keeps streams of older releases, for nobody can write there
 };
 
@@ -28,7 +30,8 @@ bool Sync(const EAPlace &copy) {
   return folder && fsync(file.Get()) == 0 && (fsync(folder.Get()) == 0 || errno == EINVAL);  // some can't sync folders
 }
 
-// A file as it is, with its owner, mode and times. What a move has copied is still to be removed.
+// A file as it is, with its owner, mode and times. What a move has copied is still to be removed. A second name needs no room,
+// and no power cut finds it empty.
 int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
   if (!from.Is(S_IFREG)) return 0;
   if (!to.folder) return FAIL(kErrOpen, "Failed to open %s. %s", to.path.c_str(), strerror(to.error));
@@ -37,6 +40,10 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
   if (carrier.move && (isSame || !carrier.copier) &&
       RenameOver(from.folder.Get(), from.name, to.folder.Get(), to.name) == 0)
     return 0;
+  if (carrier.links && !carrier.copier && !carrier.hasOlder /* which stays */ &&
+      linkat(from.folder.Get(), from.name.c_str(), to.folder.Get(), to.name.c_str(), 0) == 0)
+    return 0;
+  const bool isLast = carrier.move || carrier.links;
   if (carrier.copier) {
     if (carrier.copier(from.path.c_str(), to.path.c_str()) < 0)
       return FAILED_BY("Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
@@ -44,7 +51,7 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
     struct stat status;
     const Fd in(TEBOCopyOpenAndCheckIsRegular(from.Reach().c_str(), O_RDONLY | O_NOFOLLOW, 0, &status, nullptr));
     if (!in) return -1;
-    if (!EAKeepStill(in) && carrier.move) return FAIL(kErrLock, "%s is being changed", from.path.c_str());
+    if (!EAKeepStill(in) && isLast) return FAIL(kErrLock, "%s is being changed", from.path.c_str());
     if (fstat(in.Get(), &status) != 0) return RECORD(kErrStat);  // it may have another size now
     Draft draft(to.folder.Get(), to.name);
     const int out = draft.file.Get();
@@ -54,10 +61,10 @@ int CopyFile(const EAPlace &from, const EAPlace &to, const Carrier &carrier) {
     if (fchown(out, status.st_uid, status.st_gid) != 0) LOG(LOG_DEBUG, "fchown: (errno:%d %m)", errno);
     const timespec times[] = {status.st_atim, status.st_mtim};
     if (fchmod(out, status.st_mode & 0777) != 0 || futimens(out, times) != 0) LOG(LOG_DEBUG, "(errno:%d %m)", errno);
-    if ((carrier.move && fsync(out) != 0) || !draft.Publish(true))
+    if ((isLast && fsync(out) != 0) || !draft.Publish(true))
       return FAIL(EAWriteError(), "Failed to cp -f %s %s. %m", from.path.c_str(), to.path.c_str());
   }
-  return !carrier.move || Sync(to) ? 0 : FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
+  return !isLast || Sync(to) ? 0 : FAIL(kErrWrite, "Failed to sync %s. %m", to.path.c_str());
 }
 
 int CopyStreams(const Carrier &carrier) {
@@ -219,7 +226,7 @@ int Carry(Carrier *carrier, int sourceType, int destinationType, bool streamFold
   TEBOEACopyLock(source, destination, sourceType, destinationType);
   const bool apple = carrier->from == EAHome::kAppleDouble || carrier->to == EAHome::kAppleDouble;
   if ((streamFolder || carrier->hasOlder || (carrier->move && !apple)) &&
-      EACarryFolder(source, destination, carrier->move) < 0)
+      EACarryFolder(source, destination, carrier->move, carrier->links) < 0)
     return -1;
   if (carrier->move) EARemoveEmptyFolder(source);
   EASetSmbArchive(destination);
@@ -247,4 +254,10 @@ int TEBOEACopy(const char *source, const char *destination, int move, int stream
                int destinationType, int fileIndex, int mediaIndex) {
   return TEBOEACopyEx(source, destination, move, streamFolder, sourceType, destinationType, fileIndex, mediaIndex,
                       nullptr);
+}
+
+int TEBOEALink(const char *source, const char *destination, int type, TEBO_EA_COPIER copier) {
+  if (INVALID(!source || !*source || !destination || !*destination)) return -1;
+  Carrier carrier = {source, destination, false, copier, EAHome::kNowhere, EAHome::kNowhere, true};
+  return Carry(&carrier, type, type, true);
 }

@@ -60,8 +60,9 @@ int EAWriteFile(const EAPlace &place, const std::function<int(int)> &write, bool
 // Moves a file of metadata, and a file's folder of older streams, also to another file system. Nothing there is no failure.
 // 0 or -1.
 int EAMoveFile(const EAPlace &from, const EAPlace &to);
-int EACarryFolder(const char *source, const char *destination, bool move);  // what others keep of the file, too
-int EARemoveFolder(const EAPlace &folder);                                  // as a whole
+// What others keep of the file, too. With links it gets second names where it can, and the caller removes the source's.
+int EACarryFolder(const char *source, const char *destination, bool move, bool links = false);
+int EARemoveFolder(const EAPlace &folder);  // as a whole
 
 // Removes the "@eaDir" beside a file when it holds nothing but, at most, a cover.
 void EARemoveEmptyFolder(const char *path);

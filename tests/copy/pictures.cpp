@@ -242,6 +242,7 @@ TEST("what a killed process has left of a picture's copy belongs to no later one
   Shell(Format("cd /srv/@eaDir && mv a.jpg ._copy-%d-0", getpid()));
   EQUAL(TEBOFileCopy("/srv/a.jpg", "/srv/b.jpg", &kCopy), 0);
   EQUAL(Pictures(), "./a.jpg a2\n./b.jpg a2\n");
+  EQUAL(Shell("find /srv -type f -links +1"), "");  // nor does it share anything with the source
 }
 
 TEST("who has locked a folder holds up nobody who replaces pictures there") {
@@ -267,6 +268,72 @@ TEST("what belongs to a picture that moved to another volume is on the disk befo
   uint32_t journalOnly = 1;
   CHECK(ioctl(Open("/tmp/disk", O_RDONLY).Get(), _IOR('X', 125, uint32_t), &journalOnly) == 0);
   Shell("umount /tmp/disk && mount -o loop /tmp/disk.img /tmp/disk && diff -r /tmp/photos /tmp/disk/photos");
+}
+
+TEST(
+    "pictures take the places of others in their volume with all that belongs to them, though the power goes "
+    "meanwhile") {
+  if (IsEmulated()) TestSkipped("the emulator can't cut a file system off");
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  const auto prepare = [] {
+    Shell("rm -rf /srv/new /srv/old");
+    for (const char *name : {"a.jpg", "b.jpg"})
+      for (const std::string folder : {"new", "old"}) MakePicture("/srv/" + folder + '/' + name, folder);
+    Shell("rm -rf /tmp/new; cp -a /srv/new /tmp/new; sync -f /srv");
+  };
+  const auto move = [] { return TEBOFileCopyDirectory("/srv/new", "/srv/old", &kMove) == 0; };
+  prepare();
+  SpoilEachWrite(kKilled, move, [&](bool, bool) {
+    uint32_t journalOnly = 1;
+    CHECK(ioctl(Open("/srv", O_RDONLY).Get(), _IOR('X', 125, uint32_t), &journalOnly) == 0);
+    Shell("umount /srv && mount -o loop /srv.img /srv");
+    CHECK(access("/srv/new", F_OK) != 0 || move());
+    Shell("diff -r -x '._copy*' /tmp/new /srv/old");
+    prepare();
+  });
+}
+
+TEST("a picture on btrfs keeps its tags when the folder that it has left is synced, and the power goes") {
+  CallAsItself();
+  MountNew("btrfs", "/srv", "200M");
+  for (const char *folder : {"new", "old"}) MakePicture(Format("/srv/%s/a.jpg", folder), folder);
+  Put("/srv/new/@eaDir/other", "");
+  Shell("cp -a /srv/new /tmp/new; sync -f /srv");
+  EQUAL(TEBOFileCopy("/srv/new/a.jpg", "/srv/old/a.jpg", &kMove), 0);
+  Shell(
+      "sync /srv/new/@eaDir; cp --sparse=always /srv.img /tmp/cut.img; umount /srv; mount -o loop /tmp/cut.img /srv; "
+      "[ ! -e /srv/new/a.jpg ] || mv /srv/new /srv/old; rm -f /tmp/new/@eaDir/other /srv/old/@eaDir/other; "
+      "diff -r -x '._copy*' /tmp/new /srv/old");
+}
+
+TEST("a picture that a user has moved over another one shares nothing with what he couldn't take away") {
+  CallAsItself();
+  MountNew("ext4", "/srv");
+  for (const char *closed : {"755 new/@eaDir", "1777 new/@eaDir", "1777 old/@eaDir"}) {
+    Shell("rm -rf /srv/new /srv/old");
+    for (const char *folder : {"new", "old"}) MakePicture(Format("/srv/%s/a.jpg", folder), folder);
+    Shell(Format("cd /srv && chown -R 1000 new old && chown 0 */@eaDir && chmod %s", closed));
+    CHECK(seteuid(1000) == 0);
+    const int result = TEBOFileCopy("/srv/new/a.jpg", "/srv/old/a.jpg", &kMove);
+    CHECK(seteuid(0) == 0);
+    EQUAL(result, 0);
+    EQUAL(Text("/srv/old/@eaDir/a.jpg/TEBO_thumb"), "new");
+    EQUAL(Shell("find /srv -type f -links +1"), "");
+  }
+}
+
+TEST("a tagged picture takes another one's place on a full disk") {
+  CallAsItself();
+  for (const std::string type : {"ext4", "btrfs"}) {
+    MountNew(type, "/srv/" + type, "150M");
+    Shell("cd /srv/" + type + " && mkdir new old && echo > new/a && cp new/a old/a");
+    for (const char *name : {"/new/a", "/old/a"}) MakeFileWithMetadata("/srv/" + type + name);
+    Shell("cd /srv/" + type +
+          " && head -c 100K /dev/urandom | tee -a new/@eaDir/a@TeboResource old/@eaDir/a@TeboResource > full; "
+          "cat /dev/zero >> full || true; sync -f .");
+    EQUAL(TEBOFileCopy(("/srv/" + type + "/new/a").c_str(), ("/srv/" + type + "/old/a").c_str(), &kMove), 0);
+  }
 }
 
 TEST(

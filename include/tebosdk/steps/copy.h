@@ -18,8 +18,8 @@ int TEBOCopyWholeEntry(const char *source, const char *destination, const TEBOCo
 int TEBOCopyWholeMetadata(const char *source, const char *destination, int sourceType, int destinationType);
 
 /* Copies the folder of what other programs keep of a file. Any client can write there: no program in the copy acts for its
- * owner. 0 or -1. */
-int TEBOCopyStreamFolder(const char *source, const char *destination);
+ * owner. With links, as TEBOEALink() does it. 0 or -1. */
+int TEBOCopyStreamFolder(const char *source, const char *destination, int links);
 
 /* TEBOCopyWhole() for a folder that others go on using: what they have taken away or renamed by the time that its
  * turn comes is no failure. The caller looks afterwards for what has another name: each folder has a mark of its source.
