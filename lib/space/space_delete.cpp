@@ -5,8 +5,6 @@
 #include <tebosdk/ssdcache.h>
 #include <tebosdk/vspace.h>
 
-#include <map>
-
 #include "common/spaces/disk_users.h"
 #include "common/spaces/foreign_groups.h"
 #include "common/spaces/identity.h"
@@ -104,49 +102,7 @@ int RemoveForgottenRaids(const SPACE_INFO &space) {
   return 0;
 }
 
-// The arrays of another machine's system, which has come with the disks, and their partitions on these. Any that a space has is
-// none.
-std::optional<std::map<std::string, std::vector<std::string>>> FindOtherSystem(const SPACE_INFO &space) {
-  StringList disks;
-  SpaceInfo registered;
-  if (TEBOSpaceDiskEnum(&space, &disks.get) < 0 || TEBOSpaceMapFileParse(kMappingFile, Out(registered)) < 0)
-    return std::nullopt;
-  std::map<std::string, std::vector<std::string>> arrays;
-  for (const std::string disk : disks)
-    for (const std::string &partition : {disk + "1", disk + "2"})
-      for (const std::string &holder :
-           Glob(Format("/sys/class/block/%s/holders/md*", BaseName(partition))).value_or(std::vector<std::string>()))
-        arrays[Format("/dev/%s", BaseName(holder))].push_back(partition);
-  std::erase_if(arrays, [&](const auto &array) {
-    const char *path = array.first.c_str();
-    bool isOurs = array.first == "/dev/md0" || array.first == "/dev/md1" || HasRaid(space, path);
-    for (const SPACE_INFO &each : Each(registered)) isOurs |= HasRaid(each, path);
-    return isOurs;
-  });
-  return arrays;
-}
-
-int RefuseOtherSystemInUse(const SPACE_INFO &space) {
-  const auto arrays = FindOtherSystem(space);
-  if (!arrays) return -1;
-  for (const auto &[array, members] : *arrays)
-    if (RefuseInUse(array.c_str()) < 0) return -1;
-  return 0;
-}
-
-// It would keep the disks from every other space.
-int RemoveOtherSystem(const SPACE_INFO &space) {
-  const auto arrays = FindOtherSystem(space);
-  if (!arrays) return -1;
-  for (const auto &[array, members] : *arrays) {
-    if (RAIDStop(array.c_str()) < 0) return -1;
-    for (const std::string &member : members) RAIDSBClean(member.c_str());
-  }
-  return 0;
-}
-
 int RemoveFromDisks(const SPACE_INFO &space) {
-  if (RemoveOtherSystem(space) < 0) return -1;
   if (space.vg) {
     StringList raids;
     TEBOSpaceRAIDPathEnum(&space, &raids.get);
@@ -196,9 +152,7 @@ int TEBOSpaceDeleteByInfo(SPACE_INFO *space) {
   if (!space) return FAIL(kErrBadParameter, "Bad parameters");
   DiskClaims claims;
   const bool isClaimed = IsInPool(*space) || Claim(*space, claims);
-  if (RefuseOther(*space, isClaimed) < 0 || (!IsInPool(*space) && RefuseOtherSystemInUse(*space) < 0) ||
-      RemoveAllLayers(*space) < 0)
-    return -1;
+  if (RefuseOther(*space, isClaimed) < 0 || RemoveAllLayers(*space) < 0) return -1;
   const bool isPaired = TEBOHAIsRunning();
   if (isPaired && space->referenceType & (SPACE_REF_POOL | SPACE_REF_UNUSED) && TEBOHASpaceDeleteDL(space) < 0)
     LOG(LOG_ERR, "failed to delete drbd %s", space->path);

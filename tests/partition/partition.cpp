@@ -263,6 +263,15 @@ KERNEL_TEST("a disk that was a whole member of an array gets a new table, which 
   EQUAL(Shell("wipefs /dev/sdh | grep -c 'vfat\\|raid' || true"), "0\n");
 }
 
+KERNEL_TEST("a disk in use isn't cleaned, and what lies beside on it stays") {
+  PrepareDisks();
+  Shell(
+      "printf '2048,64M,83\\n,64M,8e\\n' | sfdisk -q -X dos /dev/sdb; udevadm settle; mkfs.ext4 -q /dev/sdb1; "
+      "pvcreate -qy /dev/sdb2; mkdir -p /mnt/beside; mount /dev/sdb1 /mnt/beside");
+  EQUAL(PartitionClean("/dev/sdb", PARTITION_ALL), -1);
+  EQUAL(Shell("umount /mnt/beside; wipefs /dev/sdb2 | grep -c LVM2"), "1\n");
+}
+
 KERNEL_TEST("single partitions are made and deleted by a specification") {
   PrepareDisks();
   const PARTITION_SPEC first = {1, 0x83, 2048, 1 << 18}, second = {2, 0x82, 100, 0};

@@ -51,6 +51,12 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
     EQUAL(TEBOSpaceMapFileDump(), 1);
     return Shell("grep -o 'path=./dev/md[0-9]*' /tmp/space/space_mapping.xml | cut -d/ -f3 | xargs");
   };
+  const auto arrays = [] { return Shell("udevadm settle; ls /sys/block | grep ^md | xargs"); };
+  const auto tryToUse = [](const char *disk) {
+    const Request request({"", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, disk});
+    char path[128];
+    return TEBOSpaceCreate(&request.input, path, sizeof path) == 0 ? 0 : TLIBCErrGet();
+  };
   PrepareDisks();
   MakeSystemArrays();
   EQUAL(Create({"a pool", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdc"}), "/dev/vg1");
@@ -58,7 +64,10 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
       "while grep -q 'recovery\\|resync' /proc/mdstat; do sleep 0.2; done; mdadm -qS /dev/md0; "
       "mdadm --zero-superblock /dev/sdb1 /dev/sdc1; mdadm -qA --run /dev/md0 /dev/sda1");
   MakeMirror("/dev/md127", "/dev/sdb1 /dev/sdc1", 64);  // as the tool calls those of other machines
-  Shell("mkfs.ext4 -q /dev/md127; mdadm -q /dev/md2 --fail /dev/sdc3 --remove /dev/sdc3");
+  Shell(
+      "mkfs.ext4 -q /dev/md127; for member in md1:sdc2 md2:sdc3; do "
+      "mdadm -q /dev/${member%:*} --fail /dev/${member#*:} --remove /dev/${member#*:}; done");
+  MakeMirror("/dev/md126", "/dev/sdc2", 64);
 
   // The pool's own array gets the new disk, and the pool no other array.
   EQUAL(dump(), "md2\n");
@@ -73,17 +82,18 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
   Shell("vgreduce -q vg1 /dev/md127 > /dev/null; pvremove -q /dev/md127 > /dev/null");
   EQUAL(dump(), "md2\n");
 
-  // Nor does it go while somebody looks for his files there.
+  // It outlives the space, and no other one takes its disks while somebody looks for his files there.
   Shell("mkfs.ext4 -q /dev/md127; mkdir -p /mnt/old; mount /dev/md127 /mnt/old");
-  EQUAL(TEBOSpaceDelete("/dev/vg1"), -1);
-  EQUAL(TLIBCErrGet(), kErrDevice);  // before the space loses anything
+  EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
+  EQUAL(tryToUse("sdb"), kErrDiskInSpace);
   Shell("umount /mnt/old");
-  EQUAL(State("/dev/vg1"), "2 2/2 0");
+  EQUAL(arrays(), "md0 md1 md126 md127\n");
 
   AssembleArrays(true);
-  EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
-  EQUAL(Shell("udevadm settle; ls /sys/block | grep ^md | xargs"), "md0 md1\n");
   EQUAL(Create({"the next one", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdb sdd"}), "/dev/vg1");
+  EQUAL(Create({"on a disk of that system alone", SPACE_DEV_RAID, SPACE_REF_POOL, RAID_1, 0, "sdc"}), "/dev/vg2");
+  EQUAL(arrays(), "md0 md1 md2 md3\n");
+  EQUAL(TEBOSpaceDelete("/dev/vg2"), 0);
   AssembleArrays(false);
 
   // A space that has grown over it keeps it when the other one of these disks is deleted.
@@ -100,5 +110,6 @@ KERNEL_TEST("another machine's system comes with the disks of a space, but is no
   TEBOSpaceBlockFree(block);
   EQUAL(TEBOSpaceMapFileDump(), 2);
   EQUAL(TEBOSpaceDelete("/dev/vg1"), 0);
+  EQUAL(tryToUse("sdb"), kErrDiskInSpace);
   EQUAL(Shell("vgs --noheadings -o pv_count,vg_missing_pv_count vg2 | xargs"), "2 0\n");
 }

@@ -3,6 +3,9 @@
 #include "common/spaces/disk_users.h"
 
 #include <tebosdk/disk.h>
+#include <tebosdk/partition.h>
+#include <tebosdk/raid.h>
+#include <tebosdk/space.h>
 
 #include "base/deadline.h"
 #include "common/kernel/mounts.h"
@@ -11,14 +14,19 @@
 
 namespace {
 
-// Whether any device but the system's arrays lies on the disk or on one of its partitions.
-std::optional<bool> HasHolder(const char *disk, const char *kind) {
+bool IsOwnSystem(const std::string &array) {
+  return strcmp(BaseName(array), "md0") == 0 || strcmp(BaseName(array), "md1") == 0;
+}
+
+// Whether any device but the system's arrays, and those that are about to go, lies on the disk or on one of its partitions.
+std::optional<bool> HasHolder(const char *disk, const char *kind, const std::vector<std::string> &leaving = {}) {
   const char *name = BaseName(disk);
   for (const std::string &folder : {Format("/sys/block/%s", name), Format("/sys/block/%s/%s*", name, name)}) {
     const auto holders = Glob(folder + "/holders/" + kind);
     if (!holders) return std::nullopt;
     for (const std::string &holder : *holders)
-      if (strcmp(BaseName(holder), "md0") != 0 && strcmp(BaseName(holder), "md1") != 0) return true;
+      if (!IsOwnSystem(holder) && std::count(leaving.begin(), leaving.end(), Format("/dev/%s", BaseName(holder))) == 0)
+        return true;
   }
   return false;
 }
@@ -31,6 +39,34 @@ bool IsMounted(const std::string &disk, const std::vector<Mount> &mounts) {
     const bool isSystem = !TLIBCSupportRAID() && (partition == 1 || partition == 2);  // else it is on arrays
     return disk == whole && !isSystem;
   });
+}
+
+// Whether anything but these uses the disk or one of its partitions, also what is in no list of mounts, such as swap space.
+bool HasUser(const char *disk, const std::vector<std::string> &leaving = {}) {
+  const char *name = BaseName(disk);
+  const auto partitions = Glob(Format("/sys/block/%s/%s*", name, name));
+  if (!partitions || HasHolder(disk, "*", leaving).value_or(true)) return true;
+  return std::any_of(partitions->begin(), partitions->end(), [](const std::string &partition) {
+    const auto own = Glob(partition + "/holders/*");
+    return !own || (own->empty() && RefuseInUse(Format("/dev/%s", BaseName(partition)).c_str()) < 0);
+  });
+}
+
+// The arrays of another appliance's system, which has come with the disk, such as "/dev/md127"; none when anybody uses one, or
+// anything else on the disk.
+std::vector<std::string> FindOldSystem(const char *disk) {
+  std::vector<std::string> arrays;
+  for (const char *partition : {"1", "2"})
+    for (const std::string &holder : Glob(Format("/sys/class/block/%s%s/holders/md*", BaseName(disk), partition))
+                                         .value_or(std::vector<std::string>()))
+      if (!IsOwnSystem(holder)) arrays.push_back(Format("/dev/%s", BaseName(holder)));
+  StringList alone;
+  const bool isOld = !arrays.empty() && BlTEBOCheckPartitionLayout(disk, TLIBCSupportRAID(), nullptr) &&
+                     alone.Push(disk) && TEBOSpaceDiskIsInUse(alone.get) == 0 &&
+                     std::all_of(arrays.begin(), arrays.end(),
+                                 [](const std::string &array) { return RefuseInUse(array.c_str()) == 0; }) &&
+                     !HasUser(disk, arrays);
+  return isOld ? arrays : std::vector<std::string>();
 }
 
 }  // namespace
@@ -55,7 +91,7 @@ int RefuseDisksInUse(PTLIBSZLIST disks, int containers) {
     if (!TLIBCFileExist(Format("/sys/block/%s", BaseName(disk)).c_str()) || DiskContainerGet(disk, &container) < 0 ||
         !(container & containers))
       return FAIL(kErrBadParameter, "%s is no disk for a space", disk);
-    const auto isHeld = HasHolder(disk, "*");
+    const auto isHeld = HasHolder(disk, "*", FindOldSystem(disk));
     if (!isHeld) return -1;
     if (*isHeld || IsMounted(disk, *mounts)) return FAIL(kErrDiskInSpace, "%s is in use", disk);
   }
@@ -71,11 +107,17 @@ int RefuseInUse(const char *device, Place caller) {
 }
 
 int LeaveOldArray(const char *disk) {
-  constexpr char kTypes[] = "linux_raid_member,ddf_raid_member,isw_raid_member";  // all that come back
+  constexpr char kTypes[] = "linux_raid_member,ddf_raid_member,isw_raid_member,LVM2_member";  // all that come back
   const AsRoot root;
-  if (!Open(disk, O_RDONLY | O_EXCL) && errno == EBUSY) return 0;
-  if (Run({"/sbin/wipefs", "-q", "-a", "-t", kTypes, disk}) == 0) return 0;
-  return FAIL(kErrCommand, "%s is still in an array", disk);
+  for (const std::string &array : FindOldSystem(disk)) RAIDStop(array.c_str());
+  if (HasUser(disk)) return 0;
+  for (const char *partition : {"1", "2", ""}) {  // the disk is last: what is written there has the others looked at
+    const std::string device = disk + std::string(partition);
+    if (!Open(device.c_str(), O_RDONLY | O_EXCL) && (errno == EBUSY || errno == ENOENT)) continue;
+    if (Run({"/sbin/wipefs", "-q", "-a", "-t", kTypes, device}) != 0)
+      return FAIL(kErrCommand, "%s is still in an array", device.c_str());
+  }
+  return 0;
 }
 
 int DiskClaims::Add(PTLIBSZLIST disks) {

@@ -17,14 +17,15 @@ std::optional<bool> HasDataRaid(const char *disk);
 
 // -1, recorded with 0xDA00, when such an array has one of the disks.
 int RefuseDisksWithData(PTLIBSZLIST disks);
-// The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...).
+// The same when anything but the system uses one, or when it is in none of these containers (DISK_CONTAINER_...). Another
+// appliance's system that came with the disk, and that nobody uses, goes with LeaveOldArray.
 int RefuseDisksInUse(PTLIBSZLIST disks, int containers);
 
 // -1, recorded for the caller, when the device is mounted or lies below another one. Tools may hold one for a moment.
 int RefuseInUse(const char *device, Place caller = Here());
 
-// Before the first write to a disk that is made anew: if it was a whole member of an array, the device manager would bring that
-// back. One in use keeps what it has.
+// Before the first write to a disk that is made anew: what it or its system partitions were members of, the device manager would
+// bring back. A disk that anything but our own system uses keeps all that it has.
 int LeaveOldArray(const char *disk);
 
 // Locks disks that become part of a space. Until an array has them, which takes a while, nothing else shows that they
