@@ -35,13 +35,14 @@ bool MayTakeAway(const Spot &file) {
   return !(status.st_mode & S_ISVTX) && faccessat(file.folder, "@eaDir", W_OK, AT_EACCESS) == 0;
 }
 
-bool IsSynced(const Spot &spot) {
+bool SyncVolume(const Spot &spot) {
   const Fd folder(openat(spot.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return folder && syncfs(folder.Get()) == 0;
 }
 
-// On btrfs by way of another folder: when it syncs one from which a first name was removed, and the power goes, the second is lost, too.
-void RemoveFirstNames(const CopyJob &copy, const Spot &source, const Spot &aside) {
+// For btrfs, before the first names are removed: when it syncs the folder in which that was done, and the power goes, the second ones
+// are lost, too. Not so when they went by way of another folder.
+void TakeFirstNamesAway(const CopyJob &copy, const Spot &source, const Spot &aside) {
   struct stat newer;
   if (source.Stat(&newer)) return;
   const Fd from = OpenBelow(source.folder, "@eaDir"), to = OpenBelow(aside.folder, "@eaDir");
@@ -49,7 +50,6 @@ void RemoveFirstNames(const CopyJob &copy, const Spot &source, const Spot &aside
   for (size_t i = 0; from && to && i < names.size(); i++)
     renameat(from.Get(), names[i].c_str(), to.Get(), others[i].c_str());
   TEBOEARemove(aside.Reach().c_str(), copy.targetType, &kNoIndex);
-  EARemoveEADir(Spot{source.folder, "@eaDir", ""}.Reach().c_str());
 }
 
 // The file that is replaced couldn't come back: what belongs to the new one is there before, by second names, and the first ones go
@@ -58,7 +58,7 @@ int ReplaceWithMetadata(CopyJob copy, const Spot &source, const struct stat &mov
   copy.links = MayTakeAway(source) && MayTakeAway(target);
   const auto rename = [&]() -> int {
     if (IsReplaced(copy, source, moved)) return FAIL(kErrVanished, "[%s] is another one now", source.path.c_str());
-    const bool isReady = copy.links || IsSynced(target);
+    const bool isReady = copy.links || SyncVolume(target);
     return isReady && renameat(source.folder, source.name.c_str(), target.folder, target.name.c_str()) == 0
                ? 1
                : RenameFailed(source, target);
@@ -67,10 +67,11 @@ int ReplaceWithMetadata(CopyJob copy, const Spot &source, const struct stat &mov
   Carried metadata;
   if (const int named = GiveNameWithMetadata(copy, source, target, name, rename, &metadata); named < 1) return named;
   TellOfCopy(copy, source, target, true);
-  if (metadata == Carried::kAll && copy.links && copy.sourceType == FS_BTRFS)
-    RemoveFirstNames(copy, source, {target.folder, name.Beside(), target.path});
-  else if (metadata == Carried::kAll)
+  if (metadata == Carried::kAll) {
+    if (copy.links && copy.sourceType == FS_BTRFS)
+      TakeFirstNamesAway(copy, source, {target.folder, name.Beside(), target.path});
     RemoveMetadata(copy, source);
+  }
   return Finish(copy, target);
 }
 

@@ -321,6 +321,19 @@ TEST("a picture that a user has moved over another one shares nothing with what 
     EQUAL(Text("/srv/old/@eaDir/a.jpg/TEBO_thumb"), "new");
     EQUAL(Shell("find /srv -type f -links +1"), "");
   }
+  // Nor does the next one of its old name, where only the folder of its thumbnail is closed.
+  for (const std::string type : {"ext4", "btrfs"}) {
+    const std::string disk = "/srv/" + type;
+    MountNew(type, disk, "200M");
+    for (const char *folder : {"new", "old"}) MakePicture(disk + '/' + folder + "/a.jpg", folder);
+    Shell("cd " + disk +
+          " && chown -R 1000 new old && chown 0 new/@eaDir new/@eaDir/a.jpg && chmod 755 new/@eaDir/a.jpg");
+    CHECK(seteuid(1000) == 0);
+    const int result = TEBOFileCopy((disk + "/new/a.jpg").c_str(), (disk + "/old/a.jpg").c_str(), &kMove);
+    CHECK(seteuid(0) == 0);
+    EQUAL(result, 0);
+    EQUAL(Shell("ls " + disk + "/new/@eaDir"), "");
+  }
 }
 
 TEST("a tagged picture takes another one's place on a full disk") {
