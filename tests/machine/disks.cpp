@@ -5,12 +5,15 @@
 
 namespace {
 
-// Overwrites where tables, superblocks and file systems begin.
+// Overwrites where tables, superblocks and file systems begin, and the end, where old arrays have their marks.
 void Wipe(const std::string &device) {
   static const std::vector<char> zeros(4 << 20);
+  constexpr int kEnd = 128 << 10;
   const Fd disk = Open(device.c_str(), O_WRONLY);
   // An extended partition has two sectors.
-  if (!disk || (!WriteAll(disk.Get(), {zeros.data(), zeros.size()}) && errno != ENOSPC) || fsync(disk.Get()) != 0)
+  if (!disk || (!WriteAll(disk.Get(), {zeros.data(), zeros.size()}) && errno != ENOSPC) ||
+      (lseek(disk.Get(), -kEnd, SEEK_END) >= 0 && !WriteAll(disk.Get(), {zeros.data(), kEnd})) ||
+      fsync(disk.Get()) != 0)
     TestFailed(__FILE__, __LINE__, device + ": " + strerror(errno));
 }
 
@@ -39,6 +42,11 @@ void DescribeMachine() {
 void PrepareDisks() {
   DescribeMachine();
   AssembleArrays(false);
+  // A case may have slowed arrays down: these are the limits that the driver starts with.
+  for (const auto &[limit, speed] : {std::pair("min", "1000"), {"max", "200000"}}) {
+    const std::string file = Format("/proc/sys/dev/raid/speed_limit_%s", limit);
+    if (access(file.c_str(), F_OK) == 0) Put(file, speed);
+  }
   // Starting a program takes long in an emulated machine: none runs where nothing is left. A loop device keeps what is below
   // it until what is above it has gone.
   Shell(

@@ -285,8 +285,8 @@ class Monkey {
     const std::vector<bool> done = ChangeUsers(old, now);
     for (size_t i = 0; i < ids.size(); i++)
       if (done[i]) diary_.Have(ids[i], now[i]);
-    for (size_t i = 0; i < ids.size(); i++)
-      if (!done[i]) Do(ids[i], now[i]);
+    for (size_t i = 0; i < ids.size(); i++)  // a refused change may have done the next ones, too
+      if (!done[i] && diary_.Get(ids[i]) != now[i]) Do(ids[i], now[i]);
   }
 
   void Do(int id, Thing now) {
