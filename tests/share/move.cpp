@@ -49,6 +49,10 @@ TEST("a share moves with all that it holds, in each way") {
   MakeShare();  // also where it fills up another folder
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_STRAIGHT, nullptr), 0);
   EQUAL(Files(kNew) + "|" + Files(kOld), "./._index ./index ./link ./stale ./sub/@tmp/t ./sub/page |");
+  // What a link leads to stays as it is.
+  Shell(Format("mkdir -m 750 /volumeUSB1/usbshare/real && ln -s real %s", kOld));
+  EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_STRAIGHT, nullptr), 0);
+  EQUAL(Shell("stat -c %a /volumeUSB1/usbshare/real"), "750\n");
 }
 
 TEST("a share that has moved stays in its new place, when the power fails or the old one was deleted half-way") {

@@ -282,6 +282,8 @@ TEST("a share whose move a power cut has ended has its folder as soon as the vol
   CopyText(partition.name, sizeof partition.name, disk);
   CopyText(partition.path, sizeof partition.path, "/dev/" + disk);
   const Fd held = Open(partition.path, O_RDONLY);  // else it goes with its mount
+  // Another user has called somebody's folder so.
+  Shell(Format("mkdir -m 700 %s/@leaving_private.1.777", kFrom));
   const auto mount = [&](bool isExternal) {
     return isExternal ? TLIBVolumeExternalPartMount(&partition, FS_EXT4, 1, 1, EXTERNAL_USB_DEVICE)
                       : VolumeMount(partition.path, kFrom);
@@ -305,6 +307,7 @@ TEST("a share whose move a power cut has ended has its folder as soon as the vol
     EQUAL(Move(share), 0);
     EQUAL(Text(Format("%s/%s/letter", kTo, share)), "dear");
   }
+  EQUAL(Shell(Format("stat -c %%a %s/private", kFrom)), "700\n");
 }
 
 TEST("whoever works in a share whose move was killed at its end finds all as he left it") {
@@ -356,7 +359,8 @@ TEST("links on a prepared disk that are named as what moves leave behind open no
   PutVolumes();
   Shell("mkdir -m 700 /secret && echo key > /secret/key");
   for (const char *links :
-       {"ln -s /secret @leaving_web.1.777", "ln -s /secret @leaving_web.1.777; mkdir @leaving_web.1.777.late"}) {
+       {"ln -s /secret @leaving_web.1.777", "ln -s /secret @leaving_web.1.777; mkdir @leaving_web.1.777.late",
+        "ln -s /secret @leaving_web.1.777.carried.5.late"}) {
     Shell("rm -rf /volumeUSB?/usbshare/*");
     Put(std::string(kOld) + "/letter", "dear");
     EQUAL(StoreShare({.szName = "web", .szPath = kOld}, ReadShare("web") ? "web" : nullptr), 0);

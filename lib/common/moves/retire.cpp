@@ -17,10 +17,14 @@
 
 namespace {
 
-// A link that somebody puts in its place opens nothing else.
+// The folder itself. What a link leads to that has its place, or that is the share, is neither opened nor closed.
+Fd OpenItself(const std::string &folder) { return Open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW); }
+
+// On a USB disk everybody can give somebody's folder such a name. Only a move leaves its owner no rights at all.
 void GiveModeBack(const Leaving &leaving) {
-  const Fd folder = Open(leaving.path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-  if (folder) fchmod(folder.Get(), leaving.mode);
+  const Fd folder = OpenItself(leaving.path);
+  struct stat status;
+  if (folder && fstat(folder.Get(), &status) == 0 && !(status.st_mode & S_IRWXU)) fchmod(folder.Get(), leaving.mode);
 }
 
 void GiveNameBack(const Leaving &leaving) {
@@ -34,7 +38,7 @@ void Show(const Leaving &leaving) {
   for (const std::string &part : {leaving.path, leaving.path + kLate}) {
     if (!IsFolder(part)) continue;
     const std::string shown = SetAside(part, leaving.folder);
-    chmod(shown.c_str(), leaving.mode);
+    fchmod(OpenItself(shown).Get(), leaving.mode);
     LOG(LOG_WARNING, "A part of %s that has not moved is in %s", leaving.folder.c_str(), shown.c_str());
   }
 }
@@ -83,7 +87,8 @@ void Remove(Leaving leaving, const std::string &copy, Rest rest) {
   if (IsFolder(folder)) LOG(LOG_WARNING, "%s is at %s now: what has its name is another", folder.c_str(), copy.c_str());
   rest.clock->StopNoting();  // the copy is in use
   if (TakeApart(leaving.path, late, copy, *rest.clock)) TEBOEARemove(leaving.path.c_str(), -1, nullptr);
-  if (IsFolder(late) && EndClients(late, late) && CarryRest(late, copy, rest) && RemoveTree(late) == 0)
+  const bool isLate(OpenItself(late));
+  if (isLate && EndClients(late, late) && CarryRest(late, copy, rest) && RemoveTree(late) == 0)
     TEBOEARemove(late.c_str(), -1, &kNoIndex);
   Show(leaving);
   RemoveTrash(folder);
@@ -102,7 +107,7 @@ int Retire(const std::string &folder, const std::string &copy, Rest rest, const 
   if (!rest.mode) rest.mode = leaving.mode;
   const bool needsName = record && record->leadsToName;
   if (!needsName && NoteInName(&leaving))
-    chmod(leaving.path.c_str(), 0);  // nor can processes that have it open make files there
+    fchmod(OpenItself(leaving.path).Get(), 0);  // nor can processes that have it open make files there
   if (CarryLast(&leaving, copy, &rest) < 0 || UseCopy(leaving.path, copy, &rest, record) < 0) {
     if (leaving.HasLeft() && (!record || record->leadsToCopy() == 0)) GiveNameBack(leaving);
     return -1;
