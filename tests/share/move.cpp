@@ -630,8 +630,12 @@ KERNEL_TEST("what belongs to the files of a share leaves a disk with it whose fi
   Shell("modprobe -a loop ext4 exfat");
   MountNew("exfat", "/volumeUSB1/usbshare", "40M");
   MountNew("ext4", "/volumeUSB2/usbshare", "40M");
-  Put(std::string(kOld) + "/photo", "text");
   Put(std::string(kOld) + "/@eaDir/photo@TeboEAStream", "tags");
+  // Stored on a whole second, it counts as changed while the share moves.
+  timespec now{};
+  do clock_gettime(CLOCK_REALTIME_COARSE, &now);
+  while (now.tv_nsec > 4'000'000);
+  Put(std::string(kOld) + "/photo", "text");
   EQUAL(ShareMove(kOld, kNew, SHARE_MOVE_BOTH, nullptr), 0);
   EQUAL(Text(std::string(kNew) + "/@eaDir/photo@TeboEAStream"), "tags");
 }

@@ -140,6 +140,8 @@ class Carrier {
         CopyRights(from_.Folder(), to_.Folder(), status.st_mode, options_.keepOwner == 1);
       if (rest_.isLast) FinishCopy(copy);
     }
+    // On exFAT that is a folder like others. Its turn is the last: a file that is copied again loses what its copy has there.
+    std::partition(entries->begin(), entries->end(), [](const FolderEntry &entry) { return entry.name == "@eaDir"; });
     levels_.push_back({std::move(*entries), HasNewMetadata(from_.Folder(), "@eaDir", *rest_.clock)});
     return true;
   }

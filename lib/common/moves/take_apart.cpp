@@ -190,8 +190,10 @@ class Removal {
         to = free;
       } while (IsInCopy(BaseName(to)));
     }
+    // exFAT knows no metadata, but some programs keep it there as on ext3.
+    const int type = type_ == FS_UNKNOWN ? FS_EXT3 : type_;
     if (RenameToNew(AT_FDCWD, from, AT_FDCWD, to) == 0)
-      return TEBOEARename(from.c_str(), to.c_str(), -1, &kNoIndex), true;
+      return TEBOEARename(from.c_str(), to.c_str(), type, &kNoIndex), true;
     if (errno != EXDEV || isWritten) return errno == ENOENT;  // a copy would lack what is still to be written
     constexpr TEBOCopyArgs kAsItIs = {.keepOwner = 1, .copyACL = 1, .eaMode = 1};
     return TEBOCopyWholeEntry(from.c_str(), to.c_str(), &kAsItIs, type_, type_) == 0 && Unlink(name, 0);
