@@ -102,7 +102,7 @@ std::vector<pid_t> StartGuests() {
   return guests;
 }
 
-void JudgeGuests() {
+void JudgeGuests(const std::vector<Diary> &diaries) {
   for (const char *guest : {"stander", "container", "nfs"}) {
     std::map<std::string, std::string> files;
     const std::string notes = ReadFile(NotesOf(guest)).value_or("");
@@ -110,14 +110,18 @@ void JudgeGuests() {
       files[std::string(line.substr(0, line.find('\t')))] = line.substr(line.find('\t') + 1);
     int stored = 0;
     for (const auto &[file, text] : files) {
-      const std::string share = file.substr(0, file.find('/'));
-      const std::string folder(
-          Trim(Shell(Format("ls -d /volumeUSB?/usbshare/%s 2> /dev/null || true", share.c_str()))));
-      if (text == "-" || folder.empty()) continue;  // the share was deleted
+      int worker = 0, id = 0;
+      sscanf(file.c_str(), "folder%d-%d", &worker, &id);
+      const Thing share = diaries[static_cast<size_t>(worker)].Get(id);
+      if (text == "-" || share.empty()) continue;  // the share was deleted
       stored++;
-      // What comes late after a kill stands beside what is there, as "stander1 (1)".
-      const std::string path = folder + file.substr(share.size()), is = ReadFile(path).value_or("gone");
-      if (is != text && Shell(Format("grep -lx '%s' '%s ('* 2> /dev/null || true", text.c_str(), path.c_str())).empty())
+      // What comes late after a kill stands beside what is there, as "stander1 (1)"; what finds no room on a full disk stays in
+      // "SHARE.TIME", beside the share's old place.
+      const std::string folder = PathOf(worker, id, share), name = file.substr(file.find('/')), path = folder + name,
+                        is = ReadFile(path).value_or("gone");
+      if (is != text && Shell(Format("grep -lx '%s' '%s ('* /volumeUSB?/usbshare/%s.*%s* 2> /dev/null || true",
+                                     text.c_str(), path.c_str(), BaseName(folder), name.c_str()))
+                            .empty())
         Complain(Format("%s has stored %s: it is \"%s\", not \"%s\"", guest, file.c_str(), is.c_str(), text.c_str()));
     }
     printf("%s: %d files, ", guest, stored);

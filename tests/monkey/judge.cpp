@@ -200,14 +200,15 @@ static std::set<std::string> LinesOfCommand(const std::string &command) {
   return lines;
 }
 
-// But for what changes make, and what the next writer of a file or the next move clears.
+// But for what changes make, what the next writer of a file or the next move clears, and names that copies skip.
 std::set<std::string> AllFiles() {
   return LinesOfCommand(
       "find /etc /usr/tebo /usr/libexec /var/services /run /dev/shm /tmp /volumeUSB* -not -path '/tmp/monkey*' "
       "-not -path '/tmp/samba*' -not -path '/run/udev*' -not -path '/run/samba*' -not -path '*/homes/*' "
       "-not -path '*/usbshare/homes' -not -path '*/folder*' -not -path '/tmp/running/*' -not -path '*service?.*' "
       "-not -path '/run/teboservice*' -not -path '/tmp/space*' -not -path '/etc/space/*' -not -path '/tmp/done' "
-      "-not -name @tmp -not -name '.*.new[0-9]*' -not -name '.db.*.tmp.*' -not -path '*/@tmp/@*' "
+      "-not -name @tmp -not -name '._copy-*' -not -name '.*.new[0-9]*' -not -name '.db.*.tmp.*' -not -path '*/@tmp/@*' "
+      "-not -path '/tmp/iscsitrg.file.progress_*' "
       "-not -path '/usr/tebo/etc/preference*' -not -path '/usr/tebo/etc/share_moves*' -not -path '/tmp/partition*'");
 }
 

@@ -515,7 +515,7 @@ void PlayMonkeys() {
     }
   }
   JudgeMachine(diaries, files, mounts);
-  JudgeGuests();
+  JudgeGuests(diaries);
   TryLogins(diaries);
   printf("%d kills, %d things, %s", kills, count, Shell(Format("cat %s/[0-9] | grep -c ^=", kFolder)).c_str());
   const std::string complaints = ReadFile(Format("%s/complaints", kFolder)).value_or("");

@@ -166,7 +166,8 @@ std::string AgainstInitiator(const Thing &lun, const std::string &data);  // wha
 // ---- guests.cpp: who writes to the shares meanwhile, beside the file server ----
 std::vector<pid_t> StartGuests();              // until the monkeys stop
 void InviteGuests(const std::string &folder);  // to a share that is about to move
-void JudgeGuests();  // whether all is there that they were told is stored; then the NFS server ends
+// Whether all is there that they were told is stored; then the NFS server ends.
+void JudgeGuests(const std::vector<Diary> &diaries);
 
 // ---- judge.cpp ----
 // What speaks against a thing being so; nothing when it is. It fills in the numbers that a thing was given.
