@@ -38,7 +38,9 @@ void TestSkipped(const std::string &why) {
 void Put(const std::string &path, std::string_view text) {
   std::error_code ignored;  // what is missing shows when the file is opened
   std::filesystem::create_directories(path.substr(0, path.rfind('/') + 1), ignored);
-  const Fd fd = Open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, text.starts_with("#!") ? 0755 : 0644);
+  Fd fd;
+  do fd = Open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, text.starts_with("#!") ? 0755 : 0644);
+  while (!fd && errno == ETXTBSY);  // a script that is being started just now
   if (!fd || !WriteAll(fd.Get(), text)) TestFailed(__FILE__, __LINE__, path + ": " + strerror(errno));
 }
 

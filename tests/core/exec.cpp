@@ -331,7 +331,7 @@ TEST("a forked child can become a program, whose status its parent gets") {
 
 TEST("who can't become a program because there is none stays as he was") {
   const auto state = [] {
-    std::string text = Shell(Format("ls -l /proc/%d/fd | cut -d' ' -f9- | grep -v pipe:", getpid()));
+    std::string text = Shell(Format("ls -l /proc/%d/fd | grep -o '[0-9]* -> /.*'", getpid()));
     for (int fd = 0; fd < 20; fd++) text += Format("%d ", fcntl(fd, F_GETFD));
     struct sigaction action;
     for (const int number : {SIGTERM, SIGCHLD, SIGHUP})

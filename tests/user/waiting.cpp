@@ -151,9 +151,11 @@ TEST("whenever a user's deletion or new number is cut off, only who is still the
     TEBOUSER *user = nullptr;
     const bool isThere = TEBOUserGetLocal("bob", &user) == 0 && user->uid == 1027;
     TEBOUserFree(user);
-    EQUAL(waitpid(bob, nullptr, WNOHANG) == 0, isThere);
-    EQUAL(waitpid(ann, nullptr, WNOHANG), 0);
-    if (!isThere) bob = connect();
+    if (!isThere) {
+      for (Deadline patience(30); waitpid(bob, nullptr, WNOHANG) == 0;) CHECK(patience.Sleep());
+      bob = connect();
+    }
+    for (const pid_t each : {ann, bob}) EQUAL(waitpid(each, nullptr, WNOHANG), 0);
     put();
   };
   SpoilEachWrite(

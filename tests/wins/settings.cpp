@@ -8,7 +8,7 @@
 TEST("the WINS server is set by hand or follows DHCP") {
   Shell(
       "mount -t sysfs sysfs /sys && ip link add lan1 type veth peer name lan2 && ip link set lan1 up && "
-      "ip link set lan2 up");
+      "ip link set lan2 up && until grep up /sys/class/net/lan2/operstate; do sleep 0.01; done");
   const std::string scripts = "/etc/sysconfig/network-scripts/ifcfg-";
   Put(scripts + "lan1", "BOOTPROTO=static\n");
   Put(scripts + "lan2", "BOOTPROTO=dhcp\n");
