@@ -69,6 +69,7 @@ TEST("a pipe is no file, and nobody waits for its other end") {
 
 TEST("a user's read-only files and folders keep their attributes") {
   CallAsItself();
+  MountNew("ext4", "/tmp", "40M");
   Shell(
       "mkdir -m 777 /tmp/user && cd /tmp/user && mkdir -p from/sub && echo text > from/sub/a && setfattr -n user.color "
       "-v "

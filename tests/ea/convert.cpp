@@ -65,6 +65,7 @@ TEST("what can't be carried stays with a moved file") {
 
 TEST("the Apple file server's Finder info goes with a file from and to ext4") {
   CallAsItself();
+  MountNew("ext4", "/tmp", "40M");
   MakeFileWithMetadata("/tmp/a");
   Shell("touch /tmp/b /tmp/c");
   EQUAL(TEBOEACopy("/tmp/a", "/tmp/b", 0, 0, FS_BTRFS, FS_EXT4, 0, 0), 0);
@@ -114,6 +115,7 @@ TEST("the Apple file server's Finder info alone goes with a folder, also from a 
 
 TEST("a lock for Macs is carried in the way of each file system, and opens no file to others") {
   CallAsItself();
+  MountNew("ext4", "/tmp", "40M");
   const struct {
     const char *mode;
     int from, to;
@@ -134,6 +136,7 @@ TEST("a lock for Macs is carried in the way of each file system, and opens no fi
 
 TEST("a client's stream gives a file no rights, and an empty one holds nothing up") {
   CallAsItself();
+  MountNew("ext4", "/tmp", "40M");
   Shell("mkdir /tmp/fat && cd /tmp/fat && touch ._a ._b b && touch /tmp/a");
   MakeFileWithMetadata("/tmp/b");
   const Fd attributes(TEBOEAOpen(EA_LAYOUT_FILE, "/tmp/b", EA_STREAM, O_RDWR, 0));
