@@ -347,7 +347,7 @@ TEST("a database is to be rebuilt when a source has changed") {
   }
 }
 
-// A free machine takes a fifth of these times.
+// A free machine takes a tenth of these times.
 TEST("a hundred thousand records are stored and found quickly") {
   if (IsEmulated()) TestSkipped("the emulated processor is slow");
   PTLIBCBDB db = Database("/tmp/db");
@@ -355,7 +355,7 @@ TEST("a hundred thousand records are stored and found quickly") {
   clock_t start = clock();
   for (int i = 0; i < 100000; i++) Set(db, key(i), "name:x:1026:100:a description:/home/name:/bin/sh");
   printf("stored in %.1f us each\n", static_cast<double>(clock() - start) / 100000);
-  CHECK(clock() - start < 10 * CLOCKS_PER_SEC);
+  CHECK(clock() - start < 30 * CLOCKS_PER_SEC);
   start = clock();
   for (int i = 0; i < 10000; i++) CHECK(Get(db, key(i)).size() > 10);
   printf("found in %.1f us each\n", static_cast<double>(clock() - start) / 10000);

@@ -196,7 +196,10 @@ TEST("workers of a user's program are the user's, though the library acts as roo
       }
       ends = true;
     });
-    while (!ends) const AsRoot root, again;
+    while (!ends) {
+      { const AsRoot root, again; }
+      sched_yield();  // where there is one processor, the other thread would hardly have its turn
+    }
     forker.join();
     _exit(geteuid() == 1000 && umask(0) == 077 ? 0 : 1);
   }

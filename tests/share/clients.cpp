@@ -65,7 +65,7 @@ TEST("a share stays while somebody would go on writing to its old folder, and mo
       {volume + "truncate -s 9M image; mkfs.ext4 -q image; mount -o loop image /srv/more" + rest + "'", "web/image"},
       {"mount --bind /volumeUSB1/usbshare/web/sub /srv/more" + rest, "mounted on /srv/more"},
       {"umount /srv/more; cd /volumeUSB1/usbshare/web; mkdir upper work; mount -t overlay layers -o "
-       "lowerdir=/srv/data,upperdir=$PWD/upper,workdir=$PWD/work /srv/more" +
+       "lowerdir=/run,upperdir=$PWD/upper,workdir=$PWD/work /srv/more" +
            rest,
        "mounted on /srv/more"},
       // Idle ones, who see the whole volume or have the share mounted on itself, and one who writes beside it.
